@@ -1,0 +1,3 @@
+import type { Actions } from './kernel';
+
+export const offlineActions: Actions = {};

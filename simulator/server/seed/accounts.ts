@@ -1,0 +1,3 @@
+import type { ServerWorld } from '../world';
+
+export function seedAccounts(_world: ServerWorld): void {}

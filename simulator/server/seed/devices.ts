@@ -1,0 +1,3 @@
+import type { ServerWorld } from '../world';
+
+export function seedDevices(_world: ServerWorld): void {}
