@@ -1,0 +1,6 @@
+/** Values that the build fixes; see vite.config.ts. */
+declare const __APP_VERSION__: string;
+declare const __APP_BUILD__: string;
+declare const __API_ORIGIN__: string;
+declare const __UPDATE_ORIGIN__: string;
+declare const __OFFLINE_TRUSTED_KEYS_JSON__: string;

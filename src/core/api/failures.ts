@@ -1,0 +1,57 @@
+import { RangeApiException } from './envelope';
+
+/*
+ * Each of these decides about another step. A wider set would queue, retry or hide a real refusal,
+ * so they stay apart although they look alike.
+ */
+
+const unreachable = ['transport_error', 'request_timeout', 'session_refresh_timeout'];
+
+function hasCode(error: unknown, codes: readonly string[]): error is RangeApiException {
+  return error instanceof RangeApiException && codes.includes(error.code);
+}
+
+function statusOf(error: unknown): number | undefined {
+  return error instanceof RangeApiException ? error.statusCode : undefined;
+}
+
+function isServerFault(error: unknown): boolean {
+  return (statusOf(error) ?? 0) >= 500;
+}
+
+/** No answer arrived. */
+export function isUnreachable(error: unknown): boolean {
+  return hasCode(error, unreachable);
+}
+
+export function mayUseCachedDevices(error: unknown): boolean {
+  return (
+    isUnreachable(error) ||
+    hasCode(error, ['session_refresh_failed', 'network_unavailable', 'upstream_unavailable']) ||
+    [408, 429].includes(statusOf(error) ?? 0) ||
+    isServerFault(error)
+  );
+}
+
+export function mayRetryBinding(error: unknown): boolean {
+  return (
+    isUnreachable(error) ||
+    hasCode(error, [
+      'session_refresh_failed',
+      'network_unavailable',
+      'upstream_unavailable',
+      'device_not_found',
+    ]) ||
+    statusOf(error) === 429 ||
+    isServerFault(error)
+  );
+}
+
+export function mayUseStoredGame(error: unknown): boolean {
+  if (!(error instanceof RangeApiException)) return false;
+  return error.statusCode === undefined || isServerFault(error) || hasCode(error, [...unreachable, 'temporary_failure']);
+}
+
+export function looksOffline(error: unknown): boolean {
+  return isUnreachable(error) || hasCode(error, ['network_required', 'network_unavailable']);
+}

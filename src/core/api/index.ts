@@ -1,0 +1,3 @@
+export * from './calls';
+export * from './envelope';
+export * from './failures';

@@ -1,0 +1,48 @@
+/** Malformed data: a stored document, an answer of a server, a frame of a device. */
+export class FormatError extends Error {
+  override readonly name = 'FormatError';
+}
+
+/** A value that the caller should not have passed. */
+export class ArgumentError extends Error {
+  override readonly name: string = 'ArgumentError';
+  readonly argument?: string;
+  readonly value?: unknown;
+
+  constructor(message: string, argument?: string, value?: unknown) {
+    super(message);
+    this.argument = argument;
+    this.value = value;
+  }
+}
+
+/** A value outside its allowed range; `argument` names it. */
+export class ArgumentRangeError extends ArgumentError {
+  override readonly name = 'ArgumentRangeError';
+}
+
+/** An operation refused in the present state. The message is meant for the operator. */
+export class StateError extends Error {
+  override readonly name: string = 'StateError';
+}
+
+export class UnsupportedError extends Error {
+  override readonly name = 'UnsupportedError';
+}
+
+export class TimeoutError extends Error {
+  override readonly name = 'TimeoutError';
+}
+
+/** Parses JSON; the engine's own complaint becomes a FormatError. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new FormatError(error instanceof Error ? error.message : 'Malformed JSON.');
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

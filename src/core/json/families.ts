@@ -1,0 +1,60 @@
+import type { Family } from './fields';
+
+const lenient = { numberText: true, flagText: 'digits', flagNumber: true } as const;
+const expectedString = () => 'Expected a string.';
+const invalid = (name: string) => `${name} is invalid.`;
+
+/** Games, devices, drafts, players and their details as the server sends them. */
+export const recordFamily: Family = { ...lenient, emptyIsAbsent: true, noZone: 'utc', say: {} };
+
+/** The frame around the records in an answer. */
+export const answerFamily: Family = {
+  ...lenient,
+  emptyIsAbsent: 'flag',
+  noZone: 'utc',
+  say: { flagOr: (name) => `${name} must be a boolean.` },
+};
+
+export const shotFamily: Family = { noZone: 'utc', say: { text: expectedString } };
+
+/** Documents that the console itself has stored. */
+export const storedFamily: Family = {
+  flagText: 'words',
+  noZone: 'utc',
+  say: { missing: invalid, text: expectedString, int: () => 'Expected an integer.' },
+};
+
+export const resolutionFamily: Family = {
+  ...lenient,
+  emptyIsAbsent: true,
+  trim: true,
+  noZone: 'local',
+  say: { missing: (name) => `${name} is required.` },
+};
+
+export const layoutFamily: Family = { noZone: 'utc', say: { text: expectedString } };
+export const targetFamily: Family = { noZone: 'utc', say: {} };
+
+export const operationsFamily: Family = {
+  ...lenient,
+  emptyIsAbsent: true,
+  trim: true,
+  noZone: 'local',
+  say: { text: expectedString, time: (name) => `${name} must be a date.` },
+};
+
+const required = (name: string) => `${name} is required.`;
+export const workspaceFamily: Family = {
+  ...lenient,
+  emptyIsAbsent: true,
+  trim: true,
+  noZone: 'utc',
+  say: { missing: required },
+};
+
+export const profileFamily: Family = { ...lenient, noZone: 'utc', nameOf: (key) => `profile.${key}`, say: {} };
+
+export const checkpointFamily: Family = {
+  noZone: 'utc',
+  say: { missing: invalid, text: invalid, int: invalid, real: invalid, flag: invalid, time: invalid, object: invalid },
+};

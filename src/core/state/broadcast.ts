@@ -1,0 +1,57 @@
+import { logFailure } from '@/core/log';
+
+export type Unsubscribe = () => void;
+
+interface Subscriber<T> {
+  readonly next: (value: T) => void;
+  readonly failed?: (error: unknown) => void;
+  readonly closed?: () => void;
+}
+
+/** A stream that calls its listeners at once, in the order of their subscription. */
+export class Broadcast<T> {
+  private readonly subscribers = new Set<Subscriber<T>>();
+  private ended = false;
+
+  get closed(): boolean {
+    return this.ended;
+  }
+
+  get hasListeners(): boolean {
+    return this.subscribers.size > 0;
+  }
+
+  listen(next: (value: T) => void, failed?: (error: unknown) => void, closed?: () => void): Unsubscribe {
+    const subscriber = { next, failed, closed };
+    if (this.ended) closed?.();
+    else this.subscribers.add(subscriber);
+    return () => this.subscribers.delete(subscriber);
+  }
+
+  emit(value: T): void {
+    this.each((subscriber) => subscriber.next(value));
+  }
+
+  fail(error: unknown): void {
+    this.each((subscriber) => subscriber.failed?.(error));
+  }
+
+  close(): void {
+    if (this.ended) return;
+    this.each((subscriber) => subscriber.closed?.());
+    this.ended = true;
+    this.subscribers.clear();
+  }
+
+  private each(call: (subscriber: Subscriber<T>) => void): void {
+    if (this.ended) return;
+    for (const subscriber of [...this.subscribers]) {
+      if (!this.subscribers.has(subscriber)) continue;
+      try {
+        call(subscriber);
+      } catch (error) {
+        logFailure('deliver an event', error);
+      }
+    }
+  }
+}

@@ -1,0 +1,3 @@
+export * from './broadcast';
+export * from './change-notifier';
+export * from './use-notifier';

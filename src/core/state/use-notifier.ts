@@ -1,0 +1,9 @@
+import { useCallback, useSyncExternalStore } from 'react';
+import type { ChangeNotifier } from './change-notifier';
+
+/** Draws the component again at each change of the controller. */
+export function useNotifier<T extends ChangeNotifier | undefined>(controller: T): T {
+  const subscribe = useCallback((listener: () => void) => controller?.listen(listener) ?? (() => {}), [controller]);
+  useSyncExternalStore(subscribe, () => controller?.version ?? 0);
+  return controller;
+}

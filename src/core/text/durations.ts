@@ -1,0 +1,42 @@
+const two = (n: number) => String(n).padStart(2, '0');
+
+/** A running clock: rounded up to whole seconds, hours only from one hour, at most 99:59:59. */
+export function clockUp(ms: number): string {
+  const total = Math.min(Math.max(0, Math.ceil(ms / 1000)), 99 * 3600 + 59 * 60 + 59);
+  const hours = Math.floor(total / 3600);
+  const rest = `${two(Math.floor(total / 60) % 60)}:${two(total % 60)}`;
+  return hours > 0 ? `${two(hours)}:${rest}` : rest;
+}
+
+/** 0:05, 4:14 */
+export function minSec(seconds: number): string {
+  return `${Math.floor(seconds / 60)}:${two(seconds % 60)}`;
+}
+
+/** 45 сек, 2 мин, 4 мин 14 сек */
+export function compact(seconds: number): string {
+  const minutes = Math.floor(seconds / 60);
+  const rest = seconds % 60;
+  if (minutes === 0) return `${rest} сек`;
+  return rest === 0 ? `${minutes} мин` : `${minutes} мин ${rest} сек`;
+}
+
+/** As `compact`, with tenths where the duration has any: 1,5 сек */
+export function allowance(ms: number): string {
+  if (ms % 1000 === 0) return compact(ms / 1000);
+  const minutes = Math.floor(ms / 60_000);
+  const seconds = String(Math.round((ms % 60_000) / 100) / 10).replace('.', ',');
+  return minutes === 0 ? `${seconds} сек` : `${minutes} мин ${seconds} сек`;
+}
+
+/** 59 сек., 1 мин., 1:30 мин. */
+export function limitLabel(seconds: number): string {
+  if (seconds < 60) return `${seconds} сек.`;
+  return seconds % 60 === 0 ? `${seconds / 60} мин.` : `${minSec(seconds)} мин.`;
+}
+
+/** 0 мин 05 сек, 62 мин 05 сек */
+export function shooting(ms: number): string {
+  const seconds = Math.floor(Math.max(0, ms) / 1000);
+  return `${Math.floor(seconds / 60)} мин ${two(seconds % 60)} сек`;
+}

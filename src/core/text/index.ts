@@ -1,0 +1,5 @@
+export * from './dates';
+export * from './durations';
+export * from './names';
+export * from './numbers';
+export * from './plural';

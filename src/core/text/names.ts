@@ -1,0 +1,18 @@
+export function personName(first?: string | null, last?: string | null): string {
+  return [first, last]
+    .map((name) => name?.trim())
+    .filter(Boolean)
+    .join(' ');
+}
+
+const graphemes = new Intl.Segmenter('ru', { granularity: 'grapheme' });
+
+/** The first character as a person sees it, in upper case. */
+export function initial(text: string): string {
+  const [first] = graphemes.segment(text.trim());
+  return first?.segment.toUpperCase() ?? '';
+}
+
+export function orDash(text: string | null | undefined): string {
+  return text?.trim() || '—';
+}

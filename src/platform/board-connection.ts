@@ -1,0 +1,126 @@
+import type { BleBondState, Unsubscribe } from './ports';
+
+/**
+ * The connection to one shot-counting board as typed operations. The boards' bytes lie behind it: the
+ * simulated boards implement it now, a radio codec can later. Every call has a time limit of its own and
+ * rejects with a BoardLinkError; a write that fails with anything but `rejected` may have reached the board.
+ */
+export interface BoardConnection {
+  readonly id: string;
+  /** Once, whatever ended the link. */
+  onClosed(listener: () => void): Unsubscribe;
+  close(): Promise<void>;
+
+  /** At once and in the order of arrival. */
+  onLimits(listener: (limits: BoardLimits) => void): Unsubscribe;
+  onStatistics(listener: (statistics: BoardStatistics) => void): Unsubscribe;
+  onBattery(listener: (percent: number) => void): Unsubscribe;
+
+  /** Null: the board asks for no pairing. */
+  readonly pairing: PairingAccess | null;
+  readIdentity(): Promise<BoardIdentity>;
+  readBattery(): Promise<number | null>;
+  readRssi(): Promise<number | null>;
+
+  readonly limitsAccess: 'readWrite' | 'writeOnly' | 'none';
+  readLimits(): Promise<BoardLimits & { readonly initialShots: number | null }>;
+  /** Leaves the initial shots alone. */
+  writeLimits(limits: BoardLimits, semiAutomaticOnly: boolean): Promise<void>;
+  /** Leaves the counters alone. */
+  writeInitialShots(value: number): Promise<void>;
+
+  readStatistics(): Promise<BoardStatistics | null>;
+  readAutoOff(): Promise<boolean>;
+  writeAutoOff(on: boolean): Promise<void>;
+
+  readonly nameAccess: { readonly present: boolean; readonly read: boolean; readonly write: boolean };
+  readName(): Promise<Uint8Array>;
+  writeName(utf8: Uint8Array): Promise<void>;
+
+  /** Null: the board counts shots but does not keep them. */
+  readonly shots: ShotBuffer | null;
+
+  uploadFirmware(image: Uint8Array, progress: (fraction: number) => void): Promise<void>;
+  /** The board restarts. */
+  activateFirmware(): Promise<void>;
+}
+
+/** Remaining shots and seconds, 0 to 255 each; 255 is unlimited, 0/0 is blocked. */
+export interface BoardLimits {
+  readonly shots: number;
+  readonly timeSeconds: number;
+}
+
+export interface BoardIdentity {
+  readonly model?: string;
+  readonly serialNumber?: string;
+  readonly firmwareVersion?: string;
+  readonly chipId?: string;
+}
+
+export interface BoardStatistics {
+  /** Over the board's life; wraps at 2^32. */
+  readonly totalShots: number;
+  readonly counter1Shots: number;
+  readonly counter2Shots: number;
+  readonly jams: number;
+  readonly shortCircuits: number;
+  readonly gearCount: number;
+  readonly lowBatteryCount: number;
+  readonly firstShotDelay: number;
+  readonly fireRate: number;
+  readonly semiFireRate: number;
+  readonly batteryMv: number;
+  readonly magazineLimit: number;
+}
+
+/** Shots that the board keeps in its memory until the console has taken them. */
+export interface ShotBuffer {
+  /** Sequences are 0 while there is no shot yet. */
+  status(): Promise<{
+    readonly bootId: string;
+    readonly sessionId: number | null;
+    readonly active: boolean;
+    readonly oldestSequence: number;
+    readonly newestSequence: number;
+    readonly ticks: bigint;
+    readonly tickHz: number;
+  }>;
+  /** The next shot gets sequence 1. */
+  openSession(): Promise<void>;
+  read(sessionId: number, fromSequence: number): Promise<readonly BufferedShot[]>;
+}
+
+export interface BufferedShot {
+  readonly sequence: number;
+  readonly ticks: bigint;
+  readonly odoTotal: number;
+  readonly source: number;
+}
+
+export interface PairingAccess {
+  bondState(): Promise<BleBondState | undefined>;
+  createBond(): Promise<void>;
+  removeBond(): Promise<void>;
+  readStatus(): Promise<Uint8Array>;
+  /** A read that makes the operating system secure the link. */
+  triggerSecurity(timeoutMs: number): Promise<void>;
+}
+
+export type BoardLinkErrorKind = 'timeout' | 'disconnected' | 'rejected' | 'malformed';
+
+export class BoardLinkError extends Error {
+  override readonly name = 'BoardLinkError';
+  readonly kind: BoardLinkErrorKind;
+
+  constructor(kind: BoardLinkErrorKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+export interface BoardConnector {
+  /** Links that the radio holds at the same time. */
+  readonly maxConnections: number;
+  connect(id: string, timeoutMs: number): Promise<BoardConnection>;
+}

@@ -1,0 +1,25 @@
+import { fileURLToPath } from 'node:url';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+import packageJson from './package.json' with { type: 'json' };
+import { developmentTrustedKeysJson } from './simulator/keys';
+import { rangeSimulator } from './simulator/vite-plugin';
+
+const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+export default defineConfig(({ command }) => ({
+  plugins: [react(), rangeSimulator()],
+  resolve: { alias: { '@': folder('./src'), '@sim': folder('./simulator') } },
+  server: { port: 5173, strictPort: true },
+  worker: { format: 'es' },
+  optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
+  define: {
+    __APP_VERSION__: JSON.stringify(packageJson.version),
+    __APP_BUILD__: JSON.stringify(process.env.KELO_BUILD_NUMBER ?? '1'),
+    __API_ORIGIN__: JSON.stringify(process.env.KELO_API_ORIGIN ?? 'https://range.invalid'),
+    __UPDATE_ORIGIN__: JSON.stringify(process.env.KELO_UPDATE_ORIGIN ?? 'https://update.invalid'),
+    __OFFLINE_TRUSTED_KEYS_JSON__: JSON.stringify(
+      process.env.KELO_OFFLINE_TRUSTED_KEYS_JSON ?? (command === 'serve' ? developmentTrustedKeysJson() : ''),
+    ),
+  },
+}));
