@@ -14,6 +14,8 @@ export interface Call {
   readonly world: ServerWorld;
   /** Null only for the actions that need no sign-in. */
   readonly user: SimUser | null;
+  /** The access token as sent, for the actions that look at it themselves. */
+  readonly bearer?: string;
   readonly requestId: string;
   /** Milliseconds of the server's clock. */
   readonly now: number;

@@ -14,6 +14,8 @@ export interface SimUser {
   lastName?: string;
   phone?: string;
   locale: string;
+  /** Sessions begun up to this instant have ended: the password was changed. */
+  sessionsFrom?: number;
   /** The account is gone; its games keep the row as an anonymous name. */
   deleted?: boolean;
 }
@@ -148,21 +150,4 @@ export interface SimAuditEvent {
   readonly actorId?: string;
   readonly deviceId?: string;
   readonly payload?: object;
-}
-
-// --- Games --------------------------------------------------------------------------------------
-
-export type GameStatus = 'created' | 'running' | 'paused' | 'finished' | 'cancelled';
-
-export interface SimGame {
-  readonly id: string;
-  readonly organizationId: string;
-  readonly locationId: string;
-  status: GameStatus;
-}
-
-export interface SimLane {
-  readonly id: string;
-  readonly gameId: string;
-  readonly deviceId: string;
 }

@@ -1,11 +1,18 @@
 import { randomBytes } from 'node:crypto';
 import type {
+  SimCabinet,
+  SimGame,
+  SimImport,
+  SimPlayer,
+  SimPresetCatalogue,
+  SimShot,
+  SimTargetHit,
+} from './game-records';
+import type {
   SimAuditEvent,
   SimDevice,
-  SimGame,
   SimHandover,
   SimInvitation,
-  SimLane,
   SimLetter,
   SimLocation,
   SimMaintenance,
@@ -32,16 +39,8 @@ export interface LoggedRequest {
   readonly code?: string;
 }
 
-/** Sign-in sessions by id; one that is missing was made before a restart and is taken as its token says. */
-export interface SimSession {
-  generation: number;
-  renewedAt: number;
-  ended: boolean;
-}
-
 class Tables {
   readonly users = new Map<string, SimUser>();
-  readonly sessions = new Map<string, SimSession>();
   readonly organisations = new Map<string, SimOrganisation>();
   readonly locations = new Map<string, SimLocation>();
   readonly members = new Map<string, SimMember>();
@@ -57,11 +56,29 @@ class Tables {
 
   // Games, presets, statistics, targets, offline work.
   readonly games = new Map<string, SimGame>();
-  readonly lanes = new Map<string, SimLane>();
+  readonly players = new Map<string, SimPlayer>();
+  /** Every shot in the order of its arrival: the row id is the place from 1. */
+  readonly shots: SimShot[] = [];
+  readonly shotsByEvent = new Map<string, SimShot>();
+  readonly targetHits: SimTargetHit[] = [];
+  /** Hits that name a shot which has not arrived yet, by its event. */
+  readonly hitsBeforeShot = new Map<string, SimTargetHit>();
+  /** By location; one without an entry has the presets that every new location begins with. */
+  readonly presets = new Map<string, SimPresetCatalogue>();
+  readonly cabinets = new Map<string, SimCabinet>();
+  /** Content of every entry that a batch delivered, by organisation, action and client id. */
+  readonly deliveredEntries = new Map<string, string>();
+  readonly imports = new Map<string, SimImport>();
+  /** Server ids of games and lanes that were played without the server, by their local ids. */
+  readonly localIds = new Map<string, string>();
 
   readonly remembered = new Map<string, RememberedCall>();
   readonly requests: LoggedRequest[] = [];
-  /** Tokens made before these instants have ended (switch `session`). */
+  /** Sessions that somebody signed out of. Tokens are signed, so nothing is kept about the others. */
+  readonly endedSessions = new Set<string>();
+  /** Refresh tokens by id with the instant of their first use. */
+  readonly spentRefreshTokens = new Map<string, number>();
+  /** Tokens issued up to these instants have ended (switch `session`). */
   accessTokensFrom = 0;
   refreshTokensFrom = 0;
   switches: Switches = {};
