@@ -212,11 +212,7 @@ export interface GattCharacteristic {
   };
   read(timeoutMs: number): Promise<Uint8Array>;
   write(value: Uint8Array, withResponse: boolean, timeoutMs: number): Promise<void>;
-  notify(
-    value: (value: Uint8Array) => void,
-    failed: (error: unknown) => void,
-    timeoutMs: number,
-  ): Promise<Unsubscribe>;
+  notify(value: (value: Uint8Array) => void, failed: (error: unknown) => void, timeoutMs: number): Promise<Unsubscribe>;
 }
 
 // --- Sound, camera, files, links

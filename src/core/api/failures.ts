@@ -36,12 +36,7 @@ export function mayUseCachedDevices(error: unknown): boolean {
 export function mayRetryBinding(error: unknown): boolean {
   return (
     isUnreachable(error) ||
-    hasCode(error, [
-      'session_refresh_failed',
-      'network_unavailable',
-      'upstream_unavailable',
-      'device_not_found',
-    ]) ||
+    hasCode(error, ['session_refresh_failed', 'network_unavailable', 'upstream_unavailable', 'device_not_found']) ||
     statusOf(error) === 429 ||
     isServerFault(error)
   );
@@ -49,7 +44,9 @@ export function mayRetryBinding(error: unknown): boolean {
 
 export function mayUseStoredGame(error: unknown): boolean {
   if (!(error instanceof RangeApiException)) return false;
-  return error.statusCode === undefined || isServerFault(error) || hasCode(error, [...unreachable, 'temporary_failure']);
+  return (
+    error.statusCode === undefined || isServerFault(error) || hasCode(error, [...unreachable, 'temporary_failure'])
+  );
 }
 
 export function looksOffline(error: unknown): boolean {

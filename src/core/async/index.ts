@@ -1,6 +1,6 @@
 export * from './epoch';
+export * from './exclusive-guard';
 export * from './limiter';
 export * from './serial-queue';
 export * from './single-flight';
 export * from './timing';
-export * from './exclusive-guard';

@@ -23,7 +23,9 @@ export interface Zone {
 }
 
 function dateOf(year: number, month: number, day: number): Temporal.PlainDate {
-  return Temporal.PlainDate.from({ year, month: 1, day: 1 }).add({ months: month - 1 }).add({ days: day - 1 });
+  return Temporal.PlainDate.from({ year, month: 1, day: 1 })
+    .add({ months: month - 1 })
+    .add({ days: day - 1 });
 }
 
 function makeZone(name: string): Zone {

@@ -1,0 +1,68 @@
+import { createTheme } from '@mui/material/styles';
+
+/** Colours that several screens share. Everything else comes from the theme. */
+export const colours = {
+  accent: '#F29D4B',
+  error: '#FF6B6B',
+  page: '#060520',
+  /** Cards and sheets, one and two steps above the page. */
+  card: '#100F30',
+  raised: '#1A1940',
+  line: 'rgba(255, 255, 255, 0.10)',
+  muted: 'rgba(255, 255, 255, 0.62)',
+  lime: '#B0F83A',
+  red: '#DF7A70',
+  failure: '#FF7878',
+  amber: '#E4B35D',
+  blue: '#73B9FF',
+} as const;
+
+export const fonts = {
+  text: '"PT Mono", ui-monospace, monospace',
+  title: '"Martian Mono", "PT Mono", monospace',
+} as const;
+
+const titleFont = { fontFamily: fonts.title, fontWeight: 700, lineHeight: 1.25 } as const;
+
+export const AppTheme = {
+  dark: createTheme({
+    palette: {
+      mode: 'dark',
+      primary: { main: colours.accent, contrastText: '#000000' },
+      secondary: { main: '#03DAC6', contrastText: '#000000' },
+      error: { main: colours.error, contrastText: '#000000' },
+      background: { default: colours.page, paper: colours.card },
+      text: { primary: '#FFFFFF', secondary: colours.muted },
+      divider: colours.line,
+    },
+    shape: { borderRadius: 14 },
+    typography: {
+      fontFamily: fonts.text,
+      fontSize: 14,
+      h1: { ...titleFont, fontSize: 32, lineHeight: 1.15 },
+      h2: { ...titleFont, fontSize: 22 },
+      h3: { ...titleFont, fontSize: 17 },
+      body1: { fontSize: 15 },
+      body2: { fontSize: 14 },
+      caption: { fontSize: 12 },
+      button: { textTransform: 'none', fontWeight: 700, fontSize: 15 },
+    },
+    components: {
+      MuiCssBaseline: {
+        styleOverrides: {
+          html: { WebkitTapHighlightColor: 'transparent' },
+          body: { overscrollBehavior: 'none', WebkitFontSmoothing: 'antialiased' },
+        },
+      },
+      MuiButtonBase: { defaultProps: { disableRipple: true } },
+      MuiButton: {
+        defaultProps: { disableElevation: true },
+        styleOverrides: { root: { minHeight: 48, paddingInline: 18, '&:active': { filter: 'brightness(0.85)' } } },
+      },
+      MuiIconButton: { styleOverrides: { root: { minWidth: 48, minHeight: 48 } } },
+      MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
+      MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: 'rgba(255, 255, 255, 0.04)' } } },
+      MuiTooltip: { defaultProps: { enterDelay: 600 } },
+    },
+  }),
+} as const;

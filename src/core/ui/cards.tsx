@@ -1,0 +1,124 @@
+import ChevronRightIcon from '@mui/icons-material/ChevronRight';
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import ButtonBase from '@mui/material/ButtonBase';
+import Typography from '@mui/material/Typography';
+import type { ReactElement, ReactNode } from 'react';
+
+/** Tells of an error or a success where the operator looks; read aloud when it changes. */
+export function StatusBanner({ k, text, error }: { k?: string; text?: string; error: boolean }) {
+  return (
+    <Box aria-live="polite">
+      {text && (
+        <Alert data-testid={k} severity={error ? 'error' : 'success'} variant="outlined">
+          {text}
+        </Alert>
+      )}
+    </Box>
+  );
+}
+
+export interface SelectionCardProps {
+  readonly k?: string;
+  readonly icon: ReactElement;
+  readonly title: string;
+  readonly subtitle?: string;
+  readonly selected?: boolean;
+  readonly disabled?: boolean;
+  readonly onClick: () => void;
+}
+
+export function SelectionCard({ k, icon, title, subtitle, selected, disabled, onClick }: SelectionCardProps) {
+  return (
+    <ButtonBase
+      data-testid={k}
+      disabled={disabled}
+      onClick={onClick}
+      sx={{
+        width: '100%',
+        minHeight: 68,
+        px: 2,
+        py: 1.25,
+        gap: 1.75,
+        justifyContent: 'flex-start',
+        textAlign: 'left',
+        borderRadius: 1,
+        border: 1,
+        borderColor: selected ? 'primary.main' : 'divider',
+        bgcolor: 'background.paper',
+        opacity: disabled ? 0.5 : 1,
+        '&:active': { filter: 'brightness(1.3)' },
+      }}
+    >
+      <Box sx={{ color: 'primary.main', display: 'flex' }}>{icon}</Box>
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Typography sx={{ fontWeight: 700 }} noWrap>
+          {title}
+        </Typography>
+        {subtitle && (
+          <Typography variant="body2" color="textSecondary" noWrap>
+            {subtitle}
+          </Typography>
+        )}
+      </Box>
+      <ChevronRightIcon sx={{ color: 'text.secondary' }} />
+    </ButtonBase>
+  );
+}
+
+export interface EmptyCardProps {
+  readonly k?: string;
+  readonly icon?: ReactElement;
+  readonly title: string;
+  readonly text?: ReactNode;
+  readonly action?: ReactNode;
+}
+
+export function EmptyCard({ k, icon, title, text, action }: EmptyCardProps) {
+  return (
+    <Box
+      data-testid={k}
+      sx={{
+        display: 'flex',
+        flexDirection: 'column',
+        alignItems: 'center',
+        gap: 1,
+        p: 3,
+        textAlign: 'center',
+        borderRadius: 1,
+        border: 1,
+        borderColor: 'divider',
+        bgcolor: 'background.paper',
+      }}
+    >
+      {icon && <Box sx={{ color: 'text.secondary', display: 'flex', '& svg': { fontSize: 36 } }}>{icon}</Box>}
+      <Typography sx={{ fontWeight: 700 }}>{title}</Typography>
+      {text && (
+        <Typography variant="body2" color="textSecondary">
+          {text}
+        </Typography>
+      )}
+      {action}
+    </Box>
+  );
+}
+
+export function ErrorCard({ k, text, retry }: { k?: string; text: string; retry?: () => void }) {
+  return (
+    <Alert
+      data-testid={k}
+      severity="error"
+      variant="outlined"
+      action={
+        retry && (
+          <Button color="inherit" size="small" onClick={retry}>
+            Повторить
+          </Button>
+        )
+      }
+    >
+      {text}
+    </Alert>
+  );
+}

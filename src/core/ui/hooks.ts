@@ -1,0 +1,61 @@
+import { useEffect, useRef, useState } from 'react';
+
+/** Tells asynchronous work whether its screen is still there. */
+export function useAlive(): () => boolean {
+  const alive = useRef(true);
+  useEffect(() => {
+    alive.current = true;
+    return () => {
+      alive.current = false;
+    };
+  }, []);
+  return useRef(() => alive.current).current;
+}
+
+/** The height that the on-screen keyboard covers, in pixels. */
+export function useKeyboardInset(): number {
+  const [inset, setInset] = useState(0);
+  useEffect(() => {
+    const viewport = window.visualViewport;
+    if (!viewport) return;
+    const measure = () => setInset(Math.max(0, Math.round(window.innerHeight - viewport.height - viewport.offsetTop)));
+    measure();
+    viewport.addEventListener('resize', measure);
+    viewport.addEventListener('scroll', measure);
+    return () => {
+      viewport.removeEventListener('resize', measure);
+      viewport.removeEventListener('scroll', measure);
+    };
+  }, []);
+  return inset;
+}
+
+function measureTextScale(): number {
+  const sample = document.createElement('span');
+  sample.style.cssText = 'position:absolute;visibility:hidden;font-size:1rem;height:1em;display:block';
+  document.body.append(sample);
+  const scale = Number.parseFloat(getComputedStyle(sample).fontSize) / 16;
+  sample.remove();
+  return scale || 1;
+}
+
+/** The operator's text size: 1 is normal, above 1.3 counts as large. */
+export function useTextScale(): number {
+  const [scale, setScale] = useState(measureTextScale);
+  useEffect(() => {
+    const measure = () => setScale(measureTextScale());
+    window.addEventListener('resize', measure);
+    return () => window.removeEventListener('resize', measure);
+  }, []);
+  return scale;
+}
+
+/** Draws the component again at a steady pace, for clocks and countdowns. */
+export function useTick(everyMs: number, active = true): void {
+  const [, setTick] = useState(0);
+  useEffect(() => {
+    if (!active) return;
+    const timer = setInterval(() => setTick((tick) => tick + 1), everyMs);
+    return () => clearInterval(timer);
+  }, [everyMs, active]);
+}
