@@ -1,0 +1,4 @@
+export * from './checks';
+export * from './client-ids';
+export * from './location-scope';
+export * from './runtime-key';
