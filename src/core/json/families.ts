@@ -29,11 +29,12 @@ export const resolutionFamily: Family = {
   emptyIsAbsent: true,
   trim: true,
   noZone: 'local',
-  say: { missing: (name) => `${name} is required.` },
+  missingIsAbsent: true,
+  say: { missing: (name) => `${name} is required.`, time: (name) => `${name} must be a date.` },
 };
 
-export const layoutFamily: Family = { noZone: 'utc', say: { text: expectedString } };
-export const targetFamily: Family = { noZone: 'utc', say: {} };
+export const layoutFamily: Family = { emptyIsAbsent: 'time', noZone: 'utc', say: { text: expectedString } };
+export const targetFamily: Family = { emptyIsAbsent: 'time', flagNumber: true, noZone: 'utc', say: {} };
 
 export const operationsFamily: Family = {
   ...lenient,

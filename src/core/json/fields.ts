@@ -10,6 +10,8 @@ export interface Family extends Accept {
   /** Instants keep their microseconds; otherwise they are floored to milliseconds. */
   readonly microseconds?: boolean;
   readonly say: Partial<Record<Fault, (name: string) => string>>;
+  /** Only an absent value counts as missing; a required text or integer of another kind is told as such. */
+  readonly missingIsAbsent?: boolean;
   /** Name of a key in messages, when it is not the key itself. */
   readonly nameOf?: (key: string) => string;
 }
@@ -48,6 +50,7 @@ export class Fields {
 
   text(key: string): string {
     const value = readText(this.json[key], this.family);
+    if (value === BAD && this.family.missingIsAbsent) throw this.fault('text', key);
     if (value === undefined || value === BAD || value.trim() === '') throw this.fault('missing', key);
     return value;
   }
@@ -61,7 +64,7 @@ export class Fields {
   }
 
   int(key: string): number {
-    return this.required(this.intOpt(key), 'int', key);
+    return this.required(this.intOpt(key), this.family.missingIsAbsent ? 'missing' : 'int', key);
   }
 
   intOpt(key: string): number | undefined {
@@ -101,7 +104,9 @@ export class Fields {
   }
 
   timeOpt(key: string): Instant | undefined {
-    if (!this.has(key) || (this.json[key] === '' && this.family.emptyIsAbsent === true)) return undefined;
+    const { emptyIsAbsent } = this.family;
+    if (!this.has(key)) return undefined;
+    if (this.json[key] === '' && (emptyIsAbsent === true || emptyIsAbsent === 'time')) return undefined;
     return this.time(key);
   }
 

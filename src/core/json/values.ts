@@ -10,8 +10,8 @@ export interface Accept {
   readonly flagText?: 'digits' | 'words';
   /** The numbers 1 and 0 for flags. */
   readonly flagNumber?: boolean;
-  /** An empty text means that nothing was sent. */
-  readonly emptyIsAbsent?: boolean | 'flag';
+  /** An empty text means that nothing was sent: for every kind, or for this one alone. */
+  readonly emptyIsAbsent?: boolean | 'flag' | 'time';
   readonly trim?: boolean;
 }
 

@@ -1,0 +1,185 @@
+import { ArgumentError } from '@/core/errors';
+import { Fields, recordFamily, wireEnum } from '@/core/json';
+import { floorToMs, formatUtcMilliseconds, type Instant } from '@/core/time/instant';
+import { boundedInt, optionalText, publicId, requiredText } from './checks';
+import { RangeDeviceGameReadiness } from './device-readiness';
+
+export type RangeDeviceStatus = 'active' | 'maintenance' | 'disabled';
+export const RangeDeviceStatus = wireEnum<RangeDeviceStatus>('Unknown device status: ', {
+  active: 'active',
+  maintenance: 'maintenance',
+  disabled: 'disabled',
+});
+
+export type RangeDeviceOwnershipState = 'bound' | 'handoverPending' | 'unassigned';
+export const RangeDeviceOwnershipState = wireEnum<RangeDeviceOwnershipState>('Unknown device ownership state: ', {
+  bound: 'bound',
+  handoverPending: 'handover_pending',
+  unassigned: 'unassigned',
+});
+
+export interface RangeDeviceFields {
+  readonly id: string;
+  readonly serialNumber: string;
+  readonly deviceType: string;
+  readonly displayName: string;
+  readonly organizationId?: string;
+  readonly locationId?: string;
+  readonly sourceDeviceId?: number;
+  readonly laneNumber?: number;
+  readonly status: RangeDeviceStatus;
+  readonly bindingState: RangeDeviceOwnershipState;
+  readonly bindingVersion?: number;
+  readonly firmwareVersion?: string;
+  readonly lastSeenAt?: Instant;
+  readonly gameReadiness: RangeDeviceGameReadiness;
+}
+
+function positive(value: number | undefined, name: string): number | undefined {
+  if (value !== undefined && value <= 0) throw new ArgumentError('', name, value);
+  return value;
+}
+
+function lane(value: number | undefined): number | undefined {
+  return value === undefined ? undefined : boundedInt(value, 1, 10_000, 'laneNumber');
+}
+
+/** A shot-counting board as the server's registry knows it at one location. */
+export class RangeDeviceRecord implements RangeDeviceFields {
+  readonly id: string;
+  readonly serialNumber: string;
+  readonly deviceType: string;
+  readonly displayName: string;
+  readonly organizationId?: string;
+  readonly locationId?: string;
+  readonly sourceDeviceId?: number;
+  readonly laneNumber?: number;
+  readonly status: RangeDeviceStatus;
+  readonly bindingState: RangeDeviceOwnershipState;
+  readonly bindingVersion?: number;
+  readonly firmwareVersion?: string;
+  readonly lastSeenAt?: Instant;
+  readonly gameReadiness: RangeDeviceGameReadiness;
+
+  constructor(init: RangeDeviceFields) {
+    this.id = publicId(init.id, 'id');
+    this.serialNumber = requiredText(init.serialNumber, 128, 'serialNumber');
+    this.deviceType = requiredText(init.deviceType, 128, 'deviceType');
+    this.displayName = requiredText(init.displayName, 190, 'displayName');
+    this.organizationId = init.organizationId;
+    this.locationId = init.locationId;
+    this.firmwareVersion = optionalText(init.firmwareVersion, 64, 'firmwareVersion');
+    this.lastSeenAt = init.lastSeenAt === undefined ? undefined : floorToMs(init.lastSeenAt);
+    this.sourceDeviceId = positive(init.sourceDeviceId, 'sourceDeviceId');
+    this.bindingVersion = positive(init.bindingVersion, 'bindingVersion');
+    this.laneNumber = lane(init.laneNumber);
+    this.status = init.status;
+    this.bindingState = init.bindingState;
+    this.gameReadiness = init.gameReadiness;
+  }
+
+  static fromJson(json: unknown): RangeDeviceRecord {
+    const fields = new Fields(json, recordFamily, 'device');
+    const readyForGame = fields.flagOr('ready_for_game', false);
+    const readiness = fields.objectOpt('game_readiness');
+    return new RangeDeviceRecord({
+      gameReadiness: readiness
+        ? RangeDeviceGameReadiness.fromJson(readiness.json)
+        : RangeDeviceGameReadiness.fromLegacy(readyForGame),
+      id: fields.text('id'),
+      serialNumber: fields.text('serial_number'),
+      deviceType: fields.textOr('device_type', 'Не указан'),
+      displayName: fields.text('display_name'),
+      organizationId: fields.textOpt('organization_id'),
+      locationId: fields.textOpt('location_id'),
+      sourceDeviceId: fields.intOpt('source_device_id'),
+      laneNumber: fields.intOpt('lane_number'),
+      status: RangeDeviceStatus.fromWire(fields.textOr('status', 'active')),
+      bindingState: RangeDeviceOwnershipState.fromWire(fields.textOr('binding_state', 'bound')),
+      bindingVersion: fields.intOpt('binding_version'),
+      firmwareVersion: fields.textOpt('firmware_version'),
+      lastSeenAt: fields.timeOpt('last_seen_at'),
+    });
+  }
+
+  get readyForGame(): boolean {
+    return this.gameReadiness.ready;
+  }
+
+  /** The same device after its settings were changed. An update without a firmware version keeps the known one. */
+  withUpdate(update: RangeDeviceUpdate): RangeDeviceRecord {
+    return new RangeDeviceRecord({
+      ...this,
+      displayName: update.displayName,
+      laneNumber: update.laneNumber,
+      status: update.status,
+      firmwareVersion: update.firmwareVersion ?? this.firmwareVersion,
+    });
+  }
+
+  toJson() {
+    return {
+      id: this.id,
+      serial_number: this.serialNumber,
+      device_type: this.deviceType,
+      display_name: this.displayName,
+      organization_id: this.organizationId,
+      location_id: this.locationId,
+      source_device_id: this.sourceDeviceId,
+      lane_number: this.laneNumber ?? null,
+      status: RangeDeviceStatus.toWire(this.status),
+      binding_state: RangeDeviceOwnershipState.toWire(this.bindingState),
+      binding_version: this.bindingVersion,
+      firmware_version: this.firmwareVersion,
+      last_seen_at: this.lastSeenAt === undefined ? undefined : formatUtcMilliseconds(this.lastSeenAt),
+      ready_for_game: this.readyForGame,
+      game_readiness: this.gameReadiness.toJson(),
+    };
+  }
+}
+
+/** Attaches a board to the location. */
+export class RangeDeviceBinding {
+  readonly serialNumber: string;
+  readonly displayName?: string;
+
+  constructor(init: { serialNumber?: string; displayName?: string }) {
+    const serialNumber = optionalText(init.serialNumber, 128, 'serialNumber');
+    if (!serialNumber) throw new ArgumentError('serialNumber or sourceDeviceId is required.');
+    this.serialNumber = serialNumber;
+    this.displayName = optionalText(init.displayName, 190, 'displayName');
+  }
+
+  toJson() {
+    return { serial_number: this.serialNumber, display_name: this.displayName };
+  }
+}
+
+/** Changes what the location calls a board, its lane and whether it is in use. */
+export class RangeDeviceUpdate {
+  readonly displayName: string;
+  readonly firmwareVersion?: string;
+  readonly laneNumber?: number;
+  readonly status: RangeDeviceStatus;
+
+  constructor(init: {
+    displayName: string;
+    firmwareVersion?: string;
+    laneNumber?: number;
+    status: RangeDeviceStatus;
+  }) {
+    this.displayName = requiredText(init.displayName, 190, 'displayName');
+    this.firmwareVersion = optionalText(init.firmwareVersion, 64, 'firmwareVersion');
+    this.laneNumber = lane(init.laneNumber);
+    this.status = init.status;
+  }
+
+  toJson() {
+    return {
+      display_name: this.displayName,
+      lane_number: this.laneNumber ?? null,
+      status: RangeDeviceStatus.toWire(this.status),
+      firmware_version: this.firmwareVersion,
+    };
+  }
+}
