@@ -1,0 +1,7 @@
+export type { BoardConnection, BoardConnector } from '@/platform/board-connection';
+export * from './board-predicates';
+export * from './device-filter';
+export * from './device-snapshot';
+export * from './limits';
+export * from './serial';
+export * from './source-shots';

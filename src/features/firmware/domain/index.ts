@@ -1,0 +1,2 @@
+export * from './board-firmware-catalog';
+export * from './firmware-release';
