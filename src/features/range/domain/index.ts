@@ -1,6 +1,11 @@
+export type { Allowances, StatisticsOverlay } from './allowances';
 export * from './checks';
 export * from './client-ids';
+export * from './game';
+export * from './game-actor';
+export * from './game-finance';
+export * from './game-lane';
+export * from './game-results';
+export * from './game-status';
 export * from './location-scope';
 export * from './runtime-key';
-export * from './device';
-export * from './device-readiness';
