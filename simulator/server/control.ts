@@ -32,7 +32,15 @@ export function controlAnswer(
   }
 }
 
-const INTERNAL: ReadonlySet<string> = new Set(['remembered', 'requests', 'endedSessions', 'spentRefreshTokens']);
+const INTERNAL: ReadonlySet<string> = new Set([
+  'remembered',
+  'requests',
+  'endedSessions',
+  'spentRefreshTokens',
+  'shotsByEvent',
+  'shotsByIndex',
+  'deliveredEntries',
+]);
 
 /** Every table as a list of its rows. */
 function worldState(world: ServerWorld): object {

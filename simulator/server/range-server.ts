@@ -7,7 +7,7 @@ import type { SimUser } from './records';
 import { refuse, ServerError } from './server-error';
 import { holderOfAccessToken } from './sessions';
 import type { PlayedFailure } from './switches';
-import { updateServerAction, updateServerFile } from './update-server';
+import { serveUpdate, updateActionOf } from './update-server';
 import type { ServerWorld } from './world';
 
 export interface SimRequest {
@@ -27,6 +27,9 @@ export interface SimResponse {
 export const API_PATH = '/wp-content/api/rangeV1.php';
 export const UPDATE_PATH = '/programm_update/';
 export const CONTROL_PATH = '/__range/';
+
+/** The host that builds of the console trust for their updates; links name it. */
+const UPDATE_HOST = new URL(process.env.KELO_UPDATE_ORIGIN ?? 'https://update.invalid').host;
 
 const MEBIBYTE = 1 << 20;
 const MAX_BATCH = 500;
@@ -81,7 +84,7 @@ export class RangeServer {
     if (this.world.switches.outage) return 'dropped';
     if (url.pathname === API_PATH) return this.api(request, url);
     if (url.pathname.startsWith(UPDATE_PATH)) return this.update(request, url);
-    return text(404, 'Not found');
+    return htmlPage(404);
   }
 
   private control(request: SimRequest, url: URL): SimResponse {
@@ -95,14 +98,14 @@ export class RangeServer {
   }
 
   private async update(request: SimRequest, url: URL): Promise<SimResponse | 'dropped'> {
-    const action = updateServerAction(url.pathname);
-    const failure = action && this.playedFailure(action);
-    if (failure) return text(failure.status, failure.message ?? 'Failure');
-    const file = request.method === 'GET' ? updateServerFile(this.world, url.pathname) : undefined;
-    if (action) await this.playedDelay(action);
-    if (!file) return text(404, 'Not found');
-    const body = typeof file.body === 'string' ? new TextEncoder().encode(file.body) : file.body;
-    return { status: 200, headers: { 'content-type': file.contentType, 'cache-control': 'no-store' }, body };
+    const action = updateActionOf(url.pathname) ?? '';
+    const failure = this.playedFailure(action);
+    if (failure) return htmlPage(failure.status);
+    const newer = this.world.switches.releases;
+    const file = request.method === 'GET' ? serveUpdate({ path: url.pathname, host: UPDATE_HOST, newer }) : undefined;
+    await this.playedDelay(action);
+    if (this.loses(action)) return 'dropped';
+    return file ? response(200, file.contentType, file.body) : htmlPage(404);
   }
 
   private async api(request: SimRequest, url: URL): Promise<SimResponse | 'dropped'> {
@@ -253,18 +256,14 @@ function json(status: number, content: object): SimResponse {
   return response(status, 'application/json', JSON.stringify(content));
 }
 
-function text(status: number, content: string): SimResponse {
-  return response(status, 'text/plain; charset=utf-8', content);
-}
-
 function htmlPage(status: number): SimResponse {
   return response(status, 'text/html; charset=utf-8', `<!doctype html><title>${status}</title><h1>${status}</h1>`);
 }
 
-function response(status: number, contentType: string, content: string): SimResponse {
+function response(status: number, contentType: string, content: string | Uint8Array): SimResponse {
   return {
     status,
     headers: { 'content-type': contentType, 'cache-control': 'no-store' },
-    body: new TextEncoder().encode(content),
+    body: typeof content === 'string' ? new TextEncoder().encode(content) : content,
   };
 }

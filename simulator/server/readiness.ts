@@ -23,7 +23,7 @@ export function readinessReasons(world: ServerWorld, device: SimDevice): Readine
 export function isInGame(world: ServerWorld, deviceId: string, exceptGameId?: string): boolean {
   for (const game of world.games.values()) {
     if (game.id === exceptGameId || (game.status !== 'running' && game.status !== 'paused')) continue;
-    for (const lane of world.lanes.values()) if (lane.gameId === game.id && lane.deviceId === deviceId) return true;
+    if (game.lanes.some((lane) => lane.deviceId === deviceId)) return true;
   }
   return false;
 }

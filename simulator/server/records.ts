@@ -64,8 +64,14 @@ export interface SimLetter {
   readonly kind: 'verification' | 'email_change' | 'password_reset' | 'invitation';
   readonly address: string;
   readonly token: string;
-  readonly link: string;
+  /** Only invitations have a link that the console itself can read. */
+  readonly link?: string;
   readonly sent_at: string;
+}
+
+export interface SimPasswordReset {
+  readonly userId: string;
+  readonly expiresAt: number;
 }
 
 // --- Boards -------------------------------------------------------------------------------------
@@ -94,7 +100,7 @@ export interface SimHandover {
   readonly deviceId: string;
   readonly code: string;
   readonly token: string;
-  state: 'open' | 'expired' | 'used' | 'locked';
+  state: 'open' | 'expired' | 'used';
   /** Only this organisation may accept it. */
   readonly forOrganizationId?: string;
   failedAttempts: number;

@@ -1,5 +1,7 @@
 import { Fields } from './fields';
+import { raisePresetVersions } from './presets';
 import { refuseField } from './server-error';
+import type { ReleaseGroup } from './update-server';
 import type { ServerWorld } from './world';
 
 /** Faults and changes that a test or a person on the range floor plays on the server. */
@@ -18,12 +20,11 @@ export interface Switches {
   strictShots?: boolean;
   /** Milliseconds by which the server's clock is ahead. */
   clock?: number;
-  /** The catalogues that name a newer release. */
-  releases?: readonly Catalogue[];
+  /** What the update server has a newer release of. */
+  releases?: readonly ReleaseGroup[];
 }
 
-export type Catalogue = 'app' | 'boards' | 'hub' | 'targets';
-const CATALOGUES: readonly Catalogue[] = ['app', 'boards', 'hub', 'targets'];
+const RELEASES: readonly ReleaseGroup[] = ['app', 'boards', 'hub', 'targets'];
 
 export interface PlayedFailure {
   readonly status: number;
@@ -45,7 +46,7 @@ const SETTERS: Readonly<Record<string, SwitchSetter>> = {
   busy: (world, value, name) => set(world, { busy: value.raw[name] === null ? undefined : value.texts(name) }),
   strictShots: (world, value, name) => set(world, { strictShots: value.optionalFlag(name) }),
   clock: (world, value, name) => set(world, { clock: value.optionalInt(name) }),
-  releases: (world, value, name) => set(world, { releases: catalogues(value, name) }),
+  releases: (world, value, name) => set(world, { releases: releases(value, name) }),
   session: endSessions,
   conflict: changeMeanwhile,
 };
@@ -78,11 +79,11 @@ function failure(value: Fields): PlayedFailure {
   };
 }
 
-function catalogues(value: Fields, name: string): readonly Catalogue[] | undefined {
+function releases(value: Fields, name: string): readonly ReleaseGroup[] | undefined {
   const given = value.raw[name];
   if (given === null) return undefined;
   const names = Array.isArray(given) ? given : [given];
-  return names.map((entry) => CATALOGUES.find((known) => known === entry) ?? refuseField(name));
+  return names.map((entry) => RELEASES.find((known) => known === entry) ?? refuseField(name));
 }
 
 /** "expire": access tokens so far end, the client renews once. "revoke": refresh tokens too, it must sign in. */
@@ -96,6 +97,7 @@ function endSessions(world: ServerWorld, value: Fields, name: string): void {
 /** Somebody else changes things once, so that the versions which the console knows are old. */
 function changeMeanwhile(world: ServerWorld, value: Fields, name: string): void {
   const what = value.optionalOneOf(name, ['presets', 'binding', 'staff']);
+  if (what === 'presets') raisePresetVersions(world);
   if (what === 'binding') for (const device of world.devices.values()) device.bindingVersion += 1;
   if (what === 'staff') for (const row of [...world.members.values(), ...world.invitations.values()]) row.version += 1;
 }

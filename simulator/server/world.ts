@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type {
   SimCabinet,
   SimGame,
+  SimGrantRevocation,
   SimImport,
   SimPlayer,
   SimPresetCatalogue,
@@ -19,6 +20,7 @@ import type {
   SimMember,
   SimOrganisation,
   SimOwnershipEvent,
+  SimPasswordReset,
   SimUser,
 } from './records';
 import { seedWorld } from './seed';
@@ -45,6 +47,8 @@ class Tables {
   readonly locations = new Map<string, SimLocation>();
   readonly members = new Map<string, SimMember>();
   readonly invitations = new Map<string, SimInvitation>();
+  /** By token; gone once used. */
+  readonly passwordResets = new Map<string, SimPasswordReset>();
   readonly mail: SimLetter[] = [];
 
   readonly devices = new Map<string, SimDevice>();
@@ -60,6 +64,7 @@ class Tables {
   /** Every shot in the order of its arrival: the row id is the place from 1. */
   readonly shots: SimShot[] = [];
   readonly shotsByEvent = new Map<string, SimShot>();
+  readonly shotsByIndex = new Map<string, SimShot>();
   readonly targetHits: SimTargetHit[] = [];
   /** Hits that name a shot which has not arrived yet, by its event. */
   readonly hitsBeforeShot = new Map<string, SimTargetHit>();
@@ -69,6 +74,9 @@ class Tables {
   /** Content of every entry that a batch delivered, by organisation, action and client id. */
   readonly deliveredEntries = new Map<string, string>();
   readonly imports = new Map<string, SimImport>();
+  readonly grantRevocations: SimGrantRevocation[] = [];
+  /** Instants of the last offline grants, by user, location and installation. */
+  readonly lastGrants = new Map<string, number>();
   /** Server ids of games and lanes that were played without the server, by their local ids. */
   readonly localIds = new Map<string, string>();
 

@@ -78,7 +78,13 @@ function seedOrganisations(world: ServerWorld): void {
   const common = { organizationId: 'org_demo', country: 'Россия' };
   const locations = [
     { id: 'loc_arena', name: 'Арена', timezone: 'Europe/Moscow', city: 'Москва', address: 'ул. Спортивная, 1' },
-    { id: 'loc_north', name: 'Север', timezone: 'Asia/Yekaterinburg', city: 'Екатеринбург', address: 'ул. Северная, 7' },
+    {
+      id: 'loc_north',
+      name: 'Север',
+      timezone: 'Asia/Yekaterinburg',
+      city: 'Екатеринбург',
+      address: 'ул. Северная, 7',
+    },
   ];
   for (const location of locations) world.locations.set(location.id, { ...common, ...location });
 }
