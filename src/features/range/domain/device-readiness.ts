@@ -1,16 +1,9 @@
 import { Fields, resolutionFamily } from '@/core/json';
 import { presentValue } from './device-values';
+import { record } from './record';
 
 /** Why the server keeps a board out of games. */
-export class RangeDeviceReadinessReason {
-  readonly code: string;
-  readonly message: string;
-
-  constructor(init: { code: string; message: string }) {
-    this.code = presentValue(init.code, 'code');
-    this.message = presentValue(init.message, 'message');
-  }
-
+export class RangeDeviceReadinessReason extends record({ code: presentValue, message: presentValue }) {
   static fromJson(json: unknown): RangeDeviceReadinessReason {
     const fields = new Fields(json, resolutionFamily, 'reasons');
     return new RangeDeviceReadinessReason({ code: fields.text('code'), message: fields.text('message') });

@@ -1,8 +1,9 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, recordFamily, wireEnum } from '@/core/json';
-import { floorToMs, formatUtcMilliseconds, type Instant } from '@/core/time/instant';
-import { boundedInt, optionalText, publicId, requiredText } from './checks';
+import { formatUtcMilliseconds } from '@/core/time/instant';
+import { optionalText, publicId } from './checks';
 import { RangeDeviceGameReadiness } from './device-readiness';
+import { type Check, instantOpt, intOpt, kept, optional, record, text, textOpt } from './record';
 
 export type RangeDeviceStatus = 'active' | 'maintenance' | 'disabled';
 export const RangeDeviceStatus = wireEnum<RangeDeviceStatus>('Unknown device status: ', {
@@ -18,66 +19,31 @@ export const RangeDeviceOwnershipState = wireEnum<RangeDeviceOwnershipState>('Un
   unassigned: 'unassigned',
 });
 
-export interface RangeDeviceFields {
-  readonly id: string;
-  readonly serialNumber: string;
-  readonly deviceType: string;
-  readonly displayName: string;
-  readonly organizationId?: string;
-  readonly locationId?: string;
-  readonly sourceDeviceId?: number;
-  readonly laneNumber?: number;
-  readonly status: RangeDeviceStatus;
-  readonly bindingState: RangeDeviceOwnershipState;
-  readonly bindingVersion?: number;
-  readonly firmwareVersion?: string;
-  readonly lastSeenAt?: Instant;
-  readonly gameReadiness: RangeDeviceGameReadiness;
-}
-
-function positive(value: number | undefined, name: string): number | undefined {
-  if (value !== undefined && value <= 0) throw new ArgumentError('', name, value);
+const positive: Check<number> = (value, name) => {
+  if (value <= 0) throw new ArgumentError('', name, value);
   return value;
-}
+};
+const lane = intOpt(1, 10_000);
 
-function lane(value: number | undefined): number | undefined {
-  return value === undefined ? undefined : boundedInt(value, 1, 10_000, 'laneNumber');
-}
+const deviceFields = {
+  id: publicId,
+  serialNumber: text(128),
+  deviceType: text(128),
+  displayName: text(190),
+  firmwareVersion: textOpt(64),
+  lastSeenAt: instantOpt,
+  sourceDeviceId: optional(positive),
+  bindingVersion: optional(positive),
+  laneNumber: lane,
+  organizationId: kept<string | undefined>(),
+  locationId: kept<string | undefined>(),
+  status: kept<RangeDeviceStatus>(),
+  bindingState: kept<RangeDeviceOwnershipState>(),
+  gameReadiness: kept<RangeDeviceGameReadiness>(),
+};
 
 /** A shot-counting board as the server's registry knows it at one location. */
-export class RangeDeviceRecord implements RangeDeviceFields {
-  readonly id: string;
-  readonly serialNumber: string;
-  readonly deviceType: string;
-  readonly displayName: string;
-  readonly organizationId?: string;
-  readonly locationId?: string;
-  readonly sourceDeviceId?: number;
-  readonly laneNumber?: number;
-  readonly status: RangeDeviceStatus;
-  readonly bindingState: RangeDeviceOwnershipState;
-  readonly bindingVersion?: number;
-  readonly firmwareVersion?: string;
-  readonly lastSeenAt?: Instant;
-  readonly gameReadiness: RangeDeviceGameReadiness;
-
-  constructor(init: RangeDeviceFields) {
-    this.id = publicId(init.id, 'id');
-    this.serialNumber = requiredText(init.serialNumber, 128, 'serialNumber');
-    this.deviceType = requiredText(init.deviceType, 128, 'deviceType');
-    this.displayName = requiredText(init.displayName, 190, 'displayName');
-    this.organizationId = init.organizationId;
-    this.locationId = init.locationId;
-    this.firmwareVersion = optionalText(init.firmwareVersion, 64, 'firmwareVersion');
-    this.lastSeenAt = init.lastSeenAt === undefined ? undefined : floorToMs(init.lastSeenAt);
-    this.sourceDeviceId = positive(init.sourceDeviceId, 'sourceDeviceId');
-    this.bindingVersion = positive(init.bindingVersion, 'bindingVersion');
-    this.laneNumber = lane(init.laneNumber);
-    this.status = init.status;
-    this.bindingState = init.bindingState;
-    this.gameReadiness = init.gameReadiness;
-  }
-
+export class RangeDeviceRecord extends record(deviceFields) {
   static fromJson(json: unknown): RangeDeviceRecord {
     const fields = new Fields(json, recordFamily, 'device');
     const readyForGame = fields.flagOr('ready_for_game', false);
@@ -155,25 +121,15 @@ export class RangeDeviceBinding {
   }
 }
 
+const updateFields = {
+  displayName: text(190),
+  firmwareVersion: textOpt(64),
+  laneNumber: lane,
+  status: kept<RangeDeviceStatus>(),
+};
+
 /** Changes what the location calls a board, its lane and whether it is in use. */
-export class RangeDeviceUpdate {
-  readonly displayName: string;
-  readonly firmwareVersion?: string;
-  readonly laneNumber?: number;
-  readonly status: RangeDeviceStatus;
-
-  constructor(init: {
-    displayName: string;
-    firmwareVersion?: string;
-    laneNumber?: number;
-    status: RangeDeviceStatus;
-  }) {
-    this.displayName = requiredText(init.displayName, 190, 'displayName');
-    this.firmwareVersion = optionalText(init.firmwareVersion, 64, 'firmwareVersion');
-    this.laneNumber = lane(init.laneNumber);
-    this.status = init.status;
-  }
-
+export class RangeDeviceUpdate extends record(updateFields) {
   toJson() {
     return {
       display_name: this.displayName,
