@@ -76,3 +76,8 @@ export function readFlag(value: unknown, accept: Accept = {}): boolean | undefin
 export function isObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/** Writes an optional value; an absent one stays absent, and JSON leaves its key out. */
+export function ifSet<T, R>(value: T | undefined, write: (value: T) => R): R | undefined {
+  return value === undefined ? undefined : write(value);
+}
