@@ -1,8 +1,10 @@
+export * from './active-game';
 export type { Allowances, StatisticsOverlay } from './allowances';
 export * from './audit';
 export * from './checks';
 export * from './client-ids';
 export * from './device';
+export * from './device-cache';
 export * from './device-readiness';
 export * from './device-resolution';
 export * from './device-transfer';
