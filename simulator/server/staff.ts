@@ -12,6 +12,7 @@ import {
   requireRight,
   stamp,
 } from './kernel';
+import { revokeGrants } from './offline-grants';
 import type { SimInvitation, SimMember } from './records';
 
 type StaffRow = SimMember | SimInvitation;
@@ -155,6 +156,7 @@ function changeStatus(call: Call, from: readonly SimMember['status'][], status: 
   const { organizationId } = staffScope(call);
   const member = requireRow(call, organizationId, call.world.members.get(call.fields.id('member_id')));
   if (!from.includes(member.status)) refuse(409, 'invalid_member_state', 'Доступ сотрудника уже изменён.');
+  if (status !== 'active') revokeGrants(call, member.userId, organizationId);
   return changeMember(call, member, { status });
 }
 
