@@ -19,8 +19,8 @@ export const shotFamily: Family = { noZone: 'utc', say: { text: expectedString }
 
 /** Documents that the console itself has stored. */
 export const storedFamily: Family = {
-  flagText: 'words',
   noZone: 'utc',
+  microseconds: true,
   say: { missing: invalid, text: expectedString, int: () => 'Expected an integer.' },
 };
 

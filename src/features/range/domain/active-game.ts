@@ -1,0 +1,84 @@
+import { ArgumentError } from '@/core/errors';
+import type { Instant } from '@/core/time/instant';
+import { publicId } from './checks';
+import type { RangeGameDetail } from './game-detail';
+import type { RangeGameDraft } from './game-draft';
+import { type Check, int, kept, record, withDefault } from './record';
+
+const maxDevices = 8;
+const boardCounter = int(0, 255);
+
+/** What a board last had left: 255 stands for "no limit", 0 for "blocked". */
+export class RangeActiveGameDeviceRuntimeState extends record({
+  remainingShots: boardCounter,
+  remainingTimeSeconds: boardCounter,
+}) {}
+
+type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
+
+const devices: Check<DeviceStates> = (states, name) => {
+  const isKnownId = (id: string) => id.length >= 1 && id.length <= 20 && id === id.trim();
+  if (states.size > maxDevices || ![...states.keys()].every(isKnownId)) {
+    throw new ArgumentError(`must hold at most ${maxDevices} devices by their ids`, name, states);
+  }
+  return new Map(states);
+};
+
+/** What a running game needs of its boards to go on after a restart. */
+export class RangeActiveGameRuntimeState extends record({
+  gameId: publicId,
+  /** End of the time in which the shots of a one-lane game may still be corrected. */
+  shotLimitCorrectionDeadlineUtc: kept<Instant | undefined>(),
+  shotExhaustionProofInvalidated: withDefault(kept<boolean>(), false),
+  devices: withDefault(devices, new Map()),
+}) {
+  copyWith({
+    devices = this.devices,
+    shotExhaustionProofInvalidated = this.shotExhaustionProofInvalidated,
+    shotLimitCorrectionDeadlineUtc = this.shotLimitCorrectionDeadlineUtc,
+    clearShotLimitCorrectionDeadline = false,
+  }: {
+    devices?: DeviceStates;
+    shotExhaustionProofInvalidated?: boolean;
+    shotLimitCorrectionDeadlineUtc?: Instant;
+    clearShotLimitCorrectionDeadline?: boolean;
+  }): RangeActiveGameRuntimeState {
+    return new RangeActiveGameRuntimeState({
+      gameId: this.gameId,
+      devices,
+      shotExhaustionProofInvalidated,
+      shotLimitCorrectionDeadlineUtc: clearShotLimitCorrectionDeadline ? undefined : shotLimitCorrectionDeadlineUtc,
+    });
+  }
+}
+
+/** Remembers which game an owner is playing; `clear` forgets everything the owner has stored. */
+export interface RangeActiveGameStore {
+  load(ownershipKey: string): Promise<string | undefined>;
+  save(ownershipKey: string, gameId: string): Promise<void>;
+  clear(ownershipKey: string): Promise<void>;
+}
+
+/** The game's detail as it was last seen. */
+export interface RangeActiveGameSnapshotStore {
+  loadSnapshot(ownershipKey: string): Promise<RangeGameDetail | undefined>;
+  saveSnapshot(ownershipKey: string, detail: RangeGameDetail): Promise<void>;
+}
+
+export interface RangeActiveGameDraftStore {
+  loadDraft(ownershipKey: string): Promise<RangeGameDraft | undefined>;
+  saveDraft(ownershipKey: string, draft: RangeGameDraft): Promise<void>;
+}
+
+export interface RangeActiveGameRuntimeStateStore {
+  loadRuntimeState(ownershipKey: string): Promise<RangeActiveGameRuntimeState | undefined>;
+  saveRuntimeState(ownershipKey: string, state: RangeActiveGameRuntimeState): Promise<void>;
+  clearRuntimeState(ownershipKey: string): Promise<void>;
+}
+
+/** All that is kept of the active games, as the game runtime is given it. */
+export interface RangeActiveGameStores
+  extends RangeActiveGameStore,
+    RangeActiveGameSnapshotStore,
+    RangeActiveGameDraftStore,
+    RangeActiveGameRuntimeStateStore {}
