@@ -76,3 +76,8 @@ export function signedGrant(grantId: string, holder: GrantHolder, snapshotSha256
   const content = `${encoded({ alg: 'EdDSA', kid: DEVELOPMENT_KEY_ID })}.${encoded(claims)}`;
   return `${content}.${sign(null, Buffer.from(content), developmentKeys().signingKey).toString('base64url')}`;
 }
+
+/** From now on the user starts no games offline; those created before still count. */
+export function revokeGrants({ world, now }: Call, userId: string, organizationId: string): void {
+  world.grantRevocations.push({ userId, organizationId, mode: 'cutoff', at: now });
+}
