@@ -1,4 +1,4 @@
-import type { Instant } from '@/core/time/instant';
+import { formatUtc, type Instant } from '@/core/time/instant';
 
 /** What every answer of the range server says of itself. */
 export interface RangeApiMeta {
@@ -46,7 +46,7 @@ export class RangeApiTiming {
   }
 
   toString(): string {
-    return `RangeApiTiming(roundTrip: ${this.roundTripUs} us)`;
+    return `RangeApiTiming(roundTrip: ${this.roundTripUs} us, midpointUtc: ${formatUtc(this.midpointUtc)})`;
   }
 }
 
@@ -65,7 +65,7 @@ export class RangeApiResponse {
   }
 
   toString(): string {
-    return `RangeApiResponse(statusCode: ${this.statusCode})`;
+    return `RangeApiResponse(statusCode: ${this.statusCode}, requestId: ${this.meta.requestId ?? null})`;
   }
 }
 
