@@ -1,4 +1,4 @@
-import { type Call, contentDigest, type Fields, refuse } from './kernel';
+import { type Call, contentDigest, type Fields, refuse, type Scope } from './kernel';
 
 export interface BatchAnswer {
   readonly inserted: number;
@@ -8,9 +8,8 @@ export interface BatchAnswer {
 }
 
 export interface BatchRules {
-  readonly organizationId: string;
-  readonly list: 'events' | 'commands';
-  readonly idField: 'client_event_id' | 'client_request_id';
+  /** "events" unless told otherwise. */
+  readonly list?: 'events' | 'commands';
   /** What must be equal when an entry comes again; by default the entry as sent. */
   readonly content?: (entry: Fields) => object;
   /** Checks an entry without changing anything and gives what it does. */
@@ -18,12 +17,14 @@ export interface BatchRules {
 }
 
 /** Carries out all new entries or, when one is refused, none. Entries delivered before succeed without an effect. */
-export function applyBatch(call: Call, rules: BatchRules): BatchAnswer {
-  const entries = call.fields.objects(rules.list, { min: 1 });
+export function applyBatch(call: Call, { organizationId }: Scope, rules: BatchRules): BatchAnswer {
+  const { list = 'events' } = rules;
+  const idField = list === 'events' ? 'client_event_id' : 'client_request_id';
+  const entries = call.fields.objects(list, { min: 1 });
   const { deliveredEntries } = call.world;
   const fresh = new Map<string, { readonly content: string; readonly apply: () => void }>();
   for (const entry of entries) {
-    const key = entryKey(rules.organizationId, call.action, entry.clientId(rules.idField));
+    const key = entryKey(organizationId, call.action, entry.clientId(idField));
     const content = contentDigest(rules.content?.(entry) ?? entry.raw);
     const known = fresh.get(key)?.content ?? deliveredEntries.get(key);
     if (known === undefined) fresh.set(key, { content, apply: rules.prepare(entry) });

@@ -42,17 +42,10 @@ function importOnce(call: Call, scope: Scope, clientGameId: string): object {
     auditImport(call, scope, '.duplicate', ['offline_game', known.gameId], { replayed: true });
     return { game: { id: known.gameId, status: games.get(known.gameId)?.status }, duplicate: true };
   }
-  const { game, shots, localIds } = readImport(call, scope, clientGameId);
+  const read = readImport(call, scope, clientGameId);
+  const { game, shots } = read;
   requireGrant(call, scope, game);
-
-  games.set(game.id, game);
-  for (const { lane, shot } of shots) {
-    storeShot(call.world, game, lane, shot);
-    // The same shot may also come as a row of the outbox.
-    const row = entryKey(scope.organizationId, 'shots.batch', shot.clientEventId);
-    call.world.deliveredEntries.set(row, contentDigest(shot.event));
-  }
-  for (const [local, id] of localIds) call.world.localIds.set(local, id);
+  storeImport(call, scope, read);
   imports.set(key, { content, gameId: game.id });
   auditImport(call, scope, '', ['offline_game', game.id], {
     shots: game.lanes.reduce((sum, lane) => sum + lane.shotsCount, 0),
@@ -62,6 +55,17 @@ function importOnce(call: Call, scope: Scope, clientGameId: string): object {
     replayed: false,
   });
   return { game: { id: game.id, status: game.status }, duplicate: false };
+}
+
+function storeImport({ world }: Call, { organizationId }: Scope, { game, shots, localIds }: ReadImport): void {
+  world.games.set(game.id, game);
+  for (const { lane, shot } of shots) {
+    storeShot(world, game, lane, shot);
+    // The same shot may also come as a row of the outbox.
+    const row = entryKey(organizationId, 'shots.batch', shot.clientEventId);
+    world.deliveredEntries.set(row, contentDigest(shot.event));
+  }
+  for (const [local, id] of localIds) world.localIds.set(local, id);
 }
 
 function auditImport(call: Call, scope: Scope, outcome: string, [type, id]: [string, string], payload: object): void {
@@ -118,9 +122,7 @@ function readImport(call: Call, scope: Scope, clientGameId: string): ReadImport 
   return { game, shots, localIds };
 }
 
-type LaneShots = ReadImport['shots'];
-
-function requireNewShots(call: Call, scope: Scope, shots: LaneShots): void {
+function requireNewShots(call: Call, scope: Scope, shots: ReadImport['shots']): void {
   const events = new Set(shots.map(({ shot }) => shotKey(scope.organizationId, shot.clientEventId)));
   const indexes = new Set(shots.map(({ lane, shot }) => shotIndexKey(lane, shot.shotIndex)));
   const isKnown = [...events].some((event) => call.world.shotsByEvent.has(event));

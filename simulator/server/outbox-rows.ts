@@ -25,10 +25,7 @@ function shots(call: Call): BatchAnswer {
   const laneOf = (entry: Fields) =>
     findLane(call.world, game, entry.id('game_lane_id')) ?? entry.refuse('game_lane_id', 'not a lane of the game');
   const inBatch = new Set<string>();
-  return applyBatch(call, {
-    organizationId: scope.organizationId,
-    list: 'events',
-    idField: 'client_event_id',
+  return applyBatch(call, scope, {
     content: (entry) => ({ ...entry.raw, game_lane_id: laneOf(entry).id }),
     prepare: (entry) => {
       const lane = laneOf(entry);

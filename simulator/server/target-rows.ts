@@ -15,10 +15,7 @@ const latest = (known: number | undefined, instant: number) => Math.max(known ??
 export function targetStates(call: Call): BatchAnswer {
   const scope = requireRight(call, 'view');
   const target = finder(call, scope);
-  return applyBatch(call, {
-    organizationId: scope.organizationId,
-    list: 'events',
-    idField: 'client_event_id',
+  return applyBatch(call, scope, {
     prepare: (entry) => {
       const held = target(entry.id('target_id'));
       entry.oneOf('state_type', ['mechanical_state']);
@@ -42,10 +39,7 @@ export function targetHits(call: Call): BatchAnswer {
   const scope = requireRight(call, 'view');
   const game = findGame(call, scope);
   const target = finder(call, scope);
-  return applyBatch(call, {
-    organizationId: scope.organizationId,
-    list: 'events',
-    idField: 'client_event_id',
+  return applyBatch(call, scope, {
     prepare: (entry) => {
       const held = target(entry.id('target_id'));
       const laneId = entry.optionalId('game_lane_id');
@@ -112,10 +106,8 @@ const colourOf = (entry: Fields) => entry.object('payload').text('color', { patt
 export function targetCommands(call: Call): BatchAnswer {
   const scope = requireRight(call, 'view');
   const target = finder(call, scope);
-  const answer = applyBatch(call, {
-    organizationId: scope.organizationId,
+  const answer = applyBatch(call, scope, {
     list: 'commands',
-    idField: 'client_request_id',
     prepare: (entry) => {
       const held = target(entry.id('target_id'));
       const type = entry.oneOf('type', commandTypes);
@@ -151,10 +143,7 @@ const operations = [
 /** Each leaves one line in the audit log and changes nothing else: places follow only from a binding. */
 export function targetOperations(call: Call): BatchAnswer {
   const scope = requireRight(call, 'view');
-  return applyBatch(call, {
-    organizationId: scope.organizationId,
-    list: 'events',
-    idField: 'client_event_id',
+  return applyBatch(call, scope, {
     prepare: (entry) => {
       const operation = entry.oneOf('operation', operations);
       const result = entry.oneOf('result', ['completed', 'failed']);
