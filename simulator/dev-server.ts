@@ -1,4 +1,8 @@
+import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { WebSocketServer } from 'ws';
+import { RadioSocket } from './boards/radio-socket';
 import { API_PATH, CONTROL_PATH, UPDATE_PATH } from './server/range-server';
 import { SEED_ACCOUNTS, SEED_PASSWORD } from './server/seed/accounts';
 import { rangeWorld } from './worlds';
@@ -6,10 +10,13 @@ import { rangeWorld } from './worlds';
 // Loaded inside the development server's process, see vite-plugin.ts.
 
 const MAX_BODY = 4 << 20;
+const FLOOR_PATH = '/range/';
+const FLOOR_PAGE = new URL('./floor/index.html', import.meta.url);
 
 /** Answers a request to one of the range's servers; false when it is for somebody else. */
 export async function serveRange(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
   const path = (request.url ?? '').split('?', 1)[0] ?? '';
+  if (path === FLOOR_PATH || path === FLOOR_PATH.slice(0, -1)) return serveFloor(path, response);
   if (path !== API_PATH && !path.startsWith(UPDATE_PATH) && !path.startsWith(CONTROL_PATH)) return false;
 
   const world = rangeWorld(headerText(request, 'x-range-world'));
@@ -22,6 +29,20 @@ export async function serveRange(request: IncomingMessage, response: ServerRespo
   if (answer === 'dropped') dropConnection(request);
   else response.writeHead(answer.status, { ...answer.headers, 'content-length': answer.body.length }).end(answer.body);
   return true;
+}
+
+function serveFloor(path: string, response: ServerResponse): true {
+  if (path === FLOOR_PATH) response.setHeader('content-type', 'text/html; charset=utf-8').end(readFileSync(FLOOR_PAGE));
+  else response.writeHead(302, { location: FLOOR_PATH }).end();
+  return true;
+}
+
+const radio = new WebSocketServer({ noServer: true });
+
+/** Connects a page to the boards of the world that its address names. */
+export function serveRadio(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  const world = new URL(request.url ?? '', 'http://range.invalid').searchParams.get('world') ?? undefined;
+  radio.handleUpgrade(request, socket, head, (page) => new RadioSocket(page, rangeWorld(world).boards));
 }
 
 /** What a developer needs to know to begin. */

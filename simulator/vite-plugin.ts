@@ -2,6 +2,8 @@ import type { Plugin, ViteDevServer } from 'vite';
 
 // The Vite configuration imports this file: everything else of the simulator is loaded through the running server.
 
+const RADIO_PATH = '/__range/radio';
+
 type DevServerModule = typeof import('./dev-server');
 
 /** Puts the simulated range behind the development server. No build contains any of it. */
@@ -15,6 +17,12 @@ export function rangeSimulator(): Plugin {
           .then((range) => range.serveRange(request, response))
           .then((served) => served || next())
           .catch(next);
+      });
+      server.httpServer?.on('upgrade', (request, socket, head) => {
+        if (!request.url?.startsWith(RADIO_PATH)) return;
+        load(server)
+          .then((range) => range.serveRadio(request, socket, head))
+          .catch(() => socket.destroy());
       });
       server.httpServer?.once('listening', () => {
         if (process.env.VITEST) return;

@@ -1,3 +1,6 @@
+import { BoardYard } from './boards/board-yard';
+import { controlBoards } from './boards/control';
+import { controlAnswer } from './server/control';
 import { RangeServer, type SimRequest, type SimResponse } from './server/range-server';
 import { ServerWorld } from './server/world';
 
@@ -5,14 +8,20 @@ import { ServerWorld } from './server/world';
 export class RangeWorld {
   readonly name: string;
   readonly server: RangeServer;
+  readonly boards = new BoardYard();
 
   constructor(name: string) {
     this.name = name;
-    this.server = new RangeServer(new ServerWorld(name));
+    this.server = new RangeServer(new ServerWorld(name), (...control) => this.control(...control));
   }
 
   handle(request: SimRequest): Promise<SimResponse | 'dropped'> {
     return this.server.handle(request);
+  }
+
+  private control(...[world, method, name, body]: Parameters<typeof controlAnswer>): object {
+    if (method === 'POST' && name === 'reset') this.boards.reset();
+    return controlBoards(this.boards, method, name, body) ?? controlAnswer(world, method, name, body);
   }
 }
 

@@ -73,9 +73,12 @@ const OPEN_ACTIONS: ReadonlySet<string> = new Set([
 /** The range server and the update server at their interface: requests in, answers out, no network. */
 export class RangeServer {
   readonly world: ServerWorld;
+  private readonly controlAnswer: typeof controlAnswer;
 
-  constructor(world: ServerWorld) {
+  /** `control` answers what tests and the range floor ask outside the protocol. */
+  constructor(world: ServerWorld, control = controlAnswer) {
     this.world = world;
+    this.controlAnswer = control;
   }
 
   async handle(request: SimRequest): Promise<SimResponse | 'dropped'> {
@@ -90,7 +93,7 @@ export class RangeServer {
   private control(request: SimRequest, url: URL): SimResponse {
     try {
       const body = request.body?.length ? parseBody(request.body) : {};
-      return json(200, controlAnswer(this.world, request.method, url.pathname.slice(CONTROL_PATH.length), body));
+      return json(200, this.controlAnswer(this.world, request.method, url.pathname.slice(CONTROL_PATH.length), body));
     } catch (error) {
       const { status, code, message, details } = asServerError(error);
       return json(status, { code, message, details });

@@ -1,0 +1,317 @@
+import { hexUpper } from '@/core/bytes';
+import { secureRandom } from '@/core/crypto';
+import { Broadcast } from '@/core/state';
+import { type BoardLimits, BoardLinkError, type BoardStatistics } from '@/platform/board-connection';
+import { type BoardImage, readBoardImage } from './board-image';
+import { type BoardAbilities, type BoardVariant, boardVariants } from './board-variants';
+import { isBlocked, LimitCounters } from './limit-counters';
+import { ShotRing } from './shot-ring';
+
+export interface BoardMake {
+  readonly serialNumber: string;
+  readonly name: string;
+  readonly model: string;
+  readonly chipId: string;
+  /** The address under which a phone's radio sees it. */
+  readonly radioId: string;
+  readonly totalShots: number;
+}
+
+export const firmwareFaults = ['none', 'rejected', 'wrongVersion', 'neverBack'] as const;
+
+/** What goes wrong between the board and whoever is connected to it. */
+export interface BoardFaults {
+  /** So many of the next writes never arrive. */
+  loseWrites: number;
+  /** So many of the next writes take effect, but their answers never arrive. */
+  loseAnswers: number;
+  answerDelayMs: number;
+  chipIdMissing: boolean;
+  firmware: (typeof firmwareFaults)[number];
+  /** After so long a link the board hangs up, unless its auto-off is switched off. */
+  autoOffAfterMs: number;
+}
+
+const TICK_HZ = 32_768;
+const GEAR_SENSOR = 1;
+const RESTART_DELAY_MS = 100;
+const RESTART_MS = 1500;
+const SHOTS_PER_BATTERY_PERCENT = 100;
+
+/** A shot-counting board on its weapon: counts, blocks and remembers whether or not a console is connected. */
+export class VirtualBoard {
+  readonly make: BoardMake;
+  readonly faults: BoardFaults = {
+    loseWrites: 0,
+    loseAnswers: 0,
+    answerDelayMs: 0,
+    chipIdMissing: false,
+    firmware: 'none',
+    autoOffAfterMs: 600_000,
+  };
+  /** Who still holds the keys of the pairing. */
+  readonly bonds = { phone: true, board: true };
+
+  readonly limitsChanged = new Broadcast<BoardLimits>();
+  readonly statisticsChanged = new Broadcast<BoardStatistics>();
+  readonly batteryChanged = new Broadcast<number>();
+
+  readonly ring = new ShotRing();
+  private readonly counters = new LimitCounters(() => this.limitsChanged.emit(this.limits));
+  private can: BoardAbilities = boardVariants.current;
+  private fitted: BoardVariant = 'current';
+  private count: BoardStatistics;
+  private battery = 87;
+
+  private powered = false;
+  private near = true;
+  private running = false;
+  private bootId = '';
+  private bootedAt = 0;
+  private bootTimer?: ReturnType<typeof setTimeout>;
+  private sessions = 0;
+  private newFirmware?: BoardImage;
+
+  private link?: { lose(): void };
+  private autoOffOn = true;
+  private autoOffTimer?: ReturnType<typeof setTimeout>;
+
+  private advertisedName: string;
+  private semiAutomatic = false;
+  name: string;
+  initialShots = 0;
+
+  constructor(make: BoardMake) {
+    this.make = make;
+    this.name = make.name;
+    this.advertisedName = make.name;
+    this.count = {
+      totalShots: make.totalShots,
+      counter1Shots: make.totalShots % 5000,
+      counter2Shots: make.totalShots % 700,
+      jams: 2,
+      shortCircuits: 0,
+      gearCount: make.totalShots,
+      lowBatteryCount: 1,
+      firstShotDelay: 48,
+      fireRate: 780,
+      semiFireRate: 420,
+      batteryMv: 0,
+      magazineLimit: 30,
+    };
+  }
+
+  get power(): boolean {
+    return this.powered;
+  }
+
+  get inRange(): boolean {
+    return this.near;
+  }
+
+  get connected(): boolean {
+    return this.link !== undefined;
+  }
+
+  /** Somebody may connect. Like a real board it takes one link and does not advertise meanwhile. */
+  get isOnAir(): boolean {
+    return this.running && this.near && !this.link;
+  }
+
+  get abilities(): BoardAbilities {
+    return this.can;
+  }
+
+  get variant(): BoardVariant {
+    return this.fitted;
+  }
+
+  get limits(): BoardLimits {
+    return this.counters.value;
+  }
+
+  get semiAutomaticOnly(): boolean {
+    return this.semiAutomatic;
+  }
+
+  get statistics(): BoardStatistics {
+    return { ...this.count, batteryMv: 3300 + 9 * this.battery };
+  }
+
+  get batteryPercent(): number {
+    return this.battery;
+  }
+
+  get rssi(): number {
+    return -52;
+  }
+
+  get shownName(): string {
+    return this.advertisedName;
+  }
+
+  get clock() {
+    const sinceBoot = Math.max(performance.now() - this.bootedAt, 0);
+    return { bootId: this.bootId, ticks: BigInt(Math.floor((sinceBoot * TICK_HZ) / 1000)), tickHz: TICK_HZ };
+  }
+
+  // --- On the weapon
+
+  /** False: the board is off or holds the trigger. */
+  pullTrigger(): boolean {
+    const blocked = this.can.limitsAccess !== 'none' && !this.counters.allowsShot;
+    if (!this.running || blocked) return false;
+    this.counters.takeShot();
+    const totalShots = (this.count.totalShots + 1) >>> 0;
+    this.count = {
+      ...this.count,
+      totalShots,
+      counter1Shots: this.count.counter1Shots + 1,
+      counter2Shots: this.count.counter2Shots + 1,
+      gearCount: this.count.gearCount + 1,
+    };
+    // In the ring before anybody hears of it: a console reads the ring as soon as the counter falls.
+    this.ring.add({ ticks: this.clock.ticks, odoTotal: totalShots, source: GEAR_SENSOR });
+    this.limitsChanged.emit(this.limits);
+    this.statisticsChanged.emit(this.statistics);
+    this.drainBattery();
+    return true;
+  }
+
+  /** The first shot falls at once. */
+  fire(shots: number, intervalMs = 100): void {
+    if (shots <= 0) return;
+    this.pullTrigger();
+    if (shots > 1) setTimeout(() => this.fire(shots - 1, intervalMs), intervalMs);
+  }
+
+  private drainBattery(): void {
+    if (this.count.totalShots % SHOTS_PER_BATTERY_PERCENT !== 0 || this.battery <= 1) return;
+    this.battery -= 1;
+    this.batteryChanged.emit(this.battery);
+  }
+
+  // --- Power and reach
+
+  switchPower(on: boolean): void {
+    if (on === this.powered) return;
+    this.powered = on;
+    if (on) this.boot();
+    else this.halt();
+  }
+
+  powerCycle(): void {
+    this.switchPower(false);
+    this.switchPower(true);
+  }
+
+  moveInRange(near: boolean): void {
+    this.near = near;
+    if (!near) this.dropLink();
+  }
+
+  /** The board of another age: it starts anew. */
+  fit(variant: BoardVariant): void {
+    this.fitted = variant;
+    this.can = boardVariants[variant];
+    if (this.powered) this.powerCycle();
+  }
+
+  private boot(): void {
+    this.running = true;
+    this.bootId = hexUpper(Uint8Array.of(1, ...secureRandom(7)));
+    this.bootedAt = performance.now();
+    this.advertisedName = this.name;
+    if (this.initialShots > 0) this.counters.set({ shots: this.initialShots, timeSeconds: 255 });
+  }
+
+  /** Everything in memory is lost. */
+  private halt(): void {
+    clearTimeout(this.bootTimer);
+    this.running = false;
+    this.counters.block();
+    this.ring.forget();
+    this.semiAutomatic = false;
+    this.dropLink();
+  }
+
+  // --- The link
+
+  attach(link: { lose(): void }): void {
+    this.link = link;
+    this.watchAutoOff();
+  }
+
+  detach(link: { lose(): void }): void {
+    if (this.link === link) this.link = undefined;
+    this.watchAutoOff();
+  }
+
+  /** The board goes on shooting. */
+  dropLink(): void {
+    this.link?.lose();
+  }
+
+  get autoOff(): boolean {
+    return this.autoOffOn;
+  }
+
+  set autoOff(on: boolean) {
+    this.autoOffOn = on;
+    this.watchAutoOff();
+  }
+
+  watchAutoOff(): void {
+    clearTimeout(this.autoOffTimer);
+    if (this.link && this.autoOffOn) this.autoOffTimer = setTimeout(() => this.dropLink(), this.faults.autoOffAfterMs);
+  }
+
+  // --- What a console asks for
+
+  writeLimits(limits: BoardLimits, semiAutomaticOnly: boolean): void {
+    this.counters.set(limits);
+    const blocked = isBlocked(limits);
+    if (blocked) this.ring.end();
+    this.semiAutomatic = semiAutomaticOnly && !blocked;
+    this.limitsChanged.emit(this.limits);
+  }
+
+  /** Also played as a fault: somebody else's console opens one. */
+  openSession(): void {
+    this.sessions += 1;
+    this.ring.open(this.sessions);
+  }
+
+  storeFirmware(bytes: Uint8Array): void {
+    const image = this.faults.firmware === 'rejected' ? undefined : imageFor(this.make.model, bytes);
+    if (!image) throw new BoardLinkError('rejected', 'The board refuses this firmware.');
+    this.newFirmware = image;
+  }
+
+  /** Answers, then restarts into the stored firmware. */
+  activateFirmware(): void {
+    const { newFirmware } = this;
+    if (!newFirmware) throw new BoardLinkError('rejected', 'The board holds no new firmware.');
+    this.newFirmware = undefined;
+    this.bootTimer = setTimeout(() => this.restartInto(newFirmware), RESTART_DELAY_MS);
+  }
+
+  private restartInto({ version }: BoardImage): void {
+    this.halt();
+    if (this.faults.firmware === 'neverBack') return;
+    if (this.faults.firmware !== 'wrongVersion') {
+      this.fitted = 'current';
+      this.can = { ...boardVariants.current, firmwareVersion: version };
+    }
+    this.bootTimer = setTimeout(() => this.boot(), RESTART_MS);
+  }
+}
+
+function imageFor(model: string, bytes: Uint8Array): BoardImage | undefined {
+  try {
+    const image = readBoardImage(bytes);
+    return image.model === model ? image : undefined;
+  } catch {
+    return undefined;
+  }
+}
