@@ -15,7 +15,7 @@ export const answerFamily: Family = {
   say: { flagOr: (name) => `${name} must be a boolean.` },
 };
 
-export const shotFamily: Family = { noZone: 'utc', say: { text: expectedString } };
+export const shotFamily: Family = { flagNumber: true, noZone: 'utc', say: { text: expectedString } };
 
 /** Documents that the console itself has stored. */
 export const storedFamily: Family = {

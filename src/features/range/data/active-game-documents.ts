@@ -43,8 +43,8 @@ export const snapshotDocument: ActiveGameDocument<RangeGameDetail> = {
   write: (detail) => ({
     game: writeGame(detail.game),
     lanes: detail.lanes.map(writeLane),
-    shot_allowance_adjustments: detail.shotAllowanceAdjustments,
-    limit_allowance_adjustments: detail.limitAllowanceAdjustments,
+    shot_allowance_adjustments: detail.shotAllowanceAdjustments.map((adjustment) => adjustment.toJson()),
+    limit_allowance_adjustments: detail.limitAllowanceAdjustments.map((adjustment) => adjustment.toJson()),
   }),
   read(document) {
     const f = new Fields(document, recordFamily, 'snapshot');
