@@ -8,7 +8,6 @@ import { endSession, issueTokens, spendRefreshToken } from './sessions';
 import type { ServerWorld } from './world';
 
 const RESET_LIFE_MS = 3_600_000;
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const PHONE = /^(\+[1-9][\d\s().-]{6,24})?$/;
 const INVITATION_TOKEN = /^[A-Za-z0-9_-]{10,256}$/;
 
@@ -72,7 +71,7 @@ function me(call: Call): object {
 // --- Registration and passwords -----------------------------------------------------------------
 
 function register(call: Call): object {
-  const email = readEmail(call.fields);
+  const email = call.fields.email('email');
   const password = readNewPassword(call.fields);
   const names = readNames(call.fields, 1);
   requireFreeEmail(call.world, email);
@@ -130,7 +129,7 @@ function resetPassword(call: Call): object {
 
 function updateProfile(call: Call): object {
   const user = signedIn(call);
-  const email = readEmail(call.fields);
+  const email = call.fields.email('email');
   const phone = call.fields.text('phone', { min: 0, pattern: PHONE });
   const isNew = email !== user.email && email !== user.pendingEmail;
   if (isNew) {
@@ -215,10 +214,6 @@ function readClientInfo(fields: Fields): void {
   fields.text('device_name');
   fields.oneOf('platform', ['android']);
   fields.text('app_version');
-}
-
-function readEmail(fields: Fields): string {
-  return fields.text('email', { max: 254, pattern: EMAIL }).toLowerCase();
 }
 
 function readNewPassword(fields: Fields): string {

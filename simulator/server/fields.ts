@@ -15,6 +15,7 @@ type Json = Readonly<Record<string, unknown>>;
 
 const ZONED = /(?:Z|[+-]\d\d:?\d\d)$/i;
 const TIMESTAMP = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d{1,9})?)?(?:Z|[+-]\d\d:?\d\d)?$/i;
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const CLIENT_ID = /^[\x21-\x7e]{1,80}$/;
 
 /** Milliseconds since 1970 of an ISO-8601 text; without a zone it is UTC. Undefined when it is no instant. */
@@ -87,6 +88,11 @@ export class Fields {
   /** `client_request_id`, `client_event_id`. */
   clientId(name: string): string {
     return this.text(name, { pattern: CLIENT_ID });
+  }
+
+  /** In lower case, as accounts are kept. */
+  email(name: string): string {
+    return this.text(name, { max: 254, pattern: EMAIL }).toLowerCase();
   }
 
   oneOf<T extends string>(name: string, values: readonly T[]): T {

@@ -68,7 +68,7 @@ it('plays failures before any effect, as often as asked', async () => {
   const client = await TestClient.signedIn();
   const failure = { status: 429, code: 'rate_limit_exceeded', details: { retry_after: 5 }, times: 1 };
   await client.control('POST', 'switches', { fail: { 'device.bind': failure, me: { status: 502 } } });
-  await expect(client.call('device.bind', bind)).rejects.toMatchObject(failure.details && { details: failure.details });
+  await expect(client.call('device.bind', bind)).rejects.toMatchObject({ status: 429, details: { retry_after: 5 } });
   expect((await client.call('device.bind', bind)).device.binding_version).toBe(2);
   expect(await client.send('me')).toMatchObject({ status: 502, headers: { 'content-type': /html/ } });
 });

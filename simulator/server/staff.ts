@@ -69,7 +69,7 @@ function inviteMember(call: Call): object {
   const { id: organizationId } = organisationOf(call, fields.id('organization_id'));
   const offer = {
     organizationId,
-    email: fields.text('email', { max: 254, pattern: /^[^\s@]+@[^\s@]+\.[^\s@]+$/ }).toLowerCase(),
+    email: fields.email('email'),
     role: fields.oneOf('role', STAFF_ROLES),
     locationIds: fields.texts('location_ids'),
   };
