@@ -39,6 +39,16 @@ import { nextOffset, readAnswer, recordAt, recordsAt, requireConfirmed } from '.
 type Read<T> = (data: Fields) => T;
 type GameAction = 'game.start' | 'game.pause' | 'game.resume' | 'game.finish' | 'game.cancel';
 
+/** What happened to a game. A repetition with the same event id changes nothing. */
+export interface GameEvent {
+  readonly gameId: string;
+  readonly clientEventId: string;
+}
+
+export interface GameEventWithPayload extends GameEvent {
+  readonly payload?: JsonObject;
+}
+
 /** A request to change a device that is only granted while its binding is the one the caller has seen. */
 interface BindingChange {
   readonly clientRequestId: string;
@@ -46,7 +56,7 @@ interface BindingChange {
   readonly expectedBindingVersion: number;
 }
 
-const detachReason = 'Отвязка устройства от точки';
+export const detachReason = 'Отвязка устройства от точки';
 const moveReason = 'Перенос оборудования';
 
 /**
@@ -107,24 +117,28 @@ export class RangeOperationsRepository {
     });
   }
 
-  async startGame(scope: RangeLocationScope, gameId: string, clientEventId: string) {
-    return this.changeGame('game.start', scope, gameId, clientEventId);
+  async startGame(scope: RangeLocationScope, { gameId, clientEventId }: GameEvent) {
+    return this.changeGame('game.start', scope, { gameId, clientEventId });
   }
 
-  async pauseGame(scope: RangeLocationScope, gameId: string, clientEventId: string, payload?: JsonObject) {
-    return this.changeGame('game.pause', scope, gameId, clientEventId, { payload });
+  async pauseGame(scope: RangeLocationScope, { gameId, clientEventId, payload }: GameEventWithPayload) {
+    return this.changeGame('game.pause', scope, { gameId, clientEventId, payload });
   }
 
-  async resumeGame(scope: RangeLocationScope, gameId: string, clientEventId: string) {
-    return this.changeGame('game.resume', scope, gameId, clientEventId);
+  async resumeGame(scope: RangeLocationScope, { gameId, clientEventId }: GameEvent) {
+    return this.changeGame('game.resume', scope, { gameId, clientEventId });
   }
 
-  async finishGame(scope: RangeLocationScope, gameId: string, clientEventId: string, reason: string) {
-    return this.changeGame('game.finish', scope, gameId, clientEventId, { reason: requiredText(reason, 50, 'reason') });
+  async finishGame(scope: RangeLocationScope, { gameId, clientEventId, reason }: GameEvent & { reason: string }) {
+    return this.changeGame('game.finish', scope, {
+      gameId,
+      clientEventId,
+      reason: requiredText(reason, 50, 'reason'),
+    });
   }
 
-  async cancelGame(scope: RangeLocationScope, gameId: string, clientEventId: string, payload?: JsonObject) {
-    return this.changeGame('game.cancel', scope, gameId, clientEventId, { payload });
+  async cancelGame(scope: RangeLocationScope, { gameId, clientEventId, payload }: GameEventWithPayload) {
+    return this.changeGame('game.cancel', scope, { gameId, clientEventId, payload });
   }
 
   // --- Devices
@@ -144,8 +158,7 @@ export class RangeOperationsRepository {
 
   async bindDevice(
     scope: RangeLocationScope,
-    binding: RangeDeviceBinding,
-    clientRequestId: string,
+    { binding, clientRequestId }: { readonly binding: RangeDeviceBinding; readonly clientRequestId: string },
   ): Promise<RangeDeviceRecord> {
     const body = { ...binding.toJson(), client_request_id: requestId(clientRequestId) };
     return this.post('device.bind', scope, body, (data) => recordAt(data, 'device', RangeDeviceRecord));
@@ -185,8 +198,7 @@ export class RangeOperationsRepository {
 
   async acceptDeviceHandover(
     scope: RangeLocationScope,
-    claim: RangeDeviceHandoverClaim,
-    clientRequestId: string,
+    { claim, clientRequestId }: { readonly claim: RangeDeviceHandoverClaim; readonly clientRequestId: string },
   ): Promise<RangeDeviceMutationSnapshot> {
     const body = { ...claim.toJson(), client_request_id: requestId(clientRequestId) };
     return this.post('device.handover.accept', scope, body, (data) => {
@@ -204,7 +216,10 @@ export class RangeOperationsRepository {
     return this.get('device.ownership.history', scope, query, read);
   }
 
-  async updateDevice(scope: RangeLocationScope, deviceId: string, update: RangeDeviceUpdate): Promise<void> {
+  async updateDevice(
+    scope: RangeLocationScope,
+    { deviceId, update }: { readonly deviceId: string; readonly update: RangeDeviceUpdate },
+  ): Promise<void> {
     const body = { ...scope.toParameters(), device_id: publicId(deviceId, 'deviceId'), ...update.toJson() };
     const response = await this.server.authorizedPatch('device.update', body);
     readAnswer('device.update', response, (data) =>
@@ -260,15 +275,13 @@ export class RangeOperationsRepository {
   private changeGame(
     action: GameAction,
     scope: RangeLocationScope,
-    gameId: string,
-    clientEventId: string,
-    more: { readonly reason?: string; readonly payload?: JsonObject } = {},
+    { gameId, clientEventId, reason, payload }: GameEventWithPayload & { readonly reason?: string },
   ): Promise<RangeGameMutationResult> {
     const body = {
       game_id: publicId(gameId, 'gameId'),
       client_event_id: clientId(clientEventId, 'clientEventId'),
-      reason: more.reason,
-      payload: ifSet(more.payload, (payload) => cloneJson(payload, 'payload')),
+      reason,
+      payload: ifSet(payload, (value) => cloneJson(value, 'payload')),
     };
     return this.post(action, scope, body, (data) => recordAt(data, 'game', RangeGameMutationResult));
   }

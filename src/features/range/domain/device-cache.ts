@@ -1,5 +1,6 @@
 import { ArgumentError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
+import { serialKey } from '@/features/devices/domain/serial';
 import type { RangeDeviceRecord } from './device';
 import { type Check, kept, record } from './record';
 
@@ -40,9 +41,9 @@ function checkDevices(devices: readonly RangeDeviceRecord[], scope: RangeDeviceC
   const refuse = (message: string, value: unknown) => new ArgumentError(message, 'devices', value);
   if (devices.length > maxCachedDevices) throw refuse('Too many cached devices.', devices.length);
   const ids = new Set<string>();
-  const serials = new Set<string>();
+  const serials = new Set<string | null>();
   for (const { id, serialNumber, organizationId, locationId } of devices) {
-    const serial = serialNumber.trim().toUpperCase();
+    const serial = serialKey(serialNumber);
     if (ids.has(id)) throw refuse('Duplicate device id.', id);
     if (serials.has(serial)) throw refuse('Duplicate device serial number.', serialNumber);
     if (isOther(organizationId, scope.organizationId)) {

@@ -1,0 +1,296 @@
+import { SingleFlight, type Work } from '@/core/async';
+import { type RandomBytes, secureRandom } from '@/core/crypto';
+import { ChangeNotifier } from '@/core/state';
+import { type Instant, instantFromUs } from '@/core/time/instant';
+import {
+  ClientIdGenerator,
+  type RangeAuditPage,
+  type RangeDeviceBinding,
+  RangeDeviceCacheScope,
+  type RangeDeviceDetachResult,
+  type RangeDeviceHandoverClaim,
+  type RangeDeviceOwnershipEvent,
+  type RangeDeviceRecord,
+  type RangeDeviceResolution,
+  type RangeDeviceUpdate,
+  type RangeGameCreateResult,
+  type RangeGameDetail,
+  type RangeGameDraft,
+  type RangeGameModeRecord,
+  type RangeGameMutationResult,
+  type RangeLocationScope,
+  type RangeMaintenancePage,
+  type RangeMaintenanceRecord,
+  type RangeServerGame,
+} from '@/features/range/domain';
+import type { Clock, OpenPreferences } from '@/platform/ports';
+import { SharedPreferencesRangeDeviceCacheStore } from '../data/device-cache-store';
+import { type GameEvent, type GameEventWithPayload, RangeOperationsRepository } from '../data/operations-repository';
+import { LocationAccess } from './operations/access';
+import { ensureDeviceBound, type RangeDeviceAutoBindResult } from './operations/auto-binding';
+import { OperationsContext, type RangeOperationsState } from './operations/context';
+import { detachDevice } from './operations/detach';
+import { deviceOwnershipHistory, updateDevice } from './operations/device-settings';
+import { changeGame, createGame, gameDetail, loadMoreGames } from './operations/games';
+import { LocationDevices } from './operations/location-devices';
+import {
+  canManageMaintenance,
+  canViewAudit,
+  closeDeviceMaintenance,
+  listAudit,
+  listDeviceMaintenance,
+  type MaintenanceClosing,
+  type MaintenanceOpening,
+  openDeviceMaintenance,
+} from './operations/maintenance';
+import { applyVerifiedOfflineDevices, refresh } from './operations/refresh';
+import type { RangeOperationsSession } from './operations/session';
+import { acceptDeviceHandover, bindDeviceHere, moveDeviceHere } from './operations/transfer';
+
+export type { RangeDeviceAutoBindOutcome, RangeDeviceAutoBindResult } from './operations/auto-binding';
+export type { RangeOperationsState } from './operations/context';
+export type { RangeOperationsSession } from './operations/session';
+
+/**
+ * What the range server knows of one location, and every change of it. One operation of the user runs at
+ * a time; a second one fails at once with "operation_in_progress".
+ */
+export class RangeOperationsController extends ChangeNotifier {
+  private readonly context: OperationsContext;
+  private readonly refreshes = new SingleFlight<void>();
+
+  constructor({
+    scope,
+    session,
+    openPreferences,
+    clock,
+    random = secureRandom,
+  }: {
+    readonly scope: RangeLocationScope;
+    readonly session: RangeOperationsSession;
+    readonly openPreferences: OpenPreferences;
+    readonly clock: Clock;
+    readonly random?: RandomBytes;
+  }) {
+    super();
+    const userId = session.user?.id;
+    this.context = new OperationsContext({
+      scope,
+      session,
+      server: new RangeOperationsRepository(session),
+      access: new LocationAccess(session, scope),
+      devices: new LocationDevices({
+        cache: new SharedPreferencesRangeDeviceCacheStore(openPreferences),
+        cacheScope: userId === undefined ? undefined : new RangeDeviceCacheScope({ userId, ...scope }),
+        now: () => instantFromUs(clock.wallUs()),
+      }),
+      ids: new ClientIdGenerator(random),
+      notify: () => this.notify(),
+      isDisposed: () => this.disposed,
+    });
+  }
+
+  // --- State
+
+  get session(): RangeOperationsSession {
+    return this.context.session;
+  }
+
+  get scope(): RangeLocationScope {
+    return this.context.scope;
+  }
+
+  get state(): RangeOperationsState {
+    return this.context.state;
+  }
+
+  get gameModes(): readonly RangeGameModeRecord[] {
+    return this.context.gameModes;
+  }
+
+  get devices(): readonly RangeDeviceRecord[] {
+    return this.context.devices.list;
+  }
+
+  /** The boards are known from an earlier time. */
+  get isUsingCachedDevices(): boolean {
+    return this.context.devices.isCached;
+  }
+
+  get devicesCachedAt(): Instant | undefined {
+    return this.context.devices.cachedAt;
+  }
+
+  /** Boards that the operator took off the location; they do not bind themselves again. Any writing of a serial fits. */
+  get detachedSerials(): ReadonlySet<string> {
+    return this.context.devices.detachedSerials;
+  }
+
+  get games(): readonly RangeServerGame[] {
+    return this.context.games.list;
+  }
+
+  get hasMoreGames(): boolean {
+    return this.context.games.hasMore;
+  }
+
+  get isMutating(): boolean {
+    return this.context.isMutating;
+  }
+
+  /** Names the running operation of the user; those of boards begin with "device.". */
+  get activeMutation(): string | undefined {
+    return this.context.activeMutation;
+  }
+
+  get errorMessage(): string | undefined {
+    return this.context.errorMessage;
+  }
+
+  // --- Rights
+
+  get canOperateGames(): boolean {
+    return this.context.access.may('canOperateGames');
+  }
+
+  get canConfigureEquipment(): boolean {
+    return this.context.access.may('canConfigureEquipment');
+  }
+
+  get canEditGameModes(): boolean {
+    return this.context.access.may('canEditGameModes');
+  }
+
+  get canManageMaintenance(): boolean {
+    return canManageMaintenance(this.context);
+  }
+
+  get canViewAudit(): boolean {
+    return canViewAudit(this.context);
+  }
+
+  get canManageDeviceHandovers(): boolean {
+    return this.context.access.hasAnyRole('owner');
+  }
+
+  get canPerformServerMutations(): boolean {
+    return this.context.isOnline;
+  }
+
+  // --- Loading
+
+  /** Callers during a refresh share it. A refusal or a missing connection shows in `state` and `errorMessage`. */
+  refresh(): Promise<void> {
+    return this.refreshes.run(() => refresh(this.context));
+  }
+
+  applyVerifiedOfflineDevices(offline: {
+    readonly devices: readonly RangeDeviceRecord[];
+    readonly fetchedAt: Instant;
+  }): Promise<void> {
+    return applyVerifiedOfflineDevices(this.context, offline);
+  }
+
+  async loadMoreGames(): Promise<void> {
+    if (!this.hasMoreGames || this.isMutating) return;
+    await this.context.mutate('game.list.more', () => loadMoreGames(this.context));
+  }
+
+  loadGameDetail(gameId: string): Promise<RangeGameDetail> {
+    return this.context.mutate('game.detail', () => gameDetail(this.context, gameId));
+  }
+
+  /** Runs beside other operations and shows no error. */
+  loadGameDetailInBackground(gameId: string): Promise<RangeGameDetail> {
+    return gameDetail(this.context, gameId);
+  }
+
+  // --- Boards
+
+  /** For boards that connect by themselves. A refusal of the server is an outcome, not an exception. */
+  ensureDeviceBound(binding: RangeDeviceBinding): Promise<RangeDeviceAutoBindResult> {
+    return ensureDeviceBound(this.context, binding);
+  }
+
+  /** Boards that wait for a person's decision. */
+  get pendingDeviceResolutions(): readonly RangeDeviceResolution[] {
+    return this.context.devices.pendingResolutions;
+  }
+
+  pendingResolutionForSerial(serialNumber: string): RangeDeviceResolution | undefined {
+    return this.context.devices.pendingResolution(serialNumber);
+  }
+
+  /** Binds a board whose pending resolution has `binding.canBind`. */
+  bindDeviceHere(resolution: RangeDeviceResolution): Promise<RangeDeviceRecord> {
+    return this.context.mutate('device.bind', () => bindDeviceHere(this.context, resolution));
+  }
+
+  moveDeviceHere(resolution: RangeDeviceResolution): Promise<RangeDeviceRecord> {
+    return this.context.mutate('device.move', () => moveDeviceHere(this.context, resolution));
+  }
+
+  acceptDeviceHandover(claim: RangeDeviceHandoverClaim): Promise<RangeDeviceRecord> {
+    return this.context.mutate('device.handover.accept', () => acceptDeviceHandover(this.context, claim));
+  }
+
+  detachDevice(device: RangeDeviceRecord): Promise<RangeDeviceDetachResult> {
+    return this.context.mutate('device.detach', () => detachDevice(this.context, device));
+  }
+
+  deviceOwnershipHistory(deviceId: string): Promise<readonly RangeDeviceOwnershipEvent[]> {
+    return this.context.mutate('device.ownership.history', () => deviceOwnershipHistory(this.context, deviceId));
+  }
+
+  updateDevice(change: { readonly deviceId: string; readonly update: RangeDeviceUpdate }): Promise<void> {
+    return this.context.mutate('device.update', () => updateDevice(this.context, change));
+  }
+
+  // --- Games
+
+  createGame(draft: RangeGameDraft): Promise<RangeGameCreateResult> {
+    return this.context.mutate('game.create', () => createGame(this.context, draft));
+  }
+
+  startGame(event: GameEvent): Promise<RangeGameMutationResult> {
+    return this.changeGame('game.start', () => this.context.server.startGame(this.scope, event));
+  }
+
+  pauseGame(event: GameEventWithPayload): Promise<RangeGameMutationResult> {
+    return this.changeGame('game.pause', () => this.context.server.pauseGame(this.scope, event));
+  }
+
+  resumeGame(event: GameEvent): Promise<RangeGameMutationResult> {
+    return this.changeGame('game.resume', () => this.context.server.resumeGame(this.scope, event));
+  }
+
+  finishGame(event: GameEvent & { readonly reason: string }): Promise<RangeGameMutationResult> {
+    return this.changeGame('game.finish', () => this.context.server.finishGame(this.scope, event));
+  }
+
+  cancelGame(event: GameEventWithPayload): Promise<RangeGameMutationResult> {
+    return this.changeGame('game.cancel', () => this.context.server.cancelGame(this.scope, event));
+  }
+
+  private changeGame(label: string, change: Work<RangeGameMutationResult>): Promise<RangeGameMutationResult> {
+    return this.context.mutate(label, () => changeGame(this.context, change));
+  }
+
+  // --- Maintenance and audit
+
+  listDeviceMaintenance(): Promise<RangeMaintenancePage> {
+    return listDeviceMaintenance(this.context);
+  }
+
+  openDeviceMaintenance(opening: MaintenanceOpening): Promise<RangeMaintenanceRecord> {
+    return this.context.mutate('device.maintenance.open', () => openDeviceMaintenance(this.context, opening));
+  }
+
+  closeDeviceMaintenance(closing: MaintenanceClosing): Promise<RangeMaintenanceRecord> {
+    return this.context.mutate('device.maintenance.close', () => closeDeviceMaintenance(this.context, closing));
+  }
+
+  listAudit(offset: number): Promise<RangeAuditPage> {
+    return listAudit(this.context, offset);
+  }
+}

@@ -1,0 +1,73 @@
+import type { Instant } from '@/core/time/instant';
+import type { RangeAuditPage, RangeMaintenancePage, RangeMaintenanceRecord } from '@/features/range/domain';
+import { requireRight } from './access';
+import { networkRequired, type OperationsContext } from './context';
+
+export function canManageMaintenance({ access }: OperationsContext): boolean {
+  return access.hasAnyRole('owner', 'technician', 'administrator');
+}
+
+export function canViewAudit({ access }: OperationsContext): boolean {
+  return access.hasAnyRole('owner', 'administrator');
+}
+
+export async function listDeviceMaintenance(context: OperationsContext): Promise<RangeMaintenancePage> {
+  requireRight(canManageMaintenance(context), 'Недостаточно прав для просмотра обслуживания.');
+  requireServer(context, 'История обслуживания обновится после подключения к интернету.');
+  return context.server.listDeviceMaintenance(context.scope);
+}
+
+export async function listAudit(context: OperationsContext, offset: number): Promise<RangeAuditPage> {
+  requireRight(canViewAudit(context), 'Журнал действий доступен владельцу и администратору.');
+  requireServer(context, 'Журнал действий обновится после подключения к интернету.');
+  return context.server.listAudit(context.scope, offset);
+}
+
+/** Lists need only the server, not the loaded location. */
+function requireServer({ session }: OperationsContext, message: string): void {
+  if (session.state === 'signedInOffline') throw networkRequired(message);
+}
+
+export interface MaintenanceOpening {
+  readonly deviceId: string;
+  readonly reason: string;
+  readonly note?: string;
+  readonly dueAt?: Instant;
+}
+
+export async function openDeviceMaintenance(
+  context: OperationsContext,
+  { deviceId, reason, note, dueAt }: MaintenanceOpening,
+): Promise<RangeMaintenanceRecord> {
+  requireMaintenance(context, 'Для открытия обслуживания подключитесь к интернету.');
+  return update(context, { operation: 'open', deviceId, reason, note, dueAt });
+}
+
+export interface MaintenanceClosing {
+  readonly record: RangeMaintenanceRecord;
+  readonly reason: string;
+  readonly note?: string;
+}
+
+export async function closeDeviceMaintenance(
+  context: OperationsContext,
+  { record, reason, note }: MaintenanceClosing,
+): Promise<RangeMaintenanceRecord> {
+  requireMaintenance(context, 'Для завершения обслуживания подключитесь к интернету.');
+  const { deviceId, id: maintenanceId, version: expectedVersion } = record;
+  return update(context, { operation: 'close', deviceId, reason, note, maintenanceId, expectedVersion });
+}
+
+function requireMaintenance(context: OperationsContext, offlineMessage: string): void {
+  requireRight(canManageMaintenance(context), 'Недостаточно прав для обслуживания оборудования.');
+  context.requireOnline(offlineMessage);
+}
+
+type Change = Omit<Parameters<OperationsContext['server']['updateDeviceMaintenance']>[1], 'clientRequestId'>;
+
+async function update(context: OperationsContext, change: Change): Promise<RangeMaintenanceRecord> {
+  const clientRequestId = context.ids.nextRequestId();
+  const record = await context.server.updateDeviceMaintenance(context.scope, { ...change, clientRequestId });
+  await context.reloadDevices();
+  return record;
+}
