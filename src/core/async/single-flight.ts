@@ -9,13 +9,31 @@ export class SingleFlight<T> {
   }
 
   run(work: Work<T>): Promise<T> {
-    if (this.running) return this.running;
-    const flight = startNow(work).finally(() => {
-      if (this.running === flight) this.running = undefined;
-    });
-    this.running = flight;
-    return flight;
+    return (
+      this.running ??
+      startKnown(work, (flight) => {
+        this.running = flight;
+      })
+    );
   }
+}
+
+/**
+ * Tells `known` the promise before the work begins, and undefined when it has ended: work that notifies
+ * listeners at once may be asked for again by one of them.
+ */
+function startKnown<T>(work: Work<T>, known: (flight: Promise<T> | undefined) => void): Promise<T> {
+  let begin = () => {};
+  const flight = new Promise<T>((resolve, reject) => {
+    begin = () => {
+      startNow(work)
+        .finally(() => known(undefined))
+        .then(resolve, reject);
+    };
+  });
+  known(flight);
+  begin();
+  return flight;
 }
 
 async function startNow<T>(work: Work<T>): Promise<T> {
@@ -33,8 +51,8 @@ export class Rerun {
   }
 
   request(): Promise<void> {
-    if (!this.current) return this.start();
-    this.next ??= this.current
+    if (!this.current && !this.next) return this.start();
+    this.next ??= (this.current ?? Promise.resolve())
       .catch(() => undefined)
       .then(() => {
         this.next = undefined;
@@ -44,10 +62,8 @@ export class Rerun {
   }
 
   private start(): Promise<void> {
-    const run = startNow(this.pass).finally(() => {
-      if (this.current === run) this.current = undefined;
+    return startKnown(this.pass, (run) => {
+      this.current = run;
     });
-    this.current = run;
-    return run;
   }
 }

@@ -36,22 +36,26 @@ export class Broadcast<T> {
     this.each((subscriber) => subscriber.failed?.(error));
   }
 
+  /** Ended first: a listener may answer the end by closing once more. */
   close(): void {
-    if (this.ended) return;
-    this.each((subscriber) => subscriber.closed?.());
+    const last = [...this.subscribers];
     this.ended = true;
     this.subscribers.clear();
+    for (const subscriber of last) deliver(() => subscriber.closed?.());
   }
 
   private each(call: (subscriber: Subscriber<T>) => void): void {
-    if (this.ended) return;
     for (const subscriber of [...this.subscribers]) {
-      if (!this.subscribers.has(subscriber)) continue;
-      try {
-        call(subscriber);
-      } catch (error) {
-        logFailure('deliver an event', error);
-      }
+      if (this.subscribers.has(subscriber)) deliver(() => call(subscriber));
     }
+  }
+}
+
+/** One failing listener does not keep the others from hearing. */
+function deliver(call: () => void): void {
+  try {
+    call();
+  } catch (error) {
+    logFailure('deliver an event', error);
   }
 }

@@ -21,12 +21,10 @@ export function compact(seconds: number): string {
   return rest === 0 ? `${minutes} мин` : `${minutes} мин ${rest} сек`;
 }
 
-/** As `compact`, with tenths where the duration has any: 1,5 сек */
+/** As `compact`; a duration that is no whole number of seconds is given in seconds alone: 90,5 сек */
 export function allowance(ms: number): string {
-  if (ms % 1000 === 0) return compact(ms / 1000);
-  const minutes = Math.floor(ms / 60_000);
-  const seconds = String(Math.round((ms % 60_000) / 100) / 10).replace('.', ',');
-  return minutes === 0 ? `${seconds} сек` : `${minutes} мин ${seconds} сек`;
+  if (ms < 1) return compact(0);
+  return ms % 1000 === 0 ? compact(ms / 1000) : `${(ms / 1000).toFixed(1).replace('.', ',')} сек`;
 }
 
 /** 59 сек., 1 мин., 1:30 мин. */
