@@ -1,4 +1,5 @@
 import { ArgumentError } from '@/core/errors';
+import type { Clock } from '@/platform/ports';
 import type { GameStatus } from './game-status';
 
 /** Whole milliseconds from any origin; never steps back, whatever happens to the wall clock. */
@@ -6,11 +7,18 @@ export interface MonotonicClock {
   nowMilliseconds(): number;
 }
 
+/** Runs from its making on, also while the tablet sleeps. */
 export class StopwatchMonotonicClock implements MonotonicClock {
-  private readonly startedAt = performance.now();
+  private readonly clock: Pick<Clock, 'monotonicUs'>;
+  private readonly startUs: number;
+
+  constructor(clock: Pick<Clock, 'monotonicUs'>) {
+    this.clock = clock;
+    this.startUs = clock.monotonicUs();
+  }
 
   nowMilliseconds(): number {
-    return Math.floor(performance.now() - this.startedAt);
+    return Math.floor((this.clock.monotonicUs() - this.startUs) / 1000);
   }
 }
 
