@@ -29,6 +29,8 @@ export interface RemoteCalls {
   upload(image: Uint8Array): Promise<unknown>;
 }
 
+function nothing(): void {}
+
 /** A connection whose board is in another process. */
 export function remoteBoard(id: string, facts: LinkFacts, events: LinkEvents, remote: RemoteCalls): BoardConnection {
   const forward = <T>(part: LinkPart) =>
@@ -42,6 +44,8 @@ export function remoteBoard(id: string, facts: LinkFacts, events: LinkEvents, re
     nameAccess: facts.nameAccess,
     pairing: facts.pairing ? forward<PairingAccess>('pairing') : null,
     shots: facts.shots ? forward<ShotBuffer>('shots') : null,
+    // A lost link is closed, too.
+    close: () => remote.call('board', 'close', []).then(nothing, nothing),
     onClosed: (listener) => events.closed.listen(listener),
     onLimits: (listener) => events.limits.listen(listener),
     onStatistics: (listener) => events.statistics.listen(listener),

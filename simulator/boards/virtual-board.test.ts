@@ -1,0 +1,223 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { boardImage } from '../server/firmware/board-image';
+import { publishedVersions } from '../server/update-server';
+import { BoardLink } from './board-link';
+import { BoardYard } from './board-yard';
+import type { VirtualBoard } from './virtual-board';
+
+let yard: BoardYard;
+let board: VirtualBoard;
+let link: BoardLink;
+
+beforeEach(() => {
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
+  });
+  yard = new BoardYard();
+  board = yard.boards[0] as VirtualBoard;
+  link = new BoardLink(board);
+});
+afterEach(() => vi.useRealTimers());
+
+const allow = (shots: number, timeSeconds: number) => link.writeLimits({ shots, timeSeconds }, false);
+const seconds = (count: number) => vi.advanceTimersByTime(count * 1000);
+const ring = () => {
+  if (!link.shots) throw new Error('The board keeps no shots.');
+  return link.shots;
+};
+
+describe('counters', () => {
+  it('fires only while shots and seconds are left, and counts the seconds from the first shot', async () => {
+    expect(board.pullTrigger()).toBe(false);
+    await allow(2, 5);
+    seconds(3);
+    expect(board.limits).toEqual({ shots: 2, timeSeconds: 5 });
+    expect([board.pullTrigger(), board.pullTrigger(), board.pullTrigger()]).toEqual([true, true, false]);
+    seconds(2);
+    expect(board.limits).toEqual({ shots: 0, timeSeconds: 3 });
+    expect(board.statistics.totalShots).toBe(board.make.totalShots + 2);
+  });
+
+  it('keeps the shots that are left when the seconds run out', async () => {
+    await allow(9, 1);
+    board.pullTrigger();
+    seconds(2);
+    expect(board.limits).toEqual({ shots: 8, timeSeconds: 0 });
+    expect(board.pullTrigger()).toBe(false);
+  });
+
+  it('never counts down what is unlimited', async () => {
+    await allow(255, 255);
+    board.fire(3, 0);
+    seconds(3);
+    expect(board.limits).toEqual({ shots: 255, timeSeconds: 255 });
+  });
+
+  it('lets the seconds run on when a running board is raised, and stops them with 0/0', async () => {
+    await allow(5, 20);
+    board.pullTrigger();
+    seconds(2);
+    await allow(9, 28);
+    seconds(1);
+    expect(board.limits).toEqual({ shots: 9, timeSeconds: 27 });
+    await allow(0, 0);
+    await allow(5, 20);
+    seconds(5);
+    expect(board.limits).toEqual({ shots: 5, timeSeconds: 20 });
+  });
+
+  it('fires a burst in its rhythm, whether or not a console is connected', async () => {
+    await allow(10, 255);
+    board.fire(4, 500);
+    await link.close();
+    seconds(1);
+    expect(board.limits.shots).toBe(7);
+    seconds(5);
+    expect(board.limits.shots).toBe(6);
+  });
+});
+
+describe('shot memory', () => {
+  it('keeps each shot with its time before it tells of it, and stays readable after 0/0', async () => {
+    await ring().openSession();
+    await allow(3, 255);
+    const seen: number[] = [];
+    link.onLimits(() => seen.push(board.ring.state.newestSequence));
+    board.fire(3, 1000);
+    seconds(2);
+    expect(seen).toEqual([1, 2, 3]);
+    expect(await ring().status()).toMatchObject({ active: true, oldestSequence: 1, newestSequence: 3 });
+
+    await allow(0, 0);
+    const { sessionId, active, tickHz } = await ring().status();
+    expect(active).toBe(false);
+    const shots = await ring().read(sessionId ?? 0, 2);
+    expect(shots.map(({ sequence }) => sequence)).toEqual([2, 3]);
+    expect(Number((shots[1]?.ticks ?? 0n) - (shots[0]?.ticks ?? 0n))).toBe(tickHz);
+  });
+
+  it('forgets the oldest shots of a ring that is too small, and everything of a replaced session', async () => {
+    await ring().openSession();
+    await allow(255, 255);
+    board.ring.capacity = 2;
+    board.fire(5, 0);
+    seconds(1);
+    const before = await ring().status();
+    expect(before).toMatchObject({ oldestSequence: 4, newestSequence: 5 });
+    board.openSession();
+    await expect(ring().read(before.sessionId ?? 0, 1)).rejects.toMatchObject({ kind: 'rejected' });
+    expect(await ring().status()).toMatchObject({ newestSequence: 0 });
+  });
+});
+
+it('starts anew after a power cut: other boot, no session, initial shots, the new name', async () => {
+  await ring().openSession();
+  const { bootId } = await ring().status();
+  await link.writeInitialShots(12);
+  await link.writeName(new TextEncoder().encode('Kelo Альфа'));
+  await allow(20, 30);
+  expect(board.shownName).toBe('Kelo 1');
+
+  const closed = vi.fn();
+  link.onClosed(closed);
+  board.powerCycle();
+  expect(closed).toHaveBeenCalledOnce();
+  link = new BoardLink(board);
+  expect(board.shownName).toBe('Kelo Альфа');
+  expect(await link.readLimits()).toEqual({ shots: 12, timeSeconds: 255, initialShots: 12 });
+  const status = await ring().status();
+  expect(status).toMatchObject({ sessionId: null, active: false, newestSequence: 0 });
+  expect(status.bootId).not.toBe(bootId);
+});
+
+describe('faults', () => {
+  it.each([
+    ['loseAnswers', { shots: 7, timeSeconds: 7 }],
+    ['loseWrites', { shots: 0, timeSeconds: 0 }],
+  ] as const)('%s: one write gives no answer', async (fault, limits) => {
+    board.faults[fault] = 1;
+    const write = expect(allow(7, 7)).rejects.toMatchObject({ kind: 'timeout' });
+    await vi.advanceTimersByTimeAsync(5000);
+    await write;
+    expect(board.limits).toEqual(limits);
+    await allow(3, 3);
+    expect(board.limits).toEqual({ shots: 3, timeSeconds: 3 });
+  });
+
+  it('a lost link fails what waits for an answer at once; what has not arrived has no effect', async () => {
+    board.faults.answerDelayMs = 1000;
+    const write = expect(allow(7, 7)).rejects.toMatchObject({ kind: 'disconnected' });
+    board.dropLink();
+    await write;
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(board.limits.shots).toBe(0);
+    await expect(link.readLimits()).rejects.toMatchObject({ kind: 'disconnected' });
+  });
+
+  it('auto-off ends the link unless it is switched off', async () => {
+    board.faults.autoOffAfterMs = 3000;
+    await link.writeAutoOff(true);
+    seconds(4);
+    expect(board.connected).toBe(false);
+    link = new BoardLink(board);
+    await link.writeAutoOff(false);
+    seconds(4);
+    expect(board.connected).toBe(true);
+  });
+
+  it.each([
+    { phone: false, board: false, works: true },
+    { phone: true, board: false, works: false },
+    { phone: false, board: true, works: false },
+  ])('pairing when phone has keys: $phone, board has keys: $board', async ({ works, ...bonds }) => {
+    Object.assign(board.bonds, bonds);
+    const pairing = link.pairing.triggerSecurity(12_000);
+    if (works) await pairing;
+    else await expect(pairing).rejects.toMatchObject({ kind: 'rejected' });
+    const [version, flags] = await link.pairing.readStatus();
+    expect([version, flags]).toEqual([2, works ? 7 : Number(bonds.board)]);
+  });
+});
+
+describe('firmware', () => {
+  const { newer, installed } = publishedVersions.boards;
+
+  async function install(image: Uint8Array): Promise<void> {
+    const upload = link.uploadFirmware(image, () => undefined);
+    upload.catch(() => undefined);
+    await vi.advanceTimersByTimeAsync(3000);
+    await upload;
+    await link.activateFirmware();
+    await vi.advanceTimersByTimeAsync(5000);
+  }
+
+  it.each(['Palvex v3', 'Palvex v2'])('takes the published image for a %s and reports its version', async (model) => {
+    board = yard.boards.find(({ make }) => make.model === model) as VirtualBoard;
+    link = new BoardLink(board);
+    board.fit('noReadBack');
+    link = new BoardLink(board);
+    await install(boardImage(model, newer));
+    expect(board.connected).toBe(false);
+    link = new BoardLink(board);
+    expect(await link.readIdentity()).toMatchObject({ model, firmwareVersion: newer });
+    expect(link.limitsAccess).toBe('readWrite');
+  });
+
+  it('refuses an image for another model and a damaged one', async () => {
+    const damaged = boardImage('Palvex v3', newer);
+    damaged[500] = (damaged[500] ?? 0) ^ 1;
+    for (const image of [boardImage('Palvex v2', newer), damaged, new Uint8Array(3)]) {
+      await expect(install(image)).rejects.toMatchObject({ kind: 'rejected' });
+    }
+  });
+
+  it.each([
+    ['wrongVersion', true],
+    ['neverBack', false],
+  ] as const)('%s: keeps the old version', async (fault, isBack) => {
+    board.faults.firmware = fault;
+    await install(boardImage('Palvex v3', newer));
+    expect(board.isOnAir).toBe(isBack);
+    expect(board.abilities.firmwareVersion).toBe(installed);
+  });
+});
