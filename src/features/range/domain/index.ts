@@ -22,6 +22,7 @@ export * from './game-status';
 export * from './limit-adjustment';
 export * from './location-scope';
 export * from './maintenance';
+export * from './offline-game-error';
 export * from './runtime-key';
 export * from './shot-event';
 export * from './target';

@@ -1,0 +1,3 @@
+export * from './bootstrap';
+export * from './local-game';
+export * from './scope';
