@@ -1,5 +1,5 @@
 import { defineConfig } from '@playwright/test';
-import { findChromium } from './scripts/chromium';
+import { findChromium } from './scripts/chromium.js';
 
 const port = Number(process.env.E2E_PORT ?? 5199);
 

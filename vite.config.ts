@@ -2,8 +2,8 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
-import { developmentTrustedKeysJson } from './simulator/keys';
-import { rangeSimulator } from './simulator/vite-plugin';
+import { developmentTrustedKeysJson } from './simulator/keys.ts';
+import { rangeSimulator } from './simulator/vite-plugin.ts';
 
 const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 

@@ -1,7 +1,8 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
-import { findChromium } from './scripts/chromium';
-import viteConfig from './vite.config';
+import { findChromium } from './scripts/chromium.js';
+import { contractServerPlugin } from './src/platform/contracts/http-server.ts';
+import viteConfig from './vite.config.ts';
 
 const base = viteConfig({ command: 'serve', mode: 'test' });
 
@@ -16,11 +17,13 @@ export default mergeConfig(
             name: 'unit',
             environment: 'node',
             include: ['src/**/*.test.ts', 'simulator/**/*.test.ts'],
+            exclude: ['src/**/*.browser.test.ts'],
             benchmark: { include: ['src/**/*.bench.ts'] },
           },
         },
         {
           extends: true,
+          plugins: [contractServerPlugin()],
           test: {
             name: 'screens',
             include: ['src/**/*.screen.test.tsx', 'src/**/*.browser.test.ts'],
@@ -28,7 +31,12 @@ export default mergeConfig(
               enabled: true,
               headless: true,
               screenshotFailures: false,
-              provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+              provider: playwright({
+                launchOptions: {
+                  executablePath: findChromium(),
+                  args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+                },
+              }),
               instances: [{ browser: 'chromium', viewport: { width: 412, height: 915 } }],
             },
           },

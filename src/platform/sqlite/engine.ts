@@ -1,0 +1,29 @@
+import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import { StateError } from '@/core/errors';
+import type { SqlRow } from '@/platform/ports';
+import type { SqlOutcome, SqlStatement } from './connection';
+
+/** Other ways to the disk need headers that the page does not send, and a failure reaches its caller anyway. */
+const config = { disable: { vfs: { opfs: true, 'opfs-vfs': true, 'opfs-wl': true } }, warn: () => undefined };
+
+export async function startEngine(): Promise<Sqlite3Static> {
+  const { default: start } = await import('@sqlite.org/sqlite-wasm');
+  Object.assign(globalThis, { sqlite3ApiConfig: config });
+  return start();
+}
+
+/** Runs one statement at once, in a worker or in Node. */
+export function execute(sqlite: Sqlite3Static, database: Database, statement: SqlStatement): SqlOutcome {
+  // A full disk rolls back by itself. What was still to come must not be written alone.
+  if (statement.inTransaction && sqlite.capi.sqlite3_get_autocommit(database) !== 0) {
+    throw new StateError('The transaction was rolled back.');
+  }
+  const changesBefore = database.changes(true);
+  const rows = database.exec(statement.sql, {
+    bind: statement.args.length > 0 ? statement.args : undefined,
+    rowMode: 'object',
+    returnValue: 'resultRows',
+  }) as SqlRow[];
+  // The engine repeats the count of an earlier statement when this one is no change at all.
+  return { rows, changes: database.changes(true) === changesBefore ? 0 : Number(database.changes()) };
+}
