@@ -1,8 +1,7 @@
 import type { BlePairingCompleted, BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
-import { type Broadcast, ChangeNotifier } from '@/core/state';
-import type { Instant } from '@/core/time/instant';
+import { logFailure } from '@/core/log';
+import { Broadcast, ChangeNotifier } from '@/core/state';
 import type {
-  BoardConnector,
   KeloDeviceSnapshot,
   KeloLimitAllowanceAdjustmentResult,
   KeloLimitAllowanceChange,
@@ -10,36 +9,34 @@ import type {
   KeloSourceShotCapture,
   KeloSourceShotEvent,
 } from '@/features/devices/domain';
-import type { BoardFirmwareCatalog, FirmwareRelease } from '@/features/firmware/domain';
-import type { BleCentral, Clock, OpenPreferences } from '@/platform/ports';
-import type { EquipmentMaintenanceGate } from './equipment-maintenance-gate';
+import type { FirmwareRelease } from '@/features/firmware/domain';
+import { BoardPreferences } from '../data/board-preferences';
+import { keepBluetoothAvailable } from './fleet/auto-off';
+import { renameBluetoothDevice } from './fleet/bluetooth-name';
+import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
+import { ServerTimeline } from './fleet/board-clock';
+import type { BoardLink } from './fleet/board-link';
+import { Connector } from './fleet/connector';
+import { anyUpdating, type FleetContext, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
+import { installFirmware } from './fleet/firmware-install';
+import { FirmwareShelf } from './fleet/firmware-shelf';
+import { FleetScan } from './fleet/fleet-scan';
+import { type StartGameRequest, startGame, stopGame } from './fleet/game-limits';
+import { refreshInitialShots, setInitialShots } from './fleet/initial-shots';
+import { LaneNumbers } from './fleet/lane-numbers';
+import { addLimitAllowance } from './fleet/limit-allowance';
+import { Schedule } from './fleet/schedule';
+import {
+  abandonCapture,
+  confirmShot,
+  currentCapture,
+  drainCapture,
+  finishCapture,
+  type PrepareSourceShotCaptureRequest,
+  prepareCapture,
+} from './fleet/shot-capture';
 
-export interface MultiKeloFleetOptions {
-  readonly ble: BleCentral;
-  readonly boards: BoardConnector;
-  readonly clock: Clock;
-  readonly openPreferences: OpenPreferences;
-  readonly firmwareCatalog: BoardFirmwareCatalog;
-  readonly maintenanceGate: EquipmentMaintenanceGate;
-  /** Shots get their time only while this is true. */
-  readonly isServerClockUsable: () => boolean;
-  readonly serverNow?: () => Instant;
-  readonly serverClockUncertaintyUs: () => number;
-}
-
-export interface StartGameRequest {
-  readonly deviceId: string;
-  readonly semiAutomaticOnly: boolean;
-  /** 1 to 255 each, not both 255. */
-  readonly shots: number;
-  readonly timeSeconds: number;
-}
-
-export interface PrepareSourceShotCaptureRequest {
-  readonly deviceId: string;
-  readonly resumeExistingSession?: boolean;
-  readonly expectedCapture?: KeloSourceShotCapture;
-}
+export type { MultiKeloFleetOptions, PrepareSourceShotCaptureRequest, StartGameRequest };
 
 /** What equipment other than boards needs to know of the fleet. */
 export abstract class KeloFleetController extends ChangeNotifier {
@@ -47,43 +44,219 @@ export abstract class KeloFleetController extends ChangeNotifier {
   abstract readonly firmwareUpdateInProgress: boolean;
 }
 
-/** All shot-counting boards of this console. Device ids are Bluetooth ids. */
-export abstract class MultiKeloFleetController extends KeloFleetController {
-  abstract readonly devices: readonly KeloDeviceSnapshot[];
-  abstract readonly sourceShotEvents: Broadcast<KeloSourceShotEvent>;
-  abstract readonly shotLimitDecreaseEvents: Broadcast<KeloShotLimitDecreaseEvent>;
-  abstract readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
+const recentlyHeardUs = 30e6;
 
-  abstract start(): Promise<void>;
-  abstract resume(): Promise<void>;
+/**
+ * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
+ * operator's words. Each procedure has its module in `fleet/`.
+ */
+export class MultiKeloFleetController extends KeloFleetController {
+  /** Every shot read from a board's memory, once. It stays pending until it is confirmed. */
+  readonly sourceShotEvents = new Broadcast<KeloSourceShotEvent>();
+  /** Told before the fleet tells of the change. */
+  readonly shotLimitDecreaseEvents = new Broadcast<KeloShotLimitDecreaseEvent>();
+  readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
+  private readonly links = new Map<string, BoardLink>();
+  private readonly context: FleetContext;
+  private readonly parts: ArrivalParts;
+  private readonly scan: FleetScan;
+  private list: readonly KeloDeviceSnapshot[] | undefined;
 
-  abstract startGame(request: StartGameRequest): Promise<void>;
-  abstract stopGame(deviceId: string): Promise<void>;
-  abstract addLimitAllowance(
-    deviceId: string,
-    change: KeloLimitAllowanceChange,
-  ): Promise<KeloLimitAllowanceAdjustmentResult>;
+  /** Starts nothing. */
+  constructor(options: MultiKeloFleetOptions) {
+    super();
+    const isDisposed = () => this.disposed;
+    this.context = {
+      options,
+      links: this.links,
+      schedule: new Schedule(),
+      serverTime: new ServerTimeline(options),
+      sourceShotEvents: this.sourceShotEvents,
+      shotLimitDecreaseEvents: this.shotLimitDecreaseEvents,
+      pairingCompletedEvents: this.pairingCompletedEvents,
+      get disposed() {
+        return isDisposed();
+      },
+      changed: () => this.showChange(),
+      listen: (listener) => this.listen(listener),
+    };
+    const connector = new Connector(this.context, (link, connection) =>
+      welcomeBoard(this.context, this.parts, link, connection),
+    );
+    const lanes = new LaneNumbers(this.context, new BoardPreferences(options.openPreferences));
+    this.parts = { connector, lanes, firmware: new FirmwareShelf(this.context) };
+    this.scan = new FleetScan(this.context, connector, lanes);
+  }
 
-  abstract refreshInitialShots(deviceId: string): Promise<void>;
-  abstract setInitialShots(deviceId: string, value: number): Promise<void>;
-  abstract renameBluetoothDevice(deviceId: string, suffix: string): Promise<void>;
-  abstract keepBluetoothAvailable(deviceId: string): Promise<void>;
-  abstract setLaneNumber(deviceId: string, laneNumber: number | undefined): Promise<void>;
-  abstract clearSavedLaneNumberForSerial(serialNumber: string): Promise<void>;
+  // --- Life
 
-  abstract prepareSourceShotCapture(request: PrepareSourceShotCaptureRequest): Promise<boolean>;
-  abstract currentSourceShotCapture(deviceId: string): KeloSourceShotCapture | undefined;
-  abstract drainSourceShotBuffer(deviceId: string): Promise<void>;
-  abstract pendingSourceShotEvents(deviceId: string): readonly KeloSourceShotEvent[];
-  abstract confirmSourceShotProcessed(deviceId: string, captureKey: string): void;
-  abstract isSourceShotProcessed(deviceId: string, captureKey: string): boolean;
-  abstract finishSourceShotCapture(deviceId: string): Promise<void>;
-  abstract abandonSourceShotCapture(deviceId: string): void;
+  async start(): Promise<void> {
+    if (!this.disposed) await this.scan.start();
+  }
 
-  abstract firmwareUpdatesFor(deviceId: string): Promise<readonly FirmwareRelease[]>;
-  abstract firmwareReleasesFor(deviceId: string): Promise<readonly FirmwareRelease[]>;
-  abstract installFirmware(deviceId: string, release: FirmwareRelease): Promise<void>;
+  /** Never fails, and returns once the scan is under way. Cheap when it already is. */
+  async resume(): Promise<void> {
+    try {
+      await this.start();
+    } catch (error) {
+      logFailure('resume the fleet', error, logPrefix);
+    }
+  }
 
-  abstract pairingRecoveryIssueFor(deviceId: string): BlePairingRecoveryIssue | undefined;
-  abstract retryPairing(deviceId: string): Promise<void>;
+  override dispose(): void {
+    if (this.disposed) return;
+    super.dispose();
+    this.scan.stop();
+    this.context.schedule.end();
+    for (const { session } of this.links.values()) session?.hangUp();
+    for (const stream of [this.sourceShotEvents, this.shotLimitDecreaseEvents, this.pairingCompletedEvents]) {
+      stream.close();
+    }
+  }
+
+  // --- State
+
+  /** By lane, name and id. A board that was seen once stays. */
+  get devices(): readonly KeloDeviceSnapshot[] {
+    this.list ??= Object.freeze([...this.links.values()].map((link) => link.snapshot).sort(byLane));
+    return this.list;
+  }
+
+  get firmwareUpdateInProgress(): boolean {
+    return anyUpdating(this.context);
+  }
+
+  /** What keeps the fleet from finding boards. */
+  get scanProblem(): string | undefined {
+    return this.scan.problem;
+  }
+
+  private showChange(): void {
+    this.list = undefined;
+    this.notify();
+  }
+
+  // --- Limits
+
+  /** Completes when the board has confirmed the limits. */
+  startGame(request: StartGameRequest): Promise<void> {
+    return startGame(this.context, request);
+  }
+
+  /** Completes when the board has confirmed 0/0 and `devices` shows it. */
+  stopGame(deviceId: string): Promise<void> {
+    return stopGame(this.context, deviceId);
+  }
+
+  addLimitAllowance(deviceId: string, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {
+    return addLimitAllowance(this.context, deviceId, change);
+  }
+
+  // --- Settings
+
+  refreshInitialShots(deviceId: string): Promise<void> {
+    return refreshInitialShots(this.context, deviceId);
+  }
+
+  setInitialShots(deviceId: string, value: number): Promise<void> {
+    return setInitialShots(this.context, deviceId, value);
+  }
+
+  renameBluetoothDevice(deviceId: string, suffix: string): Promise<void> {
+    return renameBluetoothDevice(this.context, deviceId, suffix);
+  }
+
+  keepBluetoothAvailable(deviceId: string): Promise<void> {
+    return keepBluetoothAvailable(this.context, deviceId);
+  }
+
+  setLaneNumber(deviceId: string, laneNumber: number | undefined): Promise<void> {
+    return this.parts.lanes.set(deviceId, laneNumber);
+  }
+
+  clearSavedLaneNumberForSerial(serialNumber: string): Promise<void> {
+    return this.parts.lanes.clearSerial(serialNumber);
+  }
+
+  // --- Shots
+
+  /** False: the board keeps no shots, it only counts them. */
+  prepareSourceShotCapture(request: PrepareSourceShotCaptureRequest): Promise<boolean> {
+    return prepareCapture(this.context, request);
+  }
+
+  /** Its next sequence is the next shot that is not confirmed. */
+  currentSourceShotCapture(deviceId: string): KeloSourceShotCapture | undefined {
+    return currentCapture(this.links.get(deviceId));
+  }
+
+  drainSourceShotBuffer(deviceId: string): Promise<void> {
+    return drainCapture(this.context, deviceId);
+  }
+
+  /** By session and sequence. */
+  pendingSourceShotEvents(deviceId: string): readonly KeloSourceShotEvent[] {
+    return this.links.get(deviceId)?.journal.pending ?? [];
+  }
+
+  confirmSourceShotProcessed(deviceId: string, captureKey: string): void {
+    const link = this.links.get(deviceId);
+    if (link) confirmShot(this.context, link, captureKey);
+  }
+
+  isSourceShotProcessed(deviceId: string, captureKey: string): boolean {
+    return this.links.get(deviceId)?.journal.isStored(captureKey) ?? false;
+  }
+
+  /** After the stop: reads the last shots. A lost session is told once, then there is nothing left to finish. */
+  finishSourceShotCapture(deviceId: string): Promise<void> {
+    return finishCapture(this.context, deviceId);
+  }
+
+  abandonSourceShotCapture(deviceId: string): void {
+    const link = this.links.get(deviceId);
+    if (link) abandonCapture(this.context, link);
+  }
+
+  // --- Firmware
+
+  firmwareUpdatesFor(deviceId: string): Promise<readonly FirmwareRelease[]> {
+    return this.parts.firmware.updates(deviceId);
+  }
+
+  firmwareReleasesFor(deviceId: string): Promise<readonly FirmwareRelease[]> {
+    return this.parts.firmware.releases(deviceId);
+  }
+
+  installFirmware(deviceId: string, release: FirmwareRelease): Promise<void> {
+    return installFirmware(this.context, this.parts.firmware, deviceId, release);
+  }
+
+  // --- Pairing
+
+  pairingRecoveryIssueFor(deviceId: string): BlePairingRecoveryIssue | undefined {
+    return this.links.get(deviceId)?.pairingIssue;
+  }
+
+  async retryPairing(deviceId: string): Promise<void> {
+    const link = this.links.get(deviceId);
+    if (!link || this.disposed) return;
+    link.pairingIssue = undefined;
+    link.connectFailures = 0;
+    this.scan.askAgain();
+    await this.resume();
+    const { clock } = this.context.options;
+    if (clock.monotonicUs() - link.heardAtUs <= recentlyHeardUs) this.parts.connector.request(link, true);
+    else link.update({ phase: 'discovered', statusText: undefined });
+  }
+}
+
+const inOrder = new Intl.Collator('ru', { numeric: true });
+
+function byLane(a: KeloDeviceSnapshot, b: KeloDeviceSnapshot): number {
+  return (
+    (a.laneNumber ?? Number.POSITIVE_INFINITY) - (b.laneNumber ?? Number.POSITIVE_INFINITY) ||
+    inOrder.compare(a.name, b.name) ||
+    inOrder.compare(a.id, b.id)
+  );
 }

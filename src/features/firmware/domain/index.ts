@@ -1,2 +1,4 @@
 export * from './board-firmware-catalog';
+export * from './board-image';
 export * from './firmware-release';
+export * from './release-choice';

@@ -1,0 +1,95 @@
+import { pollUntil, sleep } from '@/core/async';
+import type { BleBondState } from '@/platform/ports';
+import {
+  BlePairingReconnectRequiredException,
+  type BlePairingRecoveryReason,
+  BlePairingRecoveryRequiredException,
+  type BlePairingStatus,
+} from './pairing';
+
+export interface BlePairingSteps {
+  readonly remoteId: string;
+  createBond(): Promise<void>;
+  removeBond(): Promise<void>;
+  /** The phone's side; nothing when the phone does not tell. */
+  readBondState(): Promise<BleBondState | undefined>;
+  /** The device's side. */
+  readStatus(): Promise<BlePairingStatus>;
+  /** A read that makes the phone secure the link. */
+  triggerSecurity(timeoutMs: number): Promise<void>;
+  /** Throws when the attempt is no longer wanted. Asked between all steps. */
+  checkActive(): void;
+  pairingStarted(): void;
+}
+
+const knownDeviceMs = 12_000;
+const newDeviceMs = 45_000;
+const bondPollMs = 250;
+const verification = { everyMs: 250, reads: 32, withinMs: 8000 };
+
+/** Brings phone and device to a bonded, encrypted link. True when they paired in this connection. */
+export async function runBlePairingHandshake(steps: BlePairingSteps): Promise<boolean> {
+  let pairedNow = false;
+  const step = async <T>(work: Promise<T>): Promise<T> => {
+    const result = await work;
+    steps.checkActive();
+    return result;
+  };
+  const readStatus = async () => {
+    const status = await step(steps.readStatus());
+    pairedNow ||= status.pairedInThisConnection;
+    return status;
+  };
+
+  steps.checkActive();
+  const first = await readStatus();
+  const phone = await step(settledBond(steps));
+  const device = phone.waited ? await readStatus() : first;
+  if (phone.bond === 'bonded' && !device.bonded) {
+    await step(steps.removeBond());
+    throw new BlePairingReconnectRequiredException(steps.remoteId);
+  }
+  if (phone.bond === 'none' && device.bonded) throw recoveryRequired(steps, 'phoneBondMissing');
+  if (phone.bond === 'none') {
+    steps.pairingStarted();
+    await step(
+      steps.createBond().catch(() => {
+        steps.checkActive();
+        throw recoveryRequired(steps, 'pairingRequestFailed');
+      }),
+    );
+  }
+  await step(steps.triggerSecurity(first.bonded ? knownDeviceMs : newDeviceMs));
+  if (!(await isSecured(readStatus))) throw recoveryRequired(steps, 'securityVerificationFailed');
+  return pairedNow;
+}
+
+/** A bond in progress is left to end: the operator may still be confirming it. */
+async function settledBond(steps: BlePairingSteps) {
+  const bond = await steps.readBondState();
+  if (bond !== 'bonding') return { bond, waited: false };
+  const settled = await pollUntil(
+    async () => {
+      const state = await steps.readBondState();
+      steps.checkActive();
+      return state === 'bonding' ? undefined : { state };
+    },
+    { everyMs: bondPollMs, withinMs: newDeviceMs },
+  );
+  return { bond: settled.state, waited: true };
+}
+
+async function isSecured(readStatus: () => Promise<BlePairingStatus>): Promise<boolean> {
+  const start = performance.now();
+  for (let read = 0; read < verification.reads; read += 1) {
+    const status = await readStatus();
+    if (status.bonded && status.encrypted) return true;
+    if (performance.now() - start >= verification.withinMs) return false;
+    await sleep(verification.everyMs);
+  }
+  return false;
+}
+
+function recoveryRequired({ remoteId }: BlePairingSteps, reason: BlePairingRecoveryReason) {
+  return new BlePairingRecoveryRequiredException({ remoteId, reason });
+}

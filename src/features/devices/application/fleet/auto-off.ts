@@ -1,0 +1,13 @@
+import { StateError } from '@/core/errors';
+import { type FleetContext, knownBoard } from './context';
+
+/** Keeps a board of this location from switching its Bluetooth off by itself. */
+export async function keepBluetoothAvailable(fleet: FleetContext, deviceId: string): Promise<void> {
+  const session = knownBoard(fleet, deviceId).readySession;
+  if (!session) throw new StateError('Плата не подключена');
+  const isOn = await session.run(async (connection) => {
+    await connection.writeAutoOff(false);
+    return connection.readAutoOff();
+  });
+  if (isOn) throw new StateError('Плата не подтвердила отключение таймера Bluetooth');
+}

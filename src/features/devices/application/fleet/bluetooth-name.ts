@@ -1,0 +1,69 @@
+import { textOfUtf8, utf8 } from '@/core/bytes';
+import { FormatError, StateError } from '@/core/errors';
+import { logFailure, logLine } from '@/core/log';
+import type { BoardSession } from './board-session';
+import { isLinkLost, isUnanswered } from './board-session';
+import { anyUpdating, type FleetContext, knownBoard } from './context';
+
+const longestSuffix = 14;
+const longestNameBytes = 20;
+const linkLost = 'Плата отключилась во время переименования';
+
+export async function renameBluetoothDevice(fleet: FleetContext, deviceId: string, suffix: string): Promise<void> {
+  const link = knownBoard(fleet, deviceId);
+  if (anyUpdating(fleet)) throw new StateError('Переименование недоступно во время обновления прошивки');
+  const session = link.readySession;
+  if (!session) throw new StateError('Для переименования дождитесь подключения платы');
+  const name = fullName(suffix);
+  requireNameAccess(session);
+  await writeName(session, deviceId, name);
+  const before = link.snapshot.name;
+  if (before !== name) link.outdatedName = before;
+  link.update({ name });
+}
+
+/** "Kelo " and what the operator typed, with or without the brand. */
+function fullName(typed: string): string {
+  const suffix = typed
+    .trim()
+    .replace(/^kelo\s*/i, '')
+    .trim();
+  const codePoints = [...suffix];
+  if (suffix === '') throw new StateError('Введите имя Bluetooth-устройства');
+  if (codePoints.some(isControl)) throw new StateError('Имя Bluetooth не должно содержать управляющие символы');
+  if (codePoints.length > longestSuffix) throw new StateError('Имя после «Kelo» должно быть не длиннее 14 символов');
+  const name = `Kelo ${suffix}`;
+  if (utf8(name).length > longestNameBytes) {
+    throw new StateError('Полное имя Bluetooth должно занимать не более 20 байт');
+  }
+  return name;
+}
+
+function isControl(character: string): boolean {
+  const code = character.codePointAt(0) ?? 0;
+  return code <= 31 || (code >= 127 && code <= 159);
+}
+
+function requireNameAccess({ connection }: BoardSession): void {
+  const { present, read, write } = connection.nameAccess;
+  if (!present) throw new StateError('Плата не поддерживает изменение имени Bluetooth');
+  if (!write) throw new StateError('Имя Bluetooth этой платы недоступно для записи');
+  if (!read) throw new StateError('Плата не позволяет подтвердить новое имя Bluetooth');
+}
+
+async function writeName(session: BoardSession, deviceId: string, name: string): Promise<void> {
+  try {
+    await session.run((connection) => connection.writeName(utf8(name)));
+    const read = textOfUtf8(await session.run((connection) => connection.readName()));
+    if (read.replaceAll('\0', '').trim() !== name) throw new StateError('Плата не подтвердила новое имя Bluetooth');
+  } catch (error) {
+    if (error instanceof StateError) throw error;
+    if (error instanceof FormatError) {
+      logLine(`Invalid Device Name response from ${deviceId}: ${error}`);
+      throw new StateError('Плата вернула некорректное имя Bluetooth');
+    }
+    logFailure(`rename Bluetooth device ${deviceId}`, error);
+    if (isUnanswered(error)) throw new StateError('Плата не ответила при изменении имени Bluetooth');
+    throw new StateError(isLinkLost(error) ? linkLost : 'Не удалось изменить имя Bluetooth');
+  }
+}

@@ -1,0 +1,173 @@
+import { logFailure, unawaited } from '@/core/log';
+import { instantFromUs } from '@/core/time/instant';
+import {
+  type BoardConnection,
+  isBlocked,
+  type KeloInitialShotsSettingSnapshot,
+  type KeloLimitsSafetyCapability,
+  type KeloLimitsSnapshot,
+} from '@/features/devices/domain';
+import type { BoardLink } from './board-link';
+import { secureBoard } from './board-pairing';
+import { BoardSession, isLinkLost } from './board-session';
+import type { Connector } from './connector';
+import { type FleetContext, logPrefix } from './context';
+import type { FirmwareShelf } from './firmware-shelf';
+import type { LaneNumbers } from './lane-numbers';
+import { recoverSafety } from './safety-stop';
+import { probeShotMemory, readNewShots, watchShotMemory } from './shot-reading';
+import { refreshStatistics } from './statistics';
+
+export interface ArrivalParts {
+  readonly connector: Connector;
+  readonly lanes: LaneNumbers;
+  readonly firmware: FirmwareShelf;
+}
+
+const signalPollMs = 10_000;
+
+const capabilities: Readonly<Record<BoardConnection['limitsAccess'], KeloLimitsSafetyCapability>> = {
+  readWrite: 'verifiedReadback',
+  writeOnly: 'firmwareUpdateRequired',
+  none: 'unavailable',
+};
+
+/** A board is linked: it is secured, read, and kept under watch until the link ends. */
+export function welcomeBoard(
+  fleet: FleetContext,
+  parts: ArrivalParts,
+  link: BoardLink,
+  connection: BoardConnection,
+): void {
+  const session = new BoardSession(connection);
+  link.session = session;
+  connection.onClosed(() => {
+    session.end();
+    if (link.session !== session) return;
+    link.session = undefined;
+    if (fleet.disposed) return;
+    if (link.snapshot.phase === 'failed') parts.connector.connectNext();
+    else parts.connector.lost(link);
+  });
+  unawaited(arrive(fleet, parts, link, session), `read ${link.id}`, logPrefix);
+}
+
+async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
+  try {
+    if (await secureBoard(fleet, link, session)) {
+      await readEverything(fleet, parts, link, session);
+      keepWatch(fleet, parts, link, session);
+    } else {
+      session.hangUp();
+    }
+  } catch (error) {
+    if (!isLinkLost(error)) logFailure(`read ${link.id}`, error, logPrefix);
+    session.hangUp();
+  }
+}
+
+/** Limits first: until they are read nobody knows whether the board is armed. */
+async function readEverything(
+  fleet: FleetContext,
+  parts: ArrivalParts,
+  link: BoardLink,
+  session: BoardSession,
+): Promise<void> {
+  const { connection } = session;
+  const remembered = link.snapshot.limits;
+  link.update({
+    phase: 'readingInfo',
+    statusText: undefined,
+    limitsSafetyCapability: capabilities[connection.limitsAccess],
+    // It may have been switched off and on since, and be unlocked now.
+    limits: remembered && isBlocked(remembered) ? undefined : remembered,
+  });
+  followReports(fleet, link, session);
+  recoverSafety(link);
+  const initialShots = await readLimits(link, session);
+  await readIdentity(link, session);
+  parts.lanes.adopt(link);
+  await refreshStatistics(link, session);
+  const battery = await session.run((board) => board.readBattery()).catch(() => null);
+  await probeShotMemory(fleet, link, session);
+  link.connectFailures = 0;
+  link.update({
+    phase: 'ready',
+    batteryPercent: battery ?? link.snapshot.batteryPercent,
+    initialShots: settingOf(initialShots),
+  });
+}
+
+async function readLimits(link: BoardLink, session: BoardSession): Promise<number | null> {
+  if (session.connection.limitsAccess !== 'readWrite') return null;
+  return session.run(async (board) => {
+    const { limits, initialShots } = await link.limits.read(board);
+    link.update({ limits });
+    return initialShots;
+  });
+}
+
+async function readIdentity(link: BoardLink, session: BoardSession): Promise<void> {
+  const { chipId, model, serialNumber, firmwareVersion } = await session.run((board) => board.readIdentity());
+  const { snapshot } = link;
+  link.chipId = chipId?.trim() || undefined;
+  link.update({
+    model: model?.trim() || snapshot.model,
+    serialNumber: serialNumber?.trim() || snapshot.serialNumber,
+    firmwareVersion: firmwareVersion?.trim() || snapshot.firmwareVersion,
+  });
+}
+
+function settingOf(initialShots: number | null): KeloInitialShotsSettingSnapshot {
+  return initialShots === null ? { phase: 'unavailable' } : { phase: 'ready', value: initialShots };
+}
+
+function followReports(fleet: FleetContext, link: BoardLink, session: BoardSession): void {
+  const { connection } = session;
+  connection.onLimits((limits) => {
+    if (link.session === session) showReportedLimits(fleet, link, session, limits);
+  });
+  connection.onStatistics((statistics) => {
+    if (link.session !== session) return;
+    link.statisticsReports += 1;
+    link.update({ statistics });
+  });
+  connection.onBattery((batteryPercent) => {
+    if (link.session === session) link.update({ batteryPercent });
+  });
+}
+
+/** The decrease is told before the change: the shot must be heard before any screen is drawn. */
+function showReportedLimits(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  limits: KeloLimitsSnapshot,
+): void {
+  const previousShots = link.limits.report(limits);
+  if (previousShots !== undefined) {
+    fleet.shotLimitDecreaseEvents.emit({ deviceId: link.id, previousShots, shots: limits.shots });
+    readSoon(fleet, link, session);
+  }
+  link.update({ limits });
+}
+
+/** One read that waits takes the shots of a whole burst. The watch over the memory tells of failures. */
+function readSoon(fleet: FleetContext, link: BoardLink, session: BoardSession): void {
+  if (link.journal.isOpen && link.reading.pending < 2) readNewShots(fleet, link, session).catch(() => {});
+}
+
+function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
+  unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
+  unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
+  unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
+}
+
+/** A linked board does not advertise: its signal has to be asked for. */
+async function watchSignal(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  while (session.open) {
+    const rssi = await session.run((board) => board.readRssi()).catch(() => null);
+    if (rssi !== null && session.open) link.update({ rssi, lastSeenAt: instantFromUs(fleet.options.clock.wallUs()) });
+    await session.schedule.pause(signalPollMs);
+  }
+}

@@ -1,0 +1,69 @@
+import { SerialQueue, SingleFlight } from '@/core/async';
+import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
+import { StateError } from '@/core/errors';
+import type { KeloDeviceSnapshot, KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import { BoardClock } from './board-clock';
+import type { BoardSession } from './board-session';
+import { LimitsFollower } from './limits-follower';
+import { ShotJournal } from './shot-journal';
+
+/** Everything that the fleet holds of one board, also while it is away. */
+export class BoardLink {
+  session: BoardSession | undefined;
+  /** The board's hardware, as it names itself. */
+  chipId: string | undefined;
+  pairingIssue: BlePairingRecoveryIssue | undefined;
+  connectFailures = 0;
+  heardAtUs = 0;
+  /** After a rename the board goes on advertising this name until it is switched off. */
+  outdatedName: string | undefined;
+  /** How often the board told its statistics by itself. */
+  statisticsReports = 0;
+  readonly limits = new LimitsFollower();
+  readonly journal = new ShotJournal();
+  readonly clock = new BoardClock();
+  /** Reads of the shot memory, one after another. */
+  readonly reading = new SerialQueue();
+  readonly blocking = new SingleFlight<void>();
+  private readonly changed: () => void;
+  private view: KeloDeviceSnapshot;
+  private commanded = false;
+
+  constructor(snapshot: KeloDeviceSnapshot, changed: () => void) {
+    this.view = snapshot;
+    this.changed = changed;
+  }
+
+  get id(): string {
+    return this.view.id;
+  }
+
+  get snapshot(): KeloDeviceSnapshot {
+    return this.view;
+  }
+
+  /** The link, once everything about the board is known. */
+  get readySession(): BoardSession | undefined {
+    return this.view.phase === 'ready' ? this.session : undefined;
+  }
+
+  get busy(): boolean {
+    return this.commanded || this.blocking.busy;
+  }
+
+  update(changes: Partial<KeloDeviceSnapshotFields>): void {
+    this.view = this.view.copyWith(changes);
+    this.changed();
+  }
+
+  /** One command that changes limits at a time; a second one is refused, not queued. */
+  async command<T>(work: () => Promise<T>): Promise<T> {
+    if (this.commanded) throw new StateError('Команда для этой платы уже выполняется');
+    this.commanded = true;
+    try {
+      return await work();
+    } finally {
+      this.commanded = false;
+    }
+  }
+}

@@ -1,0 +1,67 @@
+import { SerialQueue } from '@/core/async';
+import { unawaited } from '@/core/log';
+import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
+import { Schedule } from './schedule';
+
+/** One link to a board, from the connection to its loss. Nothing of it outlives the link. */
+export class BoardSession {
+  readonly connection: BoardConnection;
+  readonly schedule = new Schedule();
+  /** A write that armed the board got no answer: it may still take effect as long as this link stands. */
+  unansweredArming = false;
+  /** A due safety stop is being carried out. */
+  recovering = false;
+  private readonly gate = new SerialQueue();
+  private readonly callers = new Set<(error: Error) => void>();
+  private over = false;
+
+  constructor(connection: BoardConnection) {
+    this.connection = connection;
+  }
+
+  get open(): boolean {
+    return !this.over;
+  }
+
+  /** One operation at a time, in the order of the calls. Fails at once when the link is lost. */
+  run<T>(work: (connection: BoardConnection) => Promise<T>): Promise<T> {
+    return this.gate.run(() => this.besides(work));
+  }
+
+  /** For transfers that take minutes: other operations go in between. */
+  async besides<T>(work: (connection: BoardConnection) => Promise<T>): Promise<T> {
+    if (this.over) throw linkLost();
+    return new Promise((resolve, reject) => {
+      this.callers.add(reject);
+      work(this.connection)
+        .then(resolve, reject)
+        .finally(() => this.callers.delete(reject));
+    });
+  }
+
+  /** The link is lost, or given up. */
+  end(): void {
+    if (this.over) return;
+    this.over = true;
+    this.schedule.end();
+    for (const reject of this.callers) reject(linkLost());
+    this.callers.clear();
+  }
+
+  hangUp(): void {
+    this.end();
+    unawaited(this.connection.close(), `hang up ${this.connection.id}`);
+  }
+}
+
+function linkLost(): BoardLinkError {
+  return new BoardLinkError('disconnected', 'The link to the board is lost.');
+}
+
+export function isLinkLost(error: unknown): boolean {
+  return error instanceof BoardLinkError && error.kind === 'disconnected';
+}
+
+export function isUnanswered(error: unknown): boolean {
+  return error instanceof BoardLinkError && error.kind === 'timeout';
+}

@@ -1,0 +1,98 @@
+import { delayAt } from '@/core/async';
+import { logFailure, unawaited } from '@/core/log';
+import type { BoardConnection } from '@/features/devices/domain';
+import type { BoardLink } from './board-link';
+import type { FleetContext } from './context';
+import { logPrefix } from './context';
+
+const connectTimeoutMs = 10_000;
+const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
+/** A board that nobody hears is tried this often: its advertisements may have been missed. */
+const silentRetryMs = 30_000;
+
+/**
+ * Decides which board is connected next: one at a time, as many as the radio holds, and only boards that are
+ * heard, so that an absent board never keeps the radio from a present one.
+ */
+export class Connector {
+  private readonly fleet: FleetContext;
+  private readonly linked: (link: BoardLink, connection: BoardConnection) => void;
+  private readonly queue: BoardLink[] = [];
+  /** Lost boards whose delay is over, until they are heard. */
+  private readonly silent = new Set<BoardLink>();
+  private connecting: BoardLink | undefined;
+
+  constructor(fleet: FleetContext, linked: (link: BoardLink, connection: BoardConnection) => void) {
+    this.fleet = fleet;
+    this.linked = linked;
+  }
+
+  /** The board advertises: it is there and has no link. */
+  heard(link: BoardLink): void {
+    if (link.snapshot.phase === 'discovered' || this.silent.has(link)) this.request(link);
+  }
+
+  request(link: BoardLink, first = link.snapshot.requiresSafetyStop): void {
+    this.silent.delete(link);
+    if (link.session || this.connecting === link) return;
+    if (!this.queue.includes(link)) this.queue.splice(first ? 0 : this.queue.length, 0, link);
+    if (link.snapshot.phase !== 'waitingForSlot') {
+      link.update({ phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' });
+    }
+    this.connectNext();
+  }
+
+  /** The link ended, or never came about. */
+  lost(link: BoardLink): void {
+    const urgent = link.snapshot.requiresSafetyStop && link.connectFailures === 0;
+    const delayMs = urgent ? 0 : delayAt(retryDelaysMs, link.connectFailures);
+    link.connectFailures += 1;
+    const lostAtUs = this.fleet.options.clock.monotonicUs();
+    link.update({ phase: 'reconnectWaiting', statusText: 'Соединение потеряно' });
+    this.fleet.schedule.after(delayMs, () => this.retry(link, lostAtUs));
+    this.connectNext();
+  }
+
+  connectNext(): void {
+    const { options, links, disposed } = this.fleet;
+    const taken = [...links.values()].filter((link) => link.session).length;
+    if (disposed || this.connecting || options.ble.adapter !== 'on' || taken >= options.boards.maxConnections) return;
+    const link = this.queue.shift();
+    if (!link) return;
+    this.connecting = link;
+    link.update({ phase: 'connecting', statusText: undefined });
+    unawaited(
+      this.connect(link).finally(() => {
+        this.connecting = undefined;
+        this.connectNext();
+      }),
+      `connect ${link.id}`,
+      logPrefix,
+    );
+  }
+
+  private async connect(link: BoardLink): Promise<void> {
+    let connection: BoardConnection;
+    try {
+      connection = await this.fleet.options.boards.connect(link.id, connectTimeoutMs);
+    } catch (error) {
+      logFailure(`connect ${link.id}`, error, logPrefix);
+      if (!this.fleet.disposed) this.lost(link);
+      return;
+    }
+    if (this.fleet.disposed) await connection.close();
+    else this.linked(link, connection);
+  }
+
+  private retry(link: BoardLink, lostAtUs: number): void {
+    if (link.snapshot.phase !== 'reconnectWaiting') return;
+    if (link.heardAtUs > lostAtUs) {
+      this.request(link);
+      return;
+    }
+    this.silent.add(link);
+    this.fleet.schedule.after(silentRetryMs, () => {
+      if (this.silent.has(link)) this.request(link);
+    });
+  }
+}

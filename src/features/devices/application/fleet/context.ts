@@ -1,0 +1,64 @@
+import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
+import { StateError } from '@/core/errors';
+import type { Broadcast, Unsubscribe } from '@/core/state';
+import type { Instant } from '@/core/time/instant';
+import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } from '@/features/devices/domain';
+import { isUpdating } from '@/features/devices/domain';
+import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
+import type { BleCentral, Clock, OpenPreferences } from '@/platform/ports';
+import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
+import type { ServerTimeline } from './board-clock';
+import type { BoardLink } from './board-link';
+import type { Schedule } from './schedule';
+
+export interface MultiKeloFleetOptions {
+  readonly ble: BleCentral;
+  readonly boards: BoardConnector;
+  readonly clock: Clock;
+  readonly openPreferences: OpenPreferences;
+  readonly firmwareCatalog: BoardFirmwareCatalog;
+  readonly maintenanceGate: EquipmentMaintenanceGate;
+  /** Shots get their time only once this was true. */
+  readonly isServerClockUsable: () => boolean;
+  readonly serverNow?: () => Instant;
+  readonly serverClockUncertaintyUs: () => number;
+}
+
+/** What the procedures of the fleet share. */
+export interface FleetContext {
+  readonly options: MultiKeloFleetOptions;
+  readonly links: Map<string, BoardLink>;
+  readonly schedule: Schedule;
+  readonly serverTime: ServerTimeline;
+  readonly sourceShotEvents: Broadcast<KeloSourceShotEvent>;
+  readonly shotLimitDecreaseEvents: Broadcast<KeloShotLimitDecreaseEvent>;
+  readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
+  readonly disposed: boolean;
+  changed(): void;
+  listen(listener: () => void): Unsubscribe;
+}
+
+export const logPrefix = '[FleetScan] ';
+
+export function knownBoard(fleet: FleetContext, deviceId: string): BoardLink {
+  const link = fleet.links.get(deviceId);
+  if (!link) throw new StateError('Плата больше не доступна');
+  return link;
+}
+
+export function anyUpdating(fleet: FleetContext): boolean {
+  return [...fleet.links.values()].some((link) => isUpdating(link.snapshot));
+}
+
+/** Waits for a state of the fleet; false when it does not come in time, or the fleet ends. */
+export function becomes(fleet: FleetContext, state: () => boolean, withinMs: number): Promise<boolean> {
+  if (state()) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const stop = fleet.listen(() => state() && settle(true));
+    const settle = (reached: boolean) => {
+      stop();
+      resolve(reached);
+    };
+    void fleet.schedule.pause(withinMs).then(() => settle(false));
+  });
+}

@@ -1,0 +1,153 @@
+import { SingleFlight } from '@/core/async';
+import { logFailure, logLine } from '@/core/log';
+import type { Unsubscribe } from '@/core/state';
+import { instantFromUs } from '@/core/time/instant';
+import { KeloDeviceFilter, KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { BleAdapter, BleAdvertisement } from '@/platform/ports';
+import { BoardLink } from './board-link';
+import type { Connector } from './connector';
+import type { FleetContext } from './context';
+import { logPrefix } from './context';
+import type { LaneNumbers } from './lane-numbers';
+
+const scanRetryMs = 5000;
+/** Advertisements come several times a second: the list shows a new signal strength once a second. */
+const signalEveryUs = 1e6;
+
+const adapterProblems: Readonly<Record<BleAdapter, string | undefined>> = {
+  on: undefined,
+  off: 'Включите Bluetooth',
+  unsupported: 'Bluetooth не поддерживается на этом устройстве',
+  unauthorized: 'Разрешите доступ к Bluetooth',
+  locationOff: 'Включите геолокацию: без неё Android не ищет устройства Bluetooth',
+};
+
+/** Finds the boards. The scan is shared: it hears every device and goes on as long as the fleet lives. */
+export class FleetScan {
+  /** What keeps the fleet from finding boards, in the operator's words. */
+  problem: string | undefined;
+  private readonly fleet: FleetContext;
+  private readonly connector: Connector;
+  private readonly lanes: LaneNumbers;
+  private readonly bringingUp = new SingleFlight<void>();
+  private subscriptions: Unsubscribe[] = [];
+  private accessAsked = false;
+
+  constructor(fleet: FleetContext, connector: Connector, lanes: LaneNumbers) {
+    this.fleet = fleet;
+    this.connector = connector;
+    this.lanes = lanes;
+  }
+
+  /** Returns once the scan is under way. Fails when something is missing, which `problem` then names. */
+  start(): Promise<void> {
+    return this.bringingUp.run(async () => {
+      await this.loadLanes();
+      await this.askAccess();
+      if (this.fleet.disposed) return;
+      this.subscribe();
+      await this.scan();
+    });
+  }
+
+  /** The operator asks himself: missing rights may be asked for once more. */
+  askAgain(): void {
+    this.accessAsked = false;
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.subscriptions) unsubscribe();
+    this.subscriptions = [];
+  }
+
+  private async loadLanes(): Promise<void> {
+    try {
+      await this.lanes.load();
+    } catch (error) {
+      logLine(`Could not load board preferences: ${error}`);
+      this.show('Не удалось загрузить настройки рубежей. Нажмите «Повторить»');
+      throw error;
+    }
+  }
+
+  /** Once only: Android's own question sends the application to the background and back. */
+  private async askAccess(): Promise<void> {
+    const { ble } = this.fleet.options;
+    if (this.accessAsked) return;
+    this.accessAsked = true;
+    await ble.requestAccess();
+  }
+
+  private subscribe(): void {
+    if (this.subscriptions.length > 0) return;
+    const { ble } = this.fleet.options;
+    this.subscriptions = [
+      ble.onAdapter(() => void this.scan().catch((error) => logFailure('scan', error, logPrefix))),
+      ble.onAdvertisement((advertisement) => this.hear(advertisement)),
+    ];
+  }
+
+  private async scan(): Promise<void> {
+    const { ble } = this.fleet.options;
+    this.show(adapterProblems[ble.adapter]);
+    if (ble.adapter !== 'on') return;
+    try {
+      await ble.startScan();
+    } catch (error) {
+      this.show('Не удалось начать поиск плат');
+      this.fleet.schedule.after(scanRetryMs, () => void this.scan().catch(() => {}));
+      throw error;
+    }
+    this.connector.connectNext();
+  }
+
+  private show(problem: string | undefined): void {
+    if (this.problem === problem) return;
+    this.problem = problem;
+    this.fleet.changed();
+  }
+
+  private hear(advertisement: BleAdvertisement): void {
+    const link = this.fleet.links.get(advertisement.id) ?? this.discover(advertisement);
+    if (!link) return;
+    const nowUs = this.fleet.options.clock.monotonicUs();
+    const name = shownName(link, advertisement);
+    if (name !== link.snapshot.name || nowUs - link.heardAtUs >= signalEveryUs) {
+      link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
+    }
+    link.heardAtUs = nowUs;
+    if (advertisement.connectable) this.connector.heard(link);
+  }
+
+  private discover(advertisement: BleAdvertisement): BoardLink | undefined {
+    if (!KeloDeviceFilter.acceptsAdvertisement(advertisement)) return undefined;
+    const now = this.now();
+    const snapshot = new KeloDeviceSnapshot({
+      id: advertisement.id,
+      name: advertisedName(advertisement),
+      phase: 'discovered',
+      firstSeenAt: now,
+      lastSeenAt: now,
+      rssi: advertisement.rssi,
+    });
+    const link = new BoardLink(snapshot, () => this.fleet.changed());
+    this.fleet.links.set(link.id, link);
+    this.lanes.adopt(link);
+    return link;
+  }
+
+  private now() {
+    return instantFromUs(this.fleet.options.clock.wallUs());
+  }
+}
+
+function advertisedName({ names }: BleAdvertisement): string {
+  return names.find((name) => name.trim() !== '')?.trim() ?? '';
+}
+
+function shownName(link: BoardLink, advertisement: BleAdvertisement): string {
+  const name = advertisedName(advertisement);
+  if (name === '' || name === link.outdatedName) return link.snapshot.name;
+  link.outdatedName = undefined;
+  return name;
+}

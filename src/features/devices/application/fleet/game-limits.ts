@@ -1,0 +1,108 @@
+import { ArgumentRangeError, StateError } from '@/core/errors';
+import { isBlocked, isConnected, type KeloLimitsSnapshot, sameLimits, unlimited } from '@/features/devices/domain';
+import type { BoardLink } from './board-link';
+import type { BoardSession } from './board-session';
+import { anyUpdating, becomes, type FleetContext, knownBoard } from './context';
+import { limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
+import { blockBoard, requireSafetyStop } from './safety-stop';
+
+export interface StartGameRequest {
+  readonly deviceId: string;
+  readonly semiAutomaticOnly: boolean;
+  /** 1 to 255 each, not both 255. */
+  readonly shots: number;
+  readonly timeSeconds: number;
+}
+
+const readingTimeoutMs = 10_000;
+
+const startFailures = {
+  linkLost: 'Плата отключилась во время запуска игры',
+  noAnswer: 'Плата не ответила на команду запуска',
+  otherwise: 'Плата не подтвердила лимиты игры',
+};
+const stopFailures = {
+  linkLost: 'Плата отключилась во время остановки',
+  noAnswer: 'Плата не ответила на команду остановки',
+  otherwise: 'Не удалось отправить команду остановки',
+};
+
+export async function startGame(fleet: FleetContext, request: StartGameRequest): Promise<void> {
+  const wanted = startLimits(request);
+  const link = knownBoard(fleet, request.deviceId);
+  const session = sessionForStart(fleet, link);
+  await link.command(async () => {
+    const before = link.snapshot.limits;
+    try {
+      const limits = await writeLimits(link, session, {
+        limits: wanted,
+        semiAutomaticOnly: request.semiAutomaticOnly,
+      });
+      link.update({ limits });
+      if (!confirmsStart(wanted, limits, before)) throw new UnconfirmedLimitsError('other limits', true);
+    } catch (error) {
+      if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(link);
+      throw limitsFailure(error, startFailures);
+    }
+  });
+}
+
+function startLimits({ shots, timeSeconds }: StartGameRequest): KeloLimitsSnapshot {
+  for (const [name, value] of Object.entries({ shots, timeSeconds })) {
+    if (!Number.isInteger(value) || value < 1 || value > unlimited) {
+      throw new ArgumentRangeError('must be between 1 and 255', name, value);
+    }
+  }
+  if (shots === unlimited && timeSeconds === unlimited) {
+    throw new ArgumentRangeError('A game needs a limit of shots or of time.', 'shots', shots);
+  }
+  return { shots, timeSeconds };
+}
+
+function sessionForStart(fleet: FleetContext, link: BoardLink): BoardSession {
+  const { requiresSafetyStop, limitsSafetyCapability } = link.snapshot;
+  if (anyUpdating(fleet)) throw new StateError('Запуск недоступен во время обновления прошивки');
+  if (requiresSafetyStop) throw new StateError('Сначала дождитесь подтверждения безопасной блокировки платы');
+  if (!link.readySession) throw new StateError('Для запуска дождитесь подключения платы');
+  if (limitsSafetyCapability !== 'verifiedReadback') {
+    throw new StateError('Для игр обновите прошивку платы: она не умеет подтверждать остановку 0/0');
+  }
+  return link.readySession;
+}
+
+/** The first shot may fall, and the first second pass, before the board is read. */
+function confirmsStart(
+  wanted: KeloLimitsSnapshot,
+  read: KeloLimitsSnapshot,
+  before: KeloLimitsSnapshot | undefined,
+): boolean {
+  if (sameLimits(wanted, read)) return true;
+  const stoodBlocked = before !== undefined && isBlocked(before);
+  return stoodBlocked && !isBlocked(read) && read.shots <= wanted.shots && read.timeSeconds <= wanted.timeSeconds;
+}
+
+export async function stopGame(fleet: FleetContext, deviceId: string): Promise<void> {
+  const link = knownBoard(fleet, deviceId);
+  if (!isConnected(link.snapshot)) throw new StateError('Для остановки дождитесь подключения платы');
+  await link.command(async () => {
+    const session = await sessionForStop(fleet, link);
+    try {
+      await blockBoard(link, session);
+    } catch (error) {
+      requireSafetyStop(link);
+      throw limitsFailure(error, stopFailures);
+    }
+  });
+}
+
+/** A board that has just connected may be armed: whoever wants it stopped waits until it can be. */
+async function sessionForStop(fleet: FleetContext, link: BoardLink): Promise<BoardSession> {
+  const isReading = () => link.snapshot.phase === 'readingInfo';
+  const read = await becomes(fleet, () => !isReading(), readingTimeoutMs);
+  if (!read) throw new StateError('Плата ещё не готова принять команду остановки');
+  if (!link.readySession) throw new StateError(stopFailures.linkLost);
+  if (link.readySession.connection.limitsAccess !== 'readWrite') {
+    throw new StateError('Плата не поддерживает подтверждаемую команду остановки');
+  }
+  return link.readySession;
+}

@@ -1,0 +1,70 @@
+import { messageOf, StateError } from '@/core/errors';
+import { isBlocked, type KeloLimitsSnapshot } from '@/features/devices/domain';
+import { BoardLinkError } from '@/platform/board-connection';
+import type { BoardLink } from './board-link';
+import { type BoardSession, isLinkLost, isUnanswered } from './board-session';
+
+/** Written limits that the board did not confirm. */
+export class UnconfirmedLimitsError extends Error {
+  override readonly name = 'UnconfirmedLimitsError';
+  override readonly cause: unknown;
+  /** The board may act on them all the same. */
+  readonly mayHaveArrived: boolean;
+
+  constructor(cause: unknown, mayHaveArrived: boolean) {
+    super(`The board did not confirm its limits: ${messageOf(cause)}`);
+    this.cause = cause;
+    this.mayHaveArrived = mayHaveArrived;
+  }
+}
+
+export interface LimitsWrite {
+  readonly limits: KeloLimitsSnapshot;
+  readonly semiAutomaticOnly?: boolean;
+}
+
+/**
+ * Writes limits and gives what the board then reads. `plan` gets the present ones, when it asks for them, in
+ * the same turn as the write, so that nothing comes in between.
+ */
+export async function writeLimits(
+  link: BoardLink,
+  session: BoardSession,
+  plan: LimitsWrite | ((present: KeloLimitsSnapshot) => LimitsWrite),
+): Promise<KeloLimitsSnapshot> {
+  const progress = { arming: false, sent: false, answered: false };
+  try {
+    return await session.run(async (connection) => {
+      link.limits.writing = true;
+      const { limits, semiAutomaticOnly = false } =
+        typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
+      progress.arming = !isBlocked(limits);
+      progress.sent = true;
+      await connection.writeLimits(limits, semiAutomaticOnly);
+      progress.answered = true;
+      return (await link.limits.read(connection)).limits;
+    });
+  } catch (error) {
+    if (error instanceof StateError) throw error;
+    const { arming, sent, answered } = progress;
+    if (arming && !answered && isUnanswered(error)) session.unansweredArming = true;
+    const refused = error instanceof BoardLinkError && error.kind === 'rejected';
+    throw new UnconfirmedLimitsError(error, answered || (sent && !refused));
+  } finally {
+    link.limits.writing = false;
+  }
+}
+
+export interface FailureTexts {
+  readonly linkLost: string;
+  readonly noAnswer: string;
+  readonly otherwise: string;
+}
+
+/** The failure in the operator's words. Refusals already are. */
+export function limitsFailure(error: unknown, texts: FailureTexts): StateError {
+  if (error instanceof StateError) return error;
+  const cause = error instanceof UnconfirmedLimitsError ? error.cause : error;
+  if (isLinkLost(cause)) return new StateError(texts.linkLost);
+  return new StateError(isUnanswered(cause) ? texts.noAnswer : texts.otherwise);
+}

@@ -1,0 +1,67 @@
+import { logFailure, unawaited } from '@/core/log';
+import { blockedLimits, isBlocked } from '@/features/devices/domain';
+import { BoardLinkError } from '@/platform/board-connection';
+import type { BoardLink } from './board-link';
+import type { BoardSession } from './board-session';
+import { logPrefix } from './context';
+import { UnconfirmedLimitsError, writeLimits } from './limits-write';
+import { refreshStatistics } from './statistics';
+
+const retryMs = 2000;
+
+/** Writes 0/0 and has it confirmed. Whoever asks meanwhile shares the attempt. */
+export function blockBoard(link: BoardLink, session: BoardSession): Promise<void> {
+  return link.blocking.run(async () => {
+    const limits = await writeLimits(link, session, { limits: blockedLimits });
+    link.update({ limits });
+    if (!isBlocked(limits)) {
+      throw new UnconfirmedLimitsError(new BoardLinkError('rejected', 'The board is not blocked.'), true);
+    }
+    if (session.unansweredArming) {
+      // The lost write could still arm the board behind our back. It cannot outlive its link.
+      session.hangUp();
+      throw new UnconfirmedLimitsError(new BoardLinkError('disconnected', 'An earlier write is still open.'), true);
+    }
+    if (!session.connection.shots) await countLastShots(link, session);
+    link.update({ requiresSafetyStop: false });
+  });
+}
+
+/** A board without a shot memory tells its last shots only in the statistics. */
+async function countLastShots(link: BoardLink, session: BoardSession): Promise<void> {
+  try {
+    await refreshStatistics(link, session);
+  } catch (error) {
+    logFailure(`read the statistics of ${link.id} after its stop`, error, logPrefix);
+  }
+}
+
+/** The board may be armed without anybody wanting it: the fleet blocks it, over lost links too. */
+export function requireSafetyStop(link: BoardLink): void {
+  link.update({ requiresSafetyStop: true });
+  recoverSafety(link);
+}
+
+/** Carries out a safety stop that is still due. Called for each new link. */
+export function recoverSafety(link: BoardLink): void {
+  const { session } = link;
+  if (session?.connection.limitsAccess !== 'readWrite' || session.recovering) return;
+  session.recovering = true;
+  unawaited(
+    blockUntilSafe(link, session).finally(() => {
+      session.recovering = false;
+    }),
+    `block ${link.id}`,
+  );
+}
+
+async function blockUntilSafe(link: BoardLink, session: BoardSession): Promise<void> {
+  while (session.open && link.snapshot.requiresSafetyStop) {
+    try {
+      await blockBoard(link, session);
+    } catch (error) {
+      logFailure(`block ${link.id}`, error, logPrefix);
+      await session.schedule.pause(retryMs);
+    }
+  }
+}

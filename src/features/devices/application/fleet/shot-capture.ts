@@ -1,0 +1,139 @@
+import { sleep, withTimeout } from '@/core/async';
+import { ArgumentError, StateError } from '@/core/errors';
+import { logLine } from '@/core/log';
+import { KeloSourceShotCapture, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import type { ShotBuffer } from '@/platform/board-connection';
+import type { BoardLink } from './board-link';
+import type { BoardSession } from './board-session';
+import { type FleetContext, knownBoard, logPrefix } from './context';
+import { readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
+
+export interface PrepareSourceShotCaptureRequest {
+  readonly deviceId: string;
+  readonly resumeExistingSession?: boolean;
+  readonly expectedCapture?: KeloSourceShotCapture;
+}
+
+const settling = { everyMs: 500, reads: 8, withinMs: 15_000 };
+
+/** Opens a new shot session, or goes on with exactly the expected one. False: the board keeps no shots. */
+export async function prepareCapture(fleet: FleetContext, request: PrepareSourceShotCaptureRequest): Promise<boolean> {
+  const { deviceId, resumeExistingSession = false, expectedCapture } = request;
+  const link = knownBoard(fleet, deviceId);
+  const session = sessionForShots(link);
+  if (resumeExistingSession !== (expectedCapture !== undefined)) {
+    throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
+  }
+  const { shots } = session.connection;
+  if (!shots) return false;
+  const deviceIdentity = chipIdOf(link);
+  // A shot without a time could never be recorded.
+  if (!fleet.serverTime.known) throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
+  await link.reading.run(() =>
+    expectedCapture
+      ? resumeSession(fleet, link, session, expectedCapture)
+      : openSession(fleet, link, session, shots, deviceIdentity),
+  );
+  fleet.changed();
+  return true;
+}
+
+async function openSession(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  shots: ShotBuffer,
+  deviceIdentity: string,
+): Promise<void> {
+  forget(link);
+  await session.run(() => shots.openSession());
+  const { bootId, sessionId } = await readMemoryStatus(fleet, link, session, shots);
+  if (sessionId === null) throw new KeloSourceShotSessionLostException('noSession');
+  link.journal.open(new KeloSourceShotCapture({ deviceIdentity, bootId, sessionId, nextSequence: 1 }));
+}
+
+async function resumeSession(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  expected: KeloSourceShotCapture,
+): Promise<void> {
+  link.journal.open(expected);
+  try {
+    await readOpenSession(fleet, link, session);
+  } catch (error) {
+    link.journal.drop();
+    throw error;
+  }
+}
+
+function forget(link: BoardLink): void {
+  const { pending } = link.journal;
+  if (pending.length > 0) logLine(`${logPrefix}${pending.length} shots of ${link.id} were read and never stored.`);
+  link.journal.forget();
+}
+
+function sessionForShots(link: BoardLink): BoardSession {
+  if (!link.readySession) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
+  return link.readySession;
+}
+
+function chipIdOf(link: BoardLink): string {
+  if (!link.chipId) throw new StateError('Плата не сообщила свой идентификатор');
+  return link.chipId;
+}
+
+export function currentCapture(link: BoardLink | undefined): KeloSourceShotCapture | undefined {
+  if (link?.session?.connection.shots) chipIdOf(link);
+  return link?.journal.capture;
+}
+
+export async function drainCapture(fleet: FleetContext, deviceId: string): Promise<void> {
+  const link = knownBoard(fleet, deviceId);
+  if (link.journal.isOpen) await readNewShots(fleet, link, sessionForShots(link));
+}
+
+/** Reads the last shots of a stopped board and ends the session. */
+export async function finishCapture(fleet: FleetContext, deviceId: string): Promise<void> {
+  const link = knownBoard(fleet, deviceId);
+  if (!link.journal.isOpen) return;
+  try {
+    await withTimeout(
+      readToTheEnd(fleet, link, sessionForShots(link)),
+      settling.withinMs,
+      'Плата слишком долго передаёт выстрелы',
+    );
+    link.journal.finish();
+  } catch (error) {
+    // Told once: what the board has forgotten must not keep its game from ever ending.
+    if (error instanceof KeloSourceShotSessionLostException) link.journal.closeLost();
+    throw error;
+  } finally {
+    fleet.changed();
+  }
+}
+
+async function readToTheEnd(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  let newest: number | undefined;
+  for (let read = 0; read < settling.reads; read += 1) {
+    if (read > 0) await sleep(settling.everyMs);
+    const status = await readNewShots(fleet, link, session);
+    if (!status) return;
+    if (status.newestSequence === newest) {
+      if (status.active) throw new StateError('Плата продолжает запись выстрелов после остановки');
+      return;
+    }
+    newest = status.newestSequence;
+  }
+  throw new StateError('Плата продолжает передавать новые выстрелы');
+}
+
+export function abandonCapture(fleet: FleetContext, link: BoardLink): void {
+  forget(link);
+  fleet.changed();
+}
+
+export function confirmShot(fleet: FleetContext, link: BoardLink, captureKey: string): void {
+  link.journal.confirm(captureKey);
+  fleet.changed();
+}

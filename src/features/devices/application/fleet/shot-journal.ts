@@ -1,0 +1,95 @@
+import { BoundedMap } from '@/core/async';
+import type {
+  KeloSourceShotCapture,
+  KeloSourceShotEvent,
+  KeloSourceShotSessionLostException,
+} from '@/features/devices/domain';
+
+const rememberedShots = 4096;
+
+/**
+ * What the console knows of one board's shots: the session it reads, the shots it has read but nobody has
+ * stored yet, and those that are stored. It outlives links and restarts of the board.
+ */
+export class ShotJournal {
+  /** The board no longer has the session. */
+  loss: KeloSourceShotSessionLostException | undefined;
+  private session: KeloSourceShotCapture | undefined;
+  private unread = 1;
+  private closed = false;
+  private readonly unstored = new Map<string, KeloSourceShotEvent>();
+  private readonly stored = new BoundedMap<string, true>(rememberedShots);
+
+  /** Its next sequence is the next shot that is not stored, not the next unread one. */
+  get capture(): KeloSourceShotCapture | undefined {
+    return this.session;
+  }
+
+  get nextUnread(): number {
+    return this.unread;
+  }
+
+  /** There may be shots to read. */
+  get isOpen(): boolean {
+    return this.session !== undefined && !this.closed;
+  }
+
+  get pending(): readonly KeloSourceShotEvent[] {
+    return [...this.unstored.values()].sort((a, b) => a.sessionId - b.sessionId || a.sequence - b.sequence);
+  }
+
+  /** Begins a session, or goes on with one. Shots of other sessions can no longer be stored by anybody. */
+  open(capture: KeloSourceShotCapture): void {
+    this.session = capture;
+    this.loss = undefined;
+    this.closed = false;
+    for (const [key, event] of this.unstored) {
+      if (!capture.ownsEvent(event) || event.sequence < capture.nextSequence) this.unstored.delete(key);
+    }
+    this.unread = capture.nextSequence;
+    while (this.unstored.has(`${capture.sessionKey}:${this.unread}`)) this.unread += 1;
+  }
+
+  add(event: KeloSourceShotEvent): void {
+    this.unstored.set(event.captureKey, event);
+    this.unread = event.sequence + 1;
+  }
+
+  confirm(captureKey: string): void {
+    this.unstored.delete(captureKey);
+    this.stored.set(captureKey, true);
+    while (this.session && this.stored.has(`${this.session.sessionKey}:${this.session.nextSequence}`)) {
+      this.session = this.session.advanced();
+    }
+  }
+
+  isStored(captureKey: string): boolean {
+    return this.stored.has(captureKey);
+  }
+
+  /** Everything is read. What is still unstored can be confirmed afterwards. */
+  finish(): void {
+    const last = this.session;
+    this.session = undefined;
+    for (const [key, event] of this.unstored) if (!last?.ownsEvent(event)) this.unstored.delete(key);
+  }
+
+  /**
+   * The loss has been told and there is nothing more to read. The place in the session stays: the runtime
+   * counts the missing shots from it.
+   */
+  closeLost(): void {
+    this.closed = true;
+  }
+
+  /** Leaves the shots that were read. */
+  drop(): void {
+    this.session = undefined;
+    this.loss = undefined;
+  }
+
+  forget(): void {
+    this.drop();
+    this.unstored.clear();
+  }
+}

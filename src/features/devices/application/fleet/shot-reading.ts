@@ -1,0 +1,193 @@
+import { StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import {
+  type KeloSourceShotCapture,
+  KeloSourceShotEvent,
+  KeloSourceShotSessionLostException,
+  maxClockUncertaintyUs,
+  normalizeKeloBootId,
+  shotSourceFromWire,
+} from '@/features/devices/domain';
+import { BoardLinkError, type BufferedShot, type ShotBuffer } from '@/platform/board-connection';
+import type { BoardLink } from './board-link';
+import type { BoardSession } from './board-session';
+import type { FleetContext } from './context';
+import { logPrefix } from './context';
+
+export type ShotMemoryStatus = Awaited<ReturnType<ShotBuffer['status']>>;
+
+const pollMs = 500;
+const probeMs = 2000;
+const failuresUntilError = 3;
+
+/** Asks for the state of the board's shot memory, which also tells its clock. */
+export function readMemoryStatus(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  buffer: ShotBuffer,
+): Promise<ShotMemoryStatus> {
+  const { clock } = fleet.options;
+  return session.run(async () => {
+    const askedUs = clock.monotonicUs();
+    const status = await buffer.status();
+    const { ticks, tickHz } = status;
+    const bootId = normalizeKeloBootId(status.bootId);
+    link.clock.observe({ bootId, ticks, tickHz, askedUs, answeredUs: clock.monotonicUs() });
+    return { ...status, bootId };
+  });
+}
+
+/** Reads every shot that the board holds beyond those already read. Calls run one after another. */
+export function readNewShots(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+): Promise<ShotMemoryStatus | undefined> {
+  return link.reading.run(() => readOpenSession(fleet, link, session));
+}
+
+/** For work that already holds the turn in `link.reading`. */
+export async function readOpenSession(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+): Promise<ShotMemoryStatus | undefined> {
+  const { journal } = link;
+  const buffer = session.connection.shots;
+  const capture = journal.capture;
+  if (!buffer || !capture || !journal.isOpen) return undefined;
+  if (journal.loss) throw journal.loss;
+  const isCurrent = () => journal.capture?.sessionKey === capture.sessionKey;
+  try {
+    if (!link.chipId) await readChipId(link, session);
+    const status = await readMemoryStatus(fleet, link, session, buffer);
+    if (isCurrent()) requireSession(link, capture, status);
+    while (isCurrent() && journal.nextUnread <= status.newestSequence) {
+      const from = journal.nextUnread;
+      const shots = await session.run(() => buffer.read(capture.sessionId, from));
+      if (isCurrent()) publish(fleet, link, capture, shots);
+    }
+    return status;
+  } catch (error) {
+    if (isCurrent() && error instanceof KeloSourceShotSessionLostException) journal.loss = error;
+    throw error;
+  }
+}
+
+function requireSession(link: BoardLink, capture: KeloSourceShotCapture, status: ShotMemoryStatus): void {
+  if (link.chipId?.toUpperCase() !== capture.deviceIdentity) {
+    throw new KeloSourceShotSessionLostException('physicalIdentityMismatch');
+  }
+  if (status.sessionId === null) throw new KeloSourceShotSessionLostException('noSession');
+  if (status.bootId !== capture.bootId || status.sessionId !== capture.sessionId) {
+    throw new KeloSourceShotSessionLostException('captureReplaced');
+  }
+  const { nextUnread } = link.journal;
+  if (nextUnread <= status.newestSequence && status.oldestSequence > nextUnread) {
+    throw new KeloSourceShotSessionLostException('unreadEventsEvicted');
+  }
+}
+
+function publish(
+  fleet: FleetContext,
+  link: BoardLink,
+  capture: KeloSourceShotCapture,
+  shots: readonly BufferedShot[],
+): void {
+  const unread = shots
+    .filter(({ sequence }) => sequence >= link.journal.nextUnread)
+    .sort((a, b) => a.sequence - b.sequence);
+  if (unread.length === 0)
+    throw new BoardLinkError('malformed', 'The board gives none of the shots that it announced.');
+  for (const shot of unread) {
+    if (shot.sequence > link.journal.nextUnread) throw new KeloSourceShotSessionLostException('unreadEventsEvicted');
+    const event = eventOf(fleet, link, capture, shot);
+    link.journal.add(event);
+    fleet.sourceShotEvents.emit(event);
+  }
+}
+
+function eventOf(
+  fleet: FleetContext,
+  link: BoardLink,
+  capture: KeloSourceShotCapture,
+  shot: BufferedShot,
+): KeloSourceShotEvent {
+  const fired = link.clock.locate(capture.bootId, shot.ticks);
+  const occurred = fired && fleet.serverTime.at(fired.monotonicUs);
+  const received = fleet.serverTime.at(fleet.options.clock.monotonicUs());
+  if (!fired || !occurred || !received) throw new StateError('Время сервера ещё не известно');
+  return new KeloSourceShotEvent({
+    transportDeviceId: link.id,
+    deviceIdentity: capture.deviceIdentity,
+    bootId: capture.bootId,
+    sessionId: capture.sessionId,
+    sequence: shot.sequence,
+    deviceTicks: shot.ticks,
+    tickHz: fired.tickHz,
+    odoTotal: shot.odoTotal,
+    source: shotSourceFromWire(shot.source),
+    occurredAt: occurred.instant,
+    receivedAt: received.instant,
+    clockUncertaintyUs: Math.min(Math.ceil(fired.uncertaintyUs + occurred.uncertaintyUs), maxClockUncertaintyUs),
+    clockModelId: fired.modelId,
+    serverClockAnchored: true,
+  });
+}
+
+/** Finds out whether the board keeps its shots. Only a lost link is a failure here. */
+export async function probeShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const buffer = session.connection.shots;
+  if (!buffer) return link.update({ sourceShotCapability: 'absent' });
+  try {
+    await readMemoryStatus(fleet, link, session, buffer);
+    if (!link.chipId) await readChipId(link, session);
+    link.update({ sourceShotCapability: 'available' });
+  } catch (error) {
+    if (!session.open) throw error;
+    logFailure(`read the shot memory of ${link.id}`, error, logPrefix);
+    link.update({ sourceShotCapability: 'error' });
+  }
+}
+
+/** Without it nobody can say whose shots these are. */
+async function readChipId(link: BoardLink, session: BoardSession): Promise<void> {
+  const { chipId } = await session.run((connection) => connection.readIdentity());
+  link.chipId = chipId?.trim() || undefined;
+  if (!link.chipId) throw new BoardLinkError('malformed', 'The board does not identify itself.');
+}
+
+/** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
+export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  let failures = 0;
+  while (session.open && session.connection.shots) {
+    const { journal, snapshot } = link;
+    if (journal.isOpen && !journal.loss) {
+      failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
+      if (session.open) showHealth(link, failures);
+    } else if (snapshot.sourceShotCapability === 'error') {
+      failures = 0;
+      await session.schedule.pause(probeMs);
+      if (session.open) await probeShotMemory(fleet, link, session);
+    }
+    await session.schedule.pause(pollMs);
+  }
+}
+
+async function readQuietly(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
+  try {
+    await readNewShots(fleet, link, session);
+    return true;
+  } catch (error) {
+    if (session.open) logFailure(`read the shots of ${link.id}`, error, logPrefix);
+    return false;
+  }
+}
+
+function showHealth(link: BoardLink, failures: number): void {
+  const broken = link.journal.loss !== undefined || failures >= failuresUntilError;
+  const { sourceShotCapability } = link.snapshot;
+  if (broken && sourceShotCapability !== 'error') link.update({ sourceShotCapability: 'error' });
+  if (failures === 0 && !broken && sourceShotCapability === 'error') link.update({ sourceShotCapability: 'available' });
+}

@@ -1,0 +1,116 @@
+import { SerialQueue } from '@/core/async';
+import { parseJson, StateError } from '@/core/errors';
+import { isObject } from '@/core/json';
+import { logFailure } from '@/core/log';
+import { serialKey } from '@/features/devices/domain';
+import type { OpenPreferences } from '@/platform/ports';
+
+export const boardPreferencesKey = 'kelo.board_preferences.v1';
+
+type Lanes = ReadonlyMap<string, number>;
+
+interface Stored {
+  readonly byBoard: Lanes;
+  readonly bySerial: Lanes;
+}
+
+export interface BoardKeys {
+  readonly id: string;
+  readonly serialNumber?: string;
+}
+
+/** The lane numbers that this console remembers, under the Bluetooth id and the serial number of each board. */
+export class BoardPreferences {
+  private readonly openPreferences: OpenPreferences;
+  private readonly writes = new SerialQueue();
+  private stored: Stored | undefined;
+
+  constructor(openPreferences: OpenPreferences) {
+    this.openPreferences = openPreferences;
+  }
+
+  get loaded(): boolean {
+    return this.stored !== undefined;
+  }
+
+  async load(): Promise<void> {
+    await this.writes.run(() => this.read());
+  }
+
+  laneOf({ id, serialNumber }: BoardKeys): number | undefined {
+    const serial = serialKey(serialNumber);
+    return this.stored?.byBoard.get(id) ?? (serial === null ? undefined : this.stored?.bySerial.get(serial));
+  }
+
+  setLane({ id, serialNumber }: BoardKeys, lane: number | undefined): Promise<void> {
+    const serial = serialKey(serialNumber);
+    return this.change(({ byBoard, bySerial }) => ({
+      byBoard: withLane(byBoard, id, lane),
+      bySerial: serial === null ? bySerial : withLane(bySerial, serial, lane),
+    }));
+  }
+
+  clearSerial(serial: string, boardIds: readonly string[]): Promise<void> {
+    return this.change(({ byBoard, bySerial }) => ({
+      byBoard: boardIds.reduce((lanes, id) => withLane(lanes, id, undefined), byBoard),
+      bySerial: withLane(bySerial, serial, undefined),
+    }));
+  }
+
+  private change(next: (stored: Stored) => Stored): Promise<void> {
+    return this.writes.run(async () => {
+      const changed = next(await this.read());
+      const preferences = await this.openPreferences();
+      if (!(await preferences.set(boardPreferencesKey, textOf(changed)))) {
+        throw new StateError('The preferences refused the lane numbers.');
+      }
+      this.stored = changed;
+    });
+  }
+
+  private async read(): Promise<Stored> {
+    if (this.stored) return this.stored;
+    const preferences = await this.openPreferences();
+    const value = await preferences.get(boardPreferencesKey);
+    let stored = decode(value);
+    if (!stored) {
+      await preferences.remove(boardPreferencesKey);
+      stored = { byBoard: new Map(), bySerial: new Map() };
+    }
+    this.stored = stored;
+    return stored;
+  }
+}
+
+function withLane(lanes: Lanes, key: string, lane: number | undefined): Lanes {
+  const changed = new Map(lanes);
+  if (lane === undefined) changed.delete(key);
+  else changed.set(key, lane);
+  return changed;
+}
+
+function textOf({ byBoard, bySerial }: Stored): string {
+  return JSON.stringify({ boards: Object.fromEntries(byBoard), serials: Object.fromEntries(bySerial) });
+}
+
+/** Nothing when there is no document, or a damaged one: the lanes are then set anew. */
+function decode(value: unknown): Stored | undefined {
+  if (typeof value !== 'string') return undefined;
+  try {
+    const document = parseJson(value);
+    if (!isObject(document)) return undefined;
+    return { byBoard: lanesOf(document.boards), bySerial: lanesOf(document.serials) };
+  } catch (error) {
+    logFailure('decode the stored lane numbers', error);
+    return undefined;
+  }
+}
+
+function lanesOf(value: unknown): Lanes {
+  if (!isObject(value)) return new Map();
+  return new Map(Object.entries(value).filter((entry): entry is [string, number] => isLaneNumber(entry[1])));
+}
+
+export function isLaneNumber(value: unknown): boolean {
+  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 999;
+}
