@@ -272,7 +272,7 @@ export class VirtualBoard {
     this.counters.set(limits);
     const blocked = isBlocked(limits);
     if (blocked) this.ring.end();
-    this.semiAutomatic = semiAutomaticOnly && !blocked;
+    this.semiAutomatic = !blocked && (semiAutomaticOnly || this.semiAutomatic);
     this.limitsChanged.emit(this.limits);
   }
 

@@ -24,7 +24,10 @@ export interface BoardConnection {
 
   readonly limitsAccess: 'readWrite' | 'writeOnly' | 'none';
   readLimits(): Promise<BoardLimits & { readonly initialShots: number | null }>;
-  /** Leaves the initial shots alone. */
+  /**
+   * Leaves the initial shots alone. `semiAutomaticOnly` holds the selector at single shots until the board is
+   * blocked; without it the selector stays as it is, so that a running game's limits can be raised.
+   */
   writeLimits(limits: BoardLimits, semiAutomaticOnly: boolean): Promise<void>;
   /** Leaves the counters alone. */
   writeInitialShots(value: number): Promise<void>;
@@ -40,6 +43,7 @@ export interface BoardConnection {
   /** Null: the board counts shots but does not keep them. */
   readonly shots: ShotBuffer | null;
 
+  /** Takes minutes; other operations go in between. */
   uploadFirmware(image: Uint8Array, progress: (fraction: number) => void): Promise<void>;
   /** The board restarts. */
   activateFirmware(): Promise<void>;

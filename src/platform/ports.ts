@@ -37,7 +37,8 @@ export interface HttpRequest {
   readonly timeoutMs: number;
   /** Exactly so many bytes still pass. */
   readonly maxBytes: number;
-  readonly onProgress?: (received: number) => void;
+  /** `declared` is the length of the whole body, where the server tells it. */
+  readonly onProgress?: (received: number, declared?: number) => void;
 }
 
 export interface HttpAnswer {

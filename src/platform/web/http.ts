@@ -57,7 +57,8 @@ class Exchange {
   }
 
   private async readBody(response: Response): Promise<Uint8Array> {
-    this.checkSize(declaredLength(response), response.status);
+    const declared = declaredLength(response);
+    this.checkSize(declared, response.status);
     const reader = response.body?.getReader();
     const chunks: Uint8Array[] = [];
     let received = 0;
@@ -67,7 +68,7 @@ class Exchange {
       received += value.length;
       this.checkSize(received, response.status);
       chunks.push(value);
-      this.request.onProgress?.(received);
+      this.request.onProgress?.(received, declared || undefined);
     }
     return joined(chunks, received);
   }

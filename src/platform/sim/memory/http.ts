@@ -21,7 +21,7 @@ export class ServerHttp implements HttpClient {
     const { status, headers, body } = await this.answer(request);
     if (redirects.includes(status)) return { status: 0, headers: new Map(), body: new Uint8Array() };
     if (body.length > request.maxBytes) throw failure(request, 'tooLarge', status);
-    request.onProgress?.(body.length);
+    request.onProgress?.(body.length, body.length);
     const named = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value] as const);
     return { status, headers: new Map(named), body: body.slice() };
   }

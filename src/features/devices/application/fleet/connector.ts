@@ -54,9 +54,8 @@ export class Connector {
   }
 
   connectNext(): void {
-    const { options, links, disposed } = this.fleet;
-    const taken = [...links.values()].filter((link) => link.session).length;
-    if (disposed || this.connecting || options.ble.adapter !== 'on' || taken >= options.boards.maxConnections) return;
+    const { options, disposed } = this.fleet;
+    if (disposed || this.connecting || options.ble.adapter !== 'on' || !this.hasFreeSlot()) return;
     const link = this.queue.shift();
     if (!link) return;
     this.connecting = link;
@@ -69,6 +68,12 @@ export class Connector {
       `connect ${link.id}`,
       logPrefix,
     );
+  }
+
+  /** The last link of the radio is left to the target hub. */
+  private hasFreeSlot(): boolean {
+    const taken = [...this.fleet.links.values()].filter((link) => link.session).length;
+    return taken < Math.max(this.fleet.options.boards.maxConnections - 1, 1);
   }
 
   private async connect(link: BoardLink): Promise<void> {

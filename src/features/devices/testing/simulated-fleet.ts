@@ -1,0 +1,126 @@
+import { BoardYard } from '@sim/boards/board-yard';
+import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { boardImage } from '@sim/server/firmware/board-image';
+import { vi } from 'vitest';
+import { sleep } from '@/core/async';
+import { instantFromUs } from '@/core/time/instant';
+import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
+import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } from '@/features/firmware/domain';
+import type { Clock } from '@/platform/ports';
+import { MemoryPreferences } from '@/platform/sim/memory/stores';
+import { SimCentral } from '@/platform/sim/sim-central';
+import { EquipmentMaintenanceGate } from '../application/equipment-maintenance-gate';
+import { MultiKeloFleetController } from '../application/fleet-controller';
+
+/** Runs with the timers of the test, faked or real. */
+export const timerClock: Clock = {
+  wallUs: () => Date.now() * 1000,
+  monotonicUs: () => Math.round(performance.now() * 1000),
+};
+
+/** Lets time pass, faked or real. */
+export async function passTime(ms: number): Promise<void> {
+  if (vi.isFakeTimers()) await vi.advanceTimersByTimeAsync(ms);
+  else await sleep(ms);
+}
+
+/** Fails when the state does not come within a minute of the range's time. */
+export async function until(state: () => boolean, what = 'the expected state'): Promise<void> {
+  for (let waitedMs = 0; waitedMs < 60_000; waitedMs += 50) {
+    if (state()) return;
+    await passTime(50);
+  }
+  throw new Error(`Waited a minute for ${what}.`);
+}
+
+/** Releases 10.7.0 and 10.8.0 for every simulated board. */
+export class MemoryFirmwareCatalog implements BoardFirmwareCatalog {
+  failure: Error | undefined;
+  loads = 0;
+  readonly types: readonly BoardFirmwareType[] = ['Palvex v3', 'Palvex v2'].map((model) => ({
+    model,
+    releases: ['10.7.0', '10.8.0'].map(
+      (version) => new FirmwareRelease({ version, uri: `${model} ${version}`, catalogLastVersion: '10.8.0' }),
+    ),
+  }));
+
+  async load(): Promise<readonly BoardFirmwareType[]> {
+    this.loads += 1;
+    if (this.failure) throw this.failure;
+    return this.types;
+  }
+
+  async download({ uri, version }: FirmwareRelease, progress: (fraction: number) => void): Promise<Uint8Array> {
+    if (this.failure) throw this.failure;
+    progress(1);
+    return boardImage(uri.replace(` ${version}`, ''), version);
+  }
+}
+
+/** A fleet over a range of simulated boards, with everything around it that a test may want to turn. */
+export class SimulatedFleet {
+  readonly yard: BoardYard;
+  readonly radio: SimCentral;
+  readonly preferences: MemoryPreferences;
+  readonly gate = new EquipmentMaintenanceGate();
+  readonly catalog = new MemoryFirmwareCatalog();
+  readonly serverClock = { usable: true, uncertaintyUs: 5000, aheadUs: 0 };
+  readonly fleet: MultiKeloFleetController;
+  /** Every shot that the fleet has published. */
+  readonly shots: KeloSourceShotEvent[] = [];
+
+  /** `yard` and `preferences` of an earlier fleet: the console was started again. */
+  constructor({ yard = new BoardYard(), preferences = new MemoryPreferences() } = {}) {
+    this.yard = yard;
+    this.preferences = preferences;
+    this.radio = new SimCentral(yard);
+    const { serverClock } = this;
+    this.fleet = new MultiKeloFleetController({
+      ble: this.radio,
+      boards: this.radio,
+      clock: timerClock,
+      openPreferences: preferences.open,
+      firmwareCatalog: this.catalog,
+      maintenanceGate: this.gate,
+      isServerClockUsable: () => serverClock.usable,
+      serverNow: () => instantFromUs(timerClock.wallUs() + serverClock.aheadUs),
+      serverClockUncertaintyUs: () => serverClock.uncertaintyUs,
+    });
+    this.fleet.sourceShotEvents.listen((shot) => this.shots.push(shot));
+  }
+
+  /** By number: 1 is "PLX-0001". Boards 1 to 4 are switched on. */
+  board(number: number): VirtualBoard {
+    const board = this.yard.board(`PLX-000${number}`);
+    if (!board) throw new Error(`There is no board ${number}.`);
+    return board;
+  }
+
+  id(number: number): string {
+    return this.board(number).make.radioId;
+  }
+
+  device(number: number): KeloDeviceSnapshot {
+    const device = this.fleet.devices.find(({ id }) => id === this.id(number));
+    if (!device) throw new Error(`The fleet does not know board ${number}.`);
+    return device;
+  }
+
+  isReady(number: number): boolean {
+    return this.fleet.devices.some(({ id, phase }) => id === this.id(number) && phase === 'ready');
+  }
+
+  async ready(...numbers: number[]): Promise<void> {
+    await until(() => numbers.every((number) => this.isReady(number)), `boards ${numbers} to be ready`);
+  }
+}
+
+/** A fleet that is started, its boards ready to play. */
+export async function startSimulatedFleet(
+  options: ConstructorParameters<typeof SimulatedFleet>[0] & { readonly boards?: readonly number[] } = {},
+): Promise<SimulatedFleet> {
+  const simulated = new SimulatedFleet(options);
+  await simulated.fleet.start();
+  await simulated.ready(...(options.boards ?? [1, 2, 3, 4]));
+  return simulated;
+}
