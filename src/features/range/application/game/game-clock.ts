@@ -1,0 +1,58 @@
+import { type Instant, toMs } from '@/core/time/instant';
+import {
+  GameDisplayTimer,
+  type GameStatus,
+  type RangeServerGame,
+  StopwatchMonotonicClock,
+} from '@/features/range/domain';
+import type { GameContext } from './game-context';
+
+const tickMs = 200;
+const maxElapsedMs = 2_147_483_647;
+
+/** The screens follow the game's time, and its limits are watched. */
+export function startTicker(game: GameContext): void {
+  stopTicker(game);
+  game.ticker = setInterval(() => {
+    game.notify();
+    game.background.checkLimits();
+  }, tickMs);
+}
+
+export function stopTicker(game: GameContext): void {
+  clearInterval(game.ticker);
+  game.ticker = undefined;
+}
+
+/** Sets the shown time to what the server's instants say. */
+export function synchronizeTimer(
+  game: GameContext,
+  played: RangeServerGame,
+  authoritativeStartedAt: Instant | undefined = played.startedAt,
+): void {
+  const until = played.status === 'paused' && played.pausedAt !== undefined ? played.pausedAt : game.now();
+  const elapsedMs =
+    authoritativeStartedAt === undefined ? 0 : toMs((until - authoritativeStartedAt) as Instant) - pausedMs(played);
+  showTime(game, Math.min(Math.max(elapsedMs, 0), maxElapsedMs), played.status);
+}
+
+/** Keeps the shown time and goes on in the new status. */
+export function changeTimerStatus(game: GameContext, status: GameStatus): void {
+  game.displayTimer?.synchronize(game.displayTimer.elapsedMilliseconds, status);
+}
+
+/** Undefined without a time limit. */
+export function remainingMilliseconds({ activeGame, displayTimer }: GameContext): number | undefined {
+  const limit = activeGame?.game.timeLimitMs;
+  if (limit === undefined) return undefined;
+  return displayTimer?.remainingMilliseconds(limit + (activeGame?.game.extraTimeGrantedMs ?? 0));
+}
+
+function pausedMs(played: RangeServerGame): number {
+  return Number(played.pauseAccumulatedMs ?? 0);
+}
+
+function showTime(game: GameContext, elapsedMs: number, status: GameStatus): void {
+  const clock = new StopwatchMonotonicClock(game.collaborators.clock);
+  game.displayTimer = new GameDisplayTimer(clock, elapsedMs, status);
+}
