@@ -1,38 +1,31 @@
 import { SingleFlight, type Work } from '@/core/async';
-import { type RandomBytes, secureRandom } from '@/core/crypto';
 import { ChangeNotifier } from '@/core/state';
-import { type Instant, instantFromUs } from '@/core/time/instant';
-import {
-  ClientIdGenerator,
-  type RangeAuditPage,
-  type RangeDeviceBinding,
-  RangeDeviceCacheScope,
-  type RangeDeviceDetachResult,
-  type RangeDeviceHandoverClaim,
-  type RangeDeviceOwnershipEvent,
-  type RangeDeviceRecord,
-  type RangeDeviceResolution,
-  type RangeDeviceUpdate,
-  type RangeGameCreateResult,
-  type RangeGameDetail,
-  type RangeGameDraft,
-  type RangeGameModeRecord,
-  type RangeGameMutationResult,
-  type RangeLocationScope,
-  type RangeMaintenancePage,
-  type RangeMaintenanceRecord,
-  type RangeServerGame,
+import type { Instant } from '@/core/time/instant';
+import type {
+  RangeAuditPage,
+  RangeDeviceBinding,
+  RangeDeviceDetachResult,
+  RangeDeviceHandoverClaim,
+  RangeDeviceOwnershipEvent,
+  RangeDeviceRecord,
+  RangeDeviceResolution,
+  RangeDeviceUpdate,
+  RangeGameCreateResult,
+  RangeGameDetail,
+  RangeGameDraft,
+  RangeGameModeRecord,
+  RangeGameMutationResult,
+  RangeLocationScope,
+  RangeMaintenancePage,
+  RangeMaintenanceRecord,
+  RangeServerGame,
 } from '@/features/range/domain';
-import type { Clock, OpenPreferences } from '@/platform/ports';
-import { SharedPreferencesRangeDeviceCacheStore } from '../data/device-cache-store';
-import { type GameEvent, type GameEventWithPayload, RangeOperationsRepository } from '../data/operations-repository';
-import { LocationAccess } from './operations/access';
+import type { GameEvent, GameEventWithPayload } from '../data/operations-repository';
 import { ensureDeviceBound, type RangeDeviceAutoBindResult } from './operations/auto-binding';
-import { OperationsContext, type RangeOperationsState } from './operations/context';
+import { OperationsContext, type RangeOperationsInit, type RangeOperationsState } from './operations/context';
 import { detachDevice } from './operations/detach';
 import { deviceOwnershipHistory, updateDevice } from './operations/device-settings';
 import { changeGame, createGame, gameDetail, loadMoreGames } from './operations/games';
-import { LocationDevices } from './operations/location-devices';
 import {
   canManageMaintenance,
   canViewAudit,
@@ -48,7 +41,7 @@ import type { RangeOperationsSession } from './operations/session';
 import { acceptDeviceHandover, bindDeviceHere, moveDeviceHere } from './operations/transfer';
 
 export type { RangeDeviceAutoBindOutcome, RangeDeviceAutoBindResult } from './operations/auto-binding';
-export type { RangeOperationsState } from './operations/context';
+export type { RangeOperationsInit, RangeOperationsState } from './operations/context';
 export type { RangeOperationsSession } from './operations/session';
 
 /**
@@ -59,35 +52,9 @@ export class RangeOperationsController extends ChangeNotifier {
   private readonly context: OperationsContext;
   private readonly refreshes = new SingleFlight<void>();
 
-  constructor({
-    scope,
-    session,
-    openPreferences,
-    clock,
-    random = secureRandom,
-  }: {
-    readonly scope: RangeLocationScope;
-    readonly session: RangeOperationsSession;
-    readonly openPreferences: OpenPreferences;
-    readonly clock: Clock;
-    readonly random?: RandomBytes;
-  }) {
+  constructor(init: RangeOperationsInit) {
     super();
-    const userId = session.user?.id;
-    this.context = new OperationsContext({
-      scope,
-      session,
-      server: new RangeOperationsRepository(session),
-      access: new LocationAccess(session, scope),
-      devices: new LocationDevices({
-        cache: new SharedPreferencesRangeDeviceCacheStore(openPreferences),
-        cacheScope: userId === undefined ? undefined : new RangeDeviceCacheScope({ userId, ...scope }),
-        now: () => instantFromUs(clock.wallUs()),
-      }),
-      ids: new ClientIdGenerator(random),
-      notify: () => this.notify(),
-      isDisposed: () => this.disposed,
-    });
+    this.context = new OperationsContext(init, () => this.notify());
   }
 
   // --- State

@@ -1,10 +1,19 @@
 import { RangeApiException } from '@/core/api';
 import { ExclusiveGuard, type Work } from '@/core/async';
+import type { RandomBytes } from '@/core/crypto';
 import { FormatError } from '@/core/errors';
-import type { ClientIdGenerator, RangeGameModeRecord, RangeLocationScope } from '@/features/range/domain';
-import type { RangeOperationsRepository } from '../../data/operations-repository';
-import type { LocationAccess } from './access';
-import type { LocationDevices } from './location-devices';
+import { instantFromUs } from '@/core/time/instant';
+import {
+  ClientIdGenerator,
+  RangeDeviceCacheScope,
+  type RangeGameModeRecord,
+  type RangeLocationScope,
+} from '@/features/range/domain';
+import type { Clock, OpenPreferences } from '@/platform/ports';
+import { SharedPreferencesRangeDeviceCacheStore } from '../../data/device-cache-store';
+import { RangeOperationsRepository } from '../../data/operations-repository';
+import { LocationAccess } from './access';
+import { LocationDevices } from './location-devices';
 import { LocationGames } from './location-games';
 import type { RangeOperationsSession } from './session';
 
@@ -13,15 +22,12 @@ export type RangeOperationsState = 'idle' | 'loading' | 'refreshing' | 'ready' |
 
 export const incompleteData = 'Сервер вернул неполные данные тира.';
 
-interface ContextInit {
+export interface RangeOperationsInit {
   readonly scope: RangeLocationScope;
   readonly session: RangeOperationsSession;
-  readonly server: RangeOperationsRepository;
-  readonly access: LocationAccess;
-  readonly devices: LocationDevices;
-  readonly ids: ClientIdGenerator;
-  readonly notify: () => void;
-  readonly isDisposed: () => boolean;
+  readonly openPreferences: OpenPreferences;
+  readonly clock: Clock;
+  readonly random?: RandomBytes;
 }
 
 /** What the operations of one location share: its state, its lists, and the rule that only one runs at a time. */
@@ -30,27 +36,31 @@ export class OperationsContext {
   readonly session: RangeOperationsSession;
   readonly server: RangeOperationsRepository;
   readonly access: LocationAccess;
-  readonly devices: LocationDevices;
   readonly ids: ClientIdGenerator;
   readonly notify: () => void;
-  readonly isDisposed: () => boolean;
-  readonly games = new LocationGames();
+
   state: RangeOperationsState = 'idle';
   hasLoaded = false;
-  gameModes: readonly RangeGameModeRecord[] = [];
   errorMessage: string | undefined;
   activeMutation: string | undefined;
+  gameModes: readonly RangeGameModeRecord[] = [];
+  readonly games = new LocationGames();
+  readonly devices: LocationDevices;
   private readonly guard = new ExclusiveGuard('Дождитесь завершения текущей операции.');
 
-  constructor(init: ContextInit) {
-    this.scope = init.scope;
-    this.session = init.session;
-    this.server = init.server;
-    this.access = init.access;
-    this.devices = init.devices;
-    this.ids = init.ids;
-    this.notify = init.notify;
-    this.isDisposed = init.isDisposed;
+  constructor({ scope, session, openPreferences, clock, random }: RangeOperationsInit, notify: () => void) {
+    const userId = session.user?.id;
+    this.scope = scope;
+    this.session = session;
+    this.server = new RangeOperationsRepository(session);
+    this.access = new LocationAccess(session, scope);
+    this.ids = new ClientIdGenerator(random);
+    this.devices = new LocationDevices({
+      cache: new SharedPreferencesRangeDeviceCacheStore(openPreferences),
+      cacheScope: userId === undefined ? undefined : new RangeDeviceCacheScope({ userId, ...scope }),
+      now: () => instantFromUs(clock.wallUs()),
+    });
+    this.notify = notify;
   }
 
   get isMutating(): boolean {

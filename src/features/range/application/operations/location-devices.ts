@@ -78,7 +78,7 @@ export class LocationDevices {
   }
 
   /** Shows the stored list at the first call; true when there was one. */
-  async restoreOnce(isWanted: () => boolean): Promise<boolean> {
+  async restoreOnce(): Promise<boolean> {
     if (this.cacheWasRead) return false;
     this.cacheWasRead = true;
     const scope = this.cacheScope;
@@ -86,7 +86,7 @@ export class LocationDevices {
     let restored = false;
     await this.tryCache('restore the device cache', async () => {
       const snapshot = await this.cache.read(scope);
-      if (!snapshot || !isWanted()) return;
+      if (!snapshot) return;
       this.showCached(snapshot);
       restored = true;
     });

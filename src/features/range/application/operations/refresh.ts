@@ -19,7 +19,7 @@ export async function refresh(context: OperationsContext): Promise<void> {
 }
 
 async function showStoredDevices(context: OperationsContext): Promise<void> {
-  const isRestored = await context.devices.restoreOnce(() => !context.isDisposed());
+  const isRestored = await context.devices.restoreOnce();
   if (!isRestored) return;
   if (!context.hasLoaded) context.state = 'offlineReady';
   context.notify();
