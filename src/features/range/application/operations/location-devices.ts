@@ -83,10 +83,12 @@ export class LocationDevices {
     this.cacheWasRead = true;
     const scope = this.cacheScope;
     if (!scope) return false;
+    const before = this.list;
     let restored = false;
     await this.tryCache('restore the device cache', async () => {
       const snapshot = await this.cache.read(scope);
-      if (!snapshot) return;
+      const isOutdated = this.list !== before;
+      if (!snapshot || isOutdated) return;
       this.showCached(snapshot);
       restored = true;
     });
