@@ -20,5 +20,6 @@ export default defineConfig({
     { name: 'phone', use: { viewport: { width: 412, height: 915 }, hasTouch: true } },
     { name: 'tablet', use: { viewport: { width: 1280, height: 800 }, hasTouch: true } },
   ],
-  webServer: { command: `npx vite --port ${port}`, port, reuseExistingServer: !process.env.CI },
+  // Somebody may have the console open beside the tests: Vite would refuse a second server.
+  webServer: { command: `npx vite --port ${port} --bypass-lock`, port, reuseExistingServer: !process.env.CI },
 });

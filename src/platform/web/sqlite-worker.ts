@@ -10,7 +10,7 @@ interface Engine {
 }
 
 const installWithinMs = 5000;
-const retryEveryMs = 200;
+const retryEveryMs = 50;
 
 const durable = `
   PRAGMA locking_mode = exclusive;
