@@ -54,13 +54,15 @@ describe('counters', () => {
   });
 
   it('lets the seconds run on when a running board is raised, and stops them with 0/0', async () => {
-    await allow(5, 20);
+    await link.writeLimits({ shots: 5, timeSeconds: 20 }, true);
     board.pullTrigger();
     seconds(2);
     await allow(9, 28);
     seconds(1);
     expect(board.limits).toEqual({ shots: 9, timeSeconds: 27 });
+    expect(board.semiAutomaticOnly).toBe(true);
     await allow(0, 0);
+    expect(board.semiAutomaticOnly).toBe(false);
     await allow(5, 20);
     seconds(5);
     expect(board.limits).toEqual({ shots: 5, timeSeconds: 20 });

@@ -1,0 +1,47 @@
+import '@fontsource/martian-mono/700.css';
+import '@fontsource/pt-mono/400.css';
+import type { BoardState } from '../boards/control';
+import { BoardCard } from './board-card';
+import { showMail } from './mail-panel';
+import { ask, repeat, world } from './requests';
+import { showServer } from './server-panel';
+
+const BOARDS_EVERY_MS = 200;
+
+function find(id: string): HTMLElement {
+  const found = document.getElementById(id);
+  if (!found) throw new Error(`The page has no "${id}".`);
+  return found;
+}
+
+const cards = new Map<string, BoardCard>();
+
+function cardOf({ serial }: BoardState): BoardCard {
+  const known = cards.get(serial);
+  if (known) return known;
+  const card = new BoardCard(serial, cards.size + 1);
+  cards.set(serial, card);
+  find('boards').append(card.root);
+  return card;
+}
+
+async function showBoards(): Promise<void> {
+  try {
+    const { boards } = await ask<{ boards: readonly BoardState[] }>('boards');
+    for (const board of boards) cardOf(board).show(board);
+    find('trouble').hidden = true;
+  } catch {
+    find('trouble').hidden = false;
+  }
+}
+
+document.addEventListener('keydown', (event) => {
+  if (event.repeat || event.ctrlKey || event.altKey || event.metaKey || event.target instanceof HTMLSelectElement)
+    return;
+  void [...cards.values()][Number(event.key) - 1]?.pull();
+});
+
+find('console').setAttribute('href', world ? `/?world=${encodeURIComponent(world)}` : '/');
+repeat(BOARDS_EVERY_MS, showBoards);
+showServer(find('server'));
+showMail(find('mail'));
