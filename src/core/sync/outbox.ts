@@ -1,0 +1,132 @@
+import { defaultEndpoint, type RangeServerCalls } from '@/core/api';
+import { StateError } from '@/core/errors';
+import { logFailure, unawaited } from '@/core/log';
+import type { NetworkAvailability } from '@/core/network/availability';
+import type { Instant } from '@/core/time/instant';
+import type { SqliteFactory, Unsubscribe } from '@/platform/ports';
+import { Delivery } from './delivery';
+import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from './entry';
+import { Heartbeat } from './heartbeat';
+import { OutboxStore } from './outbox-store';
+import type { DeliveryRules } from './requests';
+
+/** What the console does beside the queue when the server answers. A failure of either changes nothing. */
+export interface OnlineHooks {
+  /** After an outage and on demand, when everything that waited is delivered. */
+  readonly refresh: () => Promise<unknown>;
+  /** At every contact, before the queue. `forcePending`: also what waits for its next try. */
+  readonly synchronizeOffline: (contact: { readonly forcePending: boolean }) => Promise<unknown>;
+}
+
+export interface OutboxPorts {
+  readonly sqlite: SqliteFactory;
+  readonly file: string;
+  /** The server for which entries are queued; those for another one wait until the console speaks to it again. */
+  readonly endpoint?: string;
+  readonly server: Pick<RangeServerCalls, 'authorizedPost'>;
+  readonly serverNow: () => Instant;
+  readonly availability: NetworkAvailability;
+  readonly rules: DeliveryRules;
+  /** Throws when nothing may be added at present. */
+  readonly checkMayAdd: () => void;
+  readonly mayDeliver: () => boolean;
+  /** True: the server answers. */
+  readonly probe: () => Promise<boolean>;
+}
+
+/** A durable queue towards the server. What is stored is delivered, whatever happens to the console or the network. */
+export class Outbox {
+  private readonly ports: OutboxPorts;
+  private readonly store: OutboxStore;
+  private readonly delivery: Delivery;
+  private readonly heartbeat: Heartbeat;
+  private readonly leaveNetwork: Unsubscribe;
+  private hooks?: OnlineHooks;
+  private closing?: Promise<void>;
+
+  private constructor(ports: OutboxPorts, store: OutboxStore) {
+    this.ports = ports;
+    this.store = store;
+    this.delivery = new Delivery({ ...ports, store, onUnreachable: () => this.heartbeat.connectionLost() });
+    this.heartbeat = new Heartbeat({ probe: ports.probe, reached: ({ resumed }) => this.catchUp(resumed) });
+    this.leaveNetwork = ports.availability.listen((available) => this.heartbeat.networkChanged(available));
+  }
+
+  static async open(ports: OutboxPorts): Promise<Outbox> {
+    return new Outbox(ports, await OutboxStore.open(ports.sqlite, ports.file, ports.endpoint ?? defaultEndpoint));
+  }
+
+  close(): Promise<void> {
+    this.closing ??= this.closeNow();
+    return this.closing;
+  }
+
+  attachHooks(hooks: OnlineHooks): void {
+    this.hooks = hooks;
+  }
+
+  resume(): Promise<void> {
+    return this.heartbeat.force();
+  }
+
+  async synchronize(): Promise<OutboxSyncReport> {
+    this.requireOpen();
+    return this.delivery.run('all');
+  }
+
+  /** Completes when the entry is on disk. */
+  async add(entry: NewOutboxEntry): Promise<OutboxEntry> {
+    this.requireOpen();
+    this.ports.checkMayAdd();
+    const stream = this.ports.rules.streamOf(entry);
+    const stored = await this.store.add(entry, this.ports.serverNow(), stream);
+    this.deliverSoon(stream);
+    return stored;
+  }
+
+  async findRefused(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {
+    this.requireOpen();
+    return this.store.findRefused(key);
+  }
+
+  async discardRefused(ids: readonly number[]): Promise<void> {
+    this.requireOpen();
+    await this.store.deleteRefused(ids);
+  }
+
+  refused(kind: { readonly action: string; readonly errorCode: string }): AsyncIterable<OutboxEntry> {
+    this.requireOpen();
+    return this.store.refused(kind);
+  }
+
+  private requireOpen(): void {
+    if (this.closing) throw new StateError('The outbox is closed.');
+  }
+
+  private deliverSoon(stream: string): void {
+    if (this.closing || !this.heartbeat.isConnected || this.delivery.isPaused(stream)) return;
+    unawaited(this.delivery.run('due'), 'deliver the queue');
+  }
+
+  private async catchUp(resumed: boolean): Promise<void> {
+    await this.callHook('synchronize offline work', (hooks) => hooks.synchronizeOffline({ forcePending: resumed }));
+    await this.delivery.run(resumed ? 'all' : 'due');
+    if (resumed && this.heartbeat.isConnected) await this.callHook('refresh the console', (hooks) => hooks.refresh());
+  }
+
+  private async callHook(action: string, call: (hooks: OnlineHooks) => Promise<unknown>): Promise<void> {
+    try {
+      if (this.hooks) await call(this.hooks);
+    } catch (error) {
+      logFailure(action, error);
+    }
+  }
+
+  private async closeNow(): Promise<void> {
+    this.leaveNetwork();
+    this.heartbeat.close();
+    this.delivery.close();
+    this.hooks = undefined;
+    await this.store.close();
+  }
+}

@@ -1,0 +1,44 @@
+import { isUnreachable, RangeApiException } from '@/core/api';
+import { isObject, readReal } from '@/core/json';
+
+/**
+ * - `unreachable`: no answer arrived; nothing else will get one now.
+ * - `sessionOver`: the server wants another sign-in; it said nothing of the entries.
+ * - `later`: the server cannot take them at present.
+ * - `refused`: it has read them and does not want them.
+ */
+export type Verdict = 'unreachable' | 'sessionOver' | 'later' | 'refused';
+
+const sessionOver = ['authentication_required', 'invalid_session', 'invalid_refresh_token', 'session_superseded'];
+const laterCodes = [
+  'rate_limit_exceeded',
+  'session_refresh_failed',
+  // Something else than the server may have answered, such as the sign-in page of a public network.
+  'invalid_response',
+  'http_error',
+  'invalid_content_type',
+  'unexpected_http_status',
+  'response_too_large',
+];
+/** The server looked no further than at the action, the place and the game, which all entries of a request share. */
+const aboutAllEntries = ['unknown_action', 'forbidden', 'game_not_found'];
+
+export function verdictOf(error: unknown): Verdict {
+  if (isUnreachable(error)) return 'unreachable';
+  if (!(error instanceof RangeApiException)) return 'later';
+  if (sessionOver.includes(error.code)) return 'sessionOver';
+  const { statusCode = 0 } = error;
+  const isTemporary = laterCodes.includes(error.code) || statusCode === 408 || statusCode === 429 || statusCode >= 500;
+  return isTemporary ? 'later' : 'refused';
+}
+
+export function concernsAllEntries(errorCode: string): boolean {
+  return aboutAllEntries.includes(errorCode);
+}
+
+/** How long the server wants to be left alone; nothing when it did not say. */
+export function retryAfterMs(error: unknown): number | undefined {
+  if (!(error instanceof RangeApiException) || !isObject(error.details)) return undefined;
+  const seconds = readReal(error.details.retry_after, { numberText: true });
+  return typeof seconds === 'number' ? Math.min(Math.max(Math.ceil(seconds), 1), 3600) * 1000 : undefined;
+}

@@ -1,0 +1,139 @@
+import type { JsonObject } from '@/core/api';
+import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from '@/core/sync/entry';
+import type { OnlineHooks, Outbox } from '@/core/sync/outbox';
+import type { Instant } from '@/core/time/instant';
+import type { ShotEvent, TargetCommand, TargetHit } from '@/features/range/domain';
+import type { RangeLocalGameStatisticsRecovery } from '../domain/local-game-recovery';
+import { type OutboxOpening, type OutboxSession, openOutbox } from './outbox/opening';
+import { loadStatisticsRecovery } from './outbox/statistics-recovery';
+
+export { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError, type OutboxSyncReport } from '@/core/sync/entry';
+export type { OnlineHooks } from '@/core/sync/outbox';
+export type { OutboxOpening, OutboxSession, RangeLocalGameStatisticsRecovery };
+
+interface LocationIds {
+  readonly locationId: string;
+  readonly organizationId: string;
+}
+
+interface TargetEvent extends LocationIds {
+  readonly clientEventId: string;
+  readonly event: JsonObject;
+  readonly eventAt: Instant;
+}
+
+/**
+ * The signed-in user's durable queue towards the range server. An `enqueue…` completes when the entry is on disk and
+ * never waits for the network; queueing the same again succeeds. Delivery follows by itself, in the order of each game.
+ */
+export class RangeOutboxService {
+  private readonly outbox: Outbox;
+  private readonly session: OutboxSession;
+
+  private constructor(outbox: Outbox, session: OutboxSession) {
+    this.outbox = outbox;
+    this.session = session;
+  }
+
+  /** Fails with a StateError without a signed-in user, or with the database's error. */
+  static async open(opening: OutboxOpening): Promise<RangeOutboxService> {
+    return new RangeOutboxService(await openOutbox(opening), opening.session);
+  }
+
+  /** Every call gets the same completion. What was queued before is stored. */
+  close(): Promise<void> {
+    return this.outbox.close();
+  }
+
+  /** Takes the place of the hooks attached before. A hook must not wait for `resume`: it would wait for itself. */
+  attachOnlineSynchronizationHooks(
+    refresh: OnlineHooks['refresh'],
+    synchronizeOffline: OnlineHooks['synchronizeOffline'],
+  ): void {
+    this.outbox.attachHooks({ refresh, synchronizeOffline });
+  }
+
+  /** Looks for the server now and hands it everything that waits, offline games first; then the console refreshes. */
+  resume(): Promise<void> {
+    return this.outbox.resume();
+  }
+
+  /** Delivers what waits, or joins the running delivery. The report covers the whole run. */
+  synchronize(): Promise<OutboxSyncReport> {
+    return this.outbox.synchronize();
+  }
+
+  enqueueRequest(request: NewOutboxEntry): Promise<OutboxEntry> {
+    return this.outbox.add(request);
+  }
+
+  enqueueShot({ event, gameId, ...ids }: LocationIds & { event: ShotEvent; gameId: string }): Promise<OutboxEntry> {
+    return this.enqueueRequest({
+      action: 'shots.batch',
+      clientId: event.clientEventId,
+      eventAt: event.shotAt,
+      body: { ...scopeOf(ids), game_id: gameId, events: [event.toJson()] },
+    });
+  }
+
+  enqueueTargetHit({ hit, gameId, ...ids }: LocationIds & { hit: TargetHit; gameId: string }): Promise<OutboxEntry> {
+    return this.enqueueRequest({
+      action: 'target.hit.batch',
+      clientId: hit.clientEventId,
+      eventAt: hit.eventAt,
+      body: { ...scopeOf(ids), game_id: gameId, events: [hit.toRequestJson()] },
+    });
+  }
+
+  /**
+   * After a restart a board of the range may tell the same change again with another time: an OutboxKeyReusedError
+   * then means that the change is queued already.
+   */
+  enqueueTargetState(event: TargetEvent): Promise<OutboxEntry> {
+    return this.enqueueTargetEvent('target.state.batch', event);
+  }
+
+  enqueueTargetOperation(event: TargetEvent): Promise<OutboxEntry> {
+    return this.enqueueTargetEvent('target.operation.batch', event);
+  }
+
+  enqueueTargetCommand({ command, ...ids }: LocationIds & { command: TargetCommand }): Promise<OutboxEntry> {
+    return this.enqueueRequest({
+      action: 'target.command.batch',
+      clientId: command.clientRequestId,
+      eventAt: this.session.serverClock.nowUtc(),
+      body: { ...scopeOf(ids), commands: [command.toJson()] },
+    });
+  }
+
+  /** The entry, when the server has refused it. */
+  findNeedsAttentionRequest(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {
+    return this.outbox.findRefused(key);
+  }
+
+  /** Forgets refused entries; others of the ids stay. */
+  discardNeedsAttention(ids: readonly number[]): Promise<void> {
+    return this.outbox.discardRefused(ids);
+  }
+
+  /** Shots and added limits of these locations that the server refused for good, by game. */
+  loadLocalGameStatisticsRecovery(query: {
+    readonly locationIds: ReadonlySet<string>;
+    readonly organizationId: string;
+  }): Promise<readonly RangeLocalGameStatisticsRecovery[]> {
+    return loadStatisticsRecovery(this.outbox, query);
+  }
+
+  private enqueueTargetEvent(action: string, { clientEventId, event, eventAt, ...ids }: TargetEvent) {
+    return this.enqueueRequest({
+      action,
+      clientId: clientEventId,
+      eventAt,
+      body: { ...scopeOf(ids), events: [event] },
+    });
+  }
+}
+
+function scopeOf({ organizationId, locationId }: LocationIds) {
+  return { organization_id: organizationId, location_id: locationId };
+}

@@ -1,0 +1,61 @@
+import { RangeApiException } from '@/core/api';
+import { StateError } from '@/core/errors';
+import type { NetworkAvailability } from '@/core/network/availability';
+import { Outbox } from '@/core/sync/outbox';
+import { verdictOf } from '@/core/sync/refusals';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import type { Platform } from '@/platform/ports';
+import { deliveryRules } from './delivery-rules';
+
+/** What the outbox needs of the signed-in session. */
+export type OutboxSession = Pick<
+  RangeSessionController,
+  'state' | 'user' | 'serverClock' | 'authorizedGet' | 'authorizedPost' | 'revalidate'
+>;
+
+export interface OutboxOpening {
+  readonly platform: Pick<Platform, 'sqlite'>;
+  readonly session: OutboxSession;
+  readonly availability: NetworkAvailability;
+}
+
+/** The ids under which the file can be erased again with the account. */
+const fileableId = /^[A-Za-z0-9_-]{1,128}$/;
+
+export async function openOutbox({ platform, session, availability }: OutboxOpening): Promise<Outbox> {
+  const userId = session.user?.id;
+  if (userId === undefined) throw new StateError('An authenticated user is required.');
+  if (!fileableId.test(userId)) throw new StateError('The user id cannot name a database.');
+  return Outbox.open({
+    sqlite: platform.sqlite,
+    file: `kelo_outbox_${userId}.sqlite`,
+    server: session,
+    availability,
+    rules: deliveryRules,
+    serverNow: () => session.serverClock.nowUtc(),
+    checkMayAdd: () => {
+      // The last shots of a user who has just signed out still belong to that user.
+      if (session.user && session.user.id !== userId) {
+        throw new StateError('The outbox belongs to another authenticated user.');
+      }
+    },
+    mayDeliver: () => isSignedIn(session, userId),
+    probe: async () => isSignedIn(session, userId) && serverAnswers(session),
+  });
+}
+
+function isSignedIn({ state, user }: OutboxSession, userId: string): boolean {
+  return user?.id === userId && (state === 'signedIn' || state === 'signedInOffline');
+}
+
+/** Only a confirmed session ends the offline state; a successful call alone does not. */
+async function serverAnswers(session: OutboxSession): Promise<boolean> {
+  if (session.state === 'signedInOffline') return session.revalidate();
+  try {
+    await session.authorizedGet('health');
+    return true;
+  } catch (error) {
+    const isBusy = error instanceof RangeApiException && error.code === 'rate_limit_exceeded';
+    return isBusy || verdictOf(error) === 'refused';
+  }
+}
