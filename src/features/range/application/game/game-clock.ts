@@ -13,6 +13,7 @@ const maxElapsedMs = 2_147_483_647;
 /** The screens follow the game's time, and its limits are watched. */
 export function startTicker(game: GameContext): void {
   stopTicker(game);
+  if (game.disposed) return;
   game.ticker = setInterval(() => {
     game.notify();
     game.background.checkLimits();

@@ -12,6 +12,7 @@ import {
   type RangeActiveGameStores,
   type RangeGameDetail,
   type RangeGameDraft,
+  type RangeShotCheckpointStore,
   type RangeShotTelemetryMode,
 } from '@/features/range/domain';
 import type { Clock } from '@/platform/ports';
@@ -104,6 +105,7 @@ export type MarkTargetSourceCaptureClosed = (capture: {
 
 export interface GameCollaborators {
   readonly activeGameStore: RangeActiveGameStores;
+  readonly shotCheckpointStore: RangeShotCheckpointStore;
   readonly fleet: GameFleet;
   /** Without one only the server's games can be played. */
   readonly offlineGameGateway?: RangeOfflineGameGateway | undefined;
@@ -153,6 +155,15 @@ export class SourceShotState {
   active = false;
   readonly queuedKeys = new Set<string>();
   readonly writes = new SerialQueue();
+
+  forget(): void {
+    this.telemetryModes.clear();
+    this.captureBoards.clear();
+    this.expectedCaptures.clear();
+    this.boundCaptures.clear();
+    this.prepared = false;
+    this.active = false;
+  }
 }
 
 /** Boards or the end of a game that still wait for a safe moment. */

@@ -12,17 +12,18 @@ import {
   type RangeGameLimitMaximums,
 } from './allowance';
 import { maybeFinishByLimits, type RangeShotCorrectionWindow, shotCorrectionWindow } from './automatic-finish';
+import { resetCorrectionWindow } from './correction-window';
 import { emergencyStop, runEmergencyUnawaited } from './emergency-stop';
 import { cancel, finish, refreshActiveGameScoreboard } from './finish';
 import { watchFleet } from './fleet-watch';
-import { remainingMilliseconds } from './game-clock';
+import { remainingMilliseconds, stopTicker } from './game-clock';
 import { type GameCollaborators, GameContext, type RangePlayPhase } from './game-context';
 import type { GameOutbox } from './game-outbox';
 import { pause, resume, resumeBlockedReason } from './pause-resume';
 import { maybeRetryTerminalRecovery, restoreActiveGame } from './restore';
-import { attachOutbox, openShotTelemetry } from './shot-telemetry';
 import { createAndStartOffline } from './start-offline';
 import { createAndStart } from './start-online';
+import { attachOutbox, openShotTelemetry } from './telemetry-flush';
 
 export type { RangePlayPhase } from './game-context';
 
@@ -56,6 +57,9 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     const closeTelemetry = openShotTelemetry(this.game);
     const leaveFleet = watchFleet(this.game);
     this.end = () => {
+      this.game.launches.next();
+      stopTicker(this.game);
+      resetCorrectionWindow(this.game);
       leaveFleet();
       closeTelemetry();
     };

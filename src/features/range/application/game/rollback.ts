@@ -1,0 +1,110 @@
+import { isUnreachable, RangeApiException } from '@/core/api';
+import { logFailure } from '@/core/log';
+import type { RangeGameDraft } from '@/features/range/domain';
+import { boardsOf, stopBoards } from './boards';
+import { finishSourceShotCaptures } from './captures';
+import { clearCorrectionWindow } from './correction-window';
+import type { GameContext, LaunchConfiguration } from './game-context';
+import { dropGame } from './launch';
+import { queueTransition } from './record-transition';
+import { forgetActiveGame } from './runtime-state';
+
+const reason = 'client_start_rollback';
+
+/** How far a start came before it failed. */
+export interface StartProgress {
+  /** Only the boards of this start may be stopped: all others can belong to running games. */
+  launch?: LaunchConfiguration;
+  gameId?: string;
+  /** The server was asked for a game; without an answer it may exist. */
+  createAsked?: boolean;
+  serverStarted?: boolean;
+}
+
+export async function rollBackOnlineStart(
+  game: GameContext,
+  {
+    progress,
+    draft,
+    error,
+    stopsBoards,
+  }: {
+    readonly progress: StartProgress;
+    readonly draft: RangeGameDraft;
+    readonly error: unknown;
+    readonly stopsBoards: boolean;
+  },
+): Promise<void> {
+  await blockLaunchedBoards(game, {
+    launch: stopsBoards ? progress.launch : undefined,
+    recoveryReason: 'start_rollback_pending',
+  });
+  const mayExist = progress.createAsked && isUnreachable(error);
+  const gameId = progress.gameId ?? (mayExist ? await findCreatedGame(game, draft) : undefined);
+  if (gameId !== undefined) await cancelOnServer(game, gameId);
+  if (progress.gameId !== undefined) await forgetActiveGame(game);
+  dropGame(game);
+}
+
+export async function rollBackOfflineStart(game: GameContext, { launch, gameId }: StartProgress): Promise<void> {
+  await blockLaunchedBoards(game, { launch, recoveryReason: 'offline_start_rollback_pending' });
+  if (gameId !== undefined) {
+    try {
+      await game.collaborators.offlineGameGateway?.cancelPreparedGame({ gameId, at: game.now(), reason });
+    } finally {
+      await forgetActiveGame(game);
+    }
+  }
+  dropGame(game);
+}
+
+/** Fails, and leaves the game to the recovery, when shots could already be fired and the boards cannot be closed. */
+async function blockLaunchedBoards(
+  game: GameContext,
+  { launch, recoveryReason }: { readonly launch: LaunchConfiguration | undefined; readonly recoveryReason: string },
+): Promise<void> {
+  const { sourceShots, collaborators } = game;
+  clearCorrectionWindow(game);
+  if (launch && (sourceShots.prepared || sourceShots.active)) {
+    try {
+      await stopBoards(game, boardsOf(launch), { confirmed: true });
+      await finishSourceShotCaptures(game);
+    } catch (error) {
+      game.recoveryPending(recoveryReason);
+      throw error;
+    }
+    return;
+  }
+  if (launch) await stopBoards(game, boardsOf(launch), { confirmed: false });
+  for (const bleId of sourceShots.captureBoards) collaborators.fleet.abandonSourceShotCapture(bleId);
+}
+
+/** The same request gives the game that the lost answer was about. */
+async function findCreatedGame(game: GameContext, draft: RangeGameDraft): Promise<string | undefined> {
+  try {
+    const created = await game.server(() => game.collaborators.operations.createGame(draft));
+    return created.gameId;
+  } catch (error) {
+    logFailure('find the game of a start without an answer', error);
+    return undefined;
+  }
+}
+
+/** A paid game that nobody plays must not stay on the server: what cannot be cancelled now waits in the queue. */
+async function cancelOnServer(game: GameContext, gameId: string): Promise<void> {
+  const cancel = { gameId, clientEventId: game.ids.nextEventId(), payload: { reason } };
+  try {
+    await game.server(() => game.collaborators.operations.cancelGame(cancel));
+  } catch (error) {
+    if (isEndedAlready(error)) return;
+    try {
+      await queueTransition(game, { action: 'game.cancel', ...cancel });
+    } catch (queueError) {
+      logFailure('queue the cancel of a failed start', queueError);
+    }
+  }
+}
+
+function isEndedAlready(error: unknown): boolean {
+  return error instanceof RangeApiException && ['invalid_game_state', 'game_not_found'].includes(error.code);
+}

@@ -1,0 +1,186 @@
+import { RangeApiException } from '@/core/api';
+import { logFailure, unawaited } from '@/core/log';
+import type { KeloLimitsSnapshot } from '@/features/devices/domain';
+import {
+  RangeActiveGameDeviceRuntimeState,
+  RangeActiveGameRuntimeState,
+  type RangeGameDetail,
+  type RangeGameDraft,
+} from '@/features/range/domain';
+import type { GameContext } from './game-context';
+
+export type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
+type Change = (state: RangeActiveGameRuntimeState) => RangeActiveGameRuntimeState;
+
+/** The kept record when it is about this game: one of an earlier game is never carried on. */
+export function runtimeStateFor(game: GameContext, detail: RangeGameDetail): RangeActiveGameRuntimeState | undefined {
+  return game.runtimeState?.gameId === detail.game.id ? game.runtimeState : undefined;
+}
+
+/** Changes the record in memory at once; completes when it is stored. Nothing happens without an active game. */
+export async function changeRuntimeState(game: GameContext, change: Change): Promise<void> {
+  const detail = game.activeGame;
+  if (!detail) return;
+  const state = runtimeStateFor(game, detail) ?? new RangeActiveGameRuntimeState({ gameId: detail.game.id });
+  await keepRuntimeState(game, change(state));
+}
+
+export function changeRuntimeStateUnawaited(game: GameContext, change: Change): void {
+  unawaited(changeRuntimeState(game, change), 'persist active game runtime state');
+}
+
+async function keepRuntimeState(game: GameContext, state: RangeActiveGameRuntimeState): Promise<void> {
+  game.runtimeState = state;
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey === undefined) return;
+  await game.runtimeWrites.run(() => activeGameStore.saveRuntimeState(ownershipKey, state));
+}
+
+// --- What the boards have left
+
+export function deviceStateOf({ shots, timeSeconds }: KeloLimitsSnapshot): RangeActiveGameDeviceRuntimeState {
+  return new RangeActiveGameDeviceRuntimeState({ remainingShots: shots, remainingTimeSeconds: timeSeconds });
+}
+
+/** Nothing unless every lane's board has told its limits. */
+export function currentBoardRuntimeStates(game: GameContext): DeviceStates | undefined {
+  const known = knownBoardStates(game);
+  const lanes = game.activeGame?.lanes ?? [];
+  return lanes.length > 0 && known.size === lanes.length ? known : undefined;
+}
+
+export function setRuntimeDeviceStates(game: GameContext, devices: DeviceStates): Promise<void> {
+  return changeRuntimeState(game, (state) => state.copyWith({ devices }));
+}
+
+/** Before a pause: the game goes on later with exactly these shots and seconds. */
+export async function persistCurrentBoardLimitsForResume(game: GameContext): Promise<void> {
+  const devices = currentBoardRuntimeStates(game);
+  if (!devices) {
+    throw new RangeApiException({
+      code: 'resume_limits_unavailable',
+      message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
+      statusCode: 409,
+    });
+  }
+  await setRuntimeDeviceStates(game, devices);
+}
+
+/** In an emergency: what is known now, and what was stored of the other boards. */
+export function persistKnownBoardLimits(game: GameContext): Promise<void> {
+  const known = knownBoardStates(game);
+  return changeRuntimeState(game, (state) => state.copyWith({ devices: new Map([...state.devices, ...known]) }));
+}
+
+export function rememberDeviceLimitsUnawaited(
+  game: GameContext,
+  serverDeviceId: string,
+  limits: KeloLimitsSnapshot,
+): void {
+  changeRuntimeStateUnawaited(game, (state) =>
+    state.copyWith({ devices: new Map(state.devices).set(serverDeviceId, deviceStateOf(limits)) }),
+  );
+}
+
+/** Shots were added: the stored remainders no longer prove that a lane ran out. */
+export async function setShotExhaustionProofInvalidated(game: GameContext): Promise<void> {
+  if (game.activeGame && runtimeStateFor(game, game.activeGame)?.shotExhaustionProofInvalidated) return;
+  await changeRuntimeState(game, (state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
+}
+
+function knownBoardStates(game: GameContext): DeviceStates {
+  return new Map(
+    (game.activeGame?.lanes ?? []).flatMap(({ deviceId }) => {
+      const limits = game.boardOf(deviceId)?.limits;
+      return limits ? [[deviceId, deviceStateOf(limits)] as const] : [];
+    }),
+  );
+}
+
+// --- From the start of a game to its end
+
+/** From now on a restart finds the game. */
+export async function rememberActiveGame(game: GameContext, gameId: string): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey === undefined) return;
+  await activeGameStore.save(ownershipKey, gameId);
+  await keepRuntimeState(game, new RangeActiveGameRuntimeState({ gameId }));
+}
+
+export async function restoreActiveRuntimeState(game: GameContext, gameId: string): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey === undefined) {
+    game.runtimeState = undefined;
+    return;
+  }
+  game.runtimeState = new RangeActiveGameRuntimeState({ gameId });
+  try {
+    const stored = await game.runtimeWrites.run(() => activeGameStore.loadRuntimeState(ownershipKey));
+    if (!stored) return;
+    if (stored.gameId !== gameId) {
+      await game.runtimeWrites.run(() => activeGameStore.clearRuntimeState(ownershipKey));
+      return;
+    }
+    game.runtimeState = stored;
+    game.correction.deadline = stored.shotLimitCorrectionDeadlineUtc;
+  } catch (error) {
+    logFailure('restore active game runtime state', error);
+    game.correction.deadline = undefined;
+  }
+}
+
+export async function saveActiveGameDraft(game: GameContext, draft: RangeGameDraft): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey !== undefined) await activeGameStore.saveDraft(ownershipKey, draft);
+}
+
+export async function loadActiveGameDraft(game: GameContext): Promise<RangeGameDraft | undefined> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  return ownershipKey === undefined ? undefined : activeGameStore.loadDraft(ownershipKey);
+}
+
+export async function saveActiveGameSnapshot(game: GameContext, detail: RangeGameDetail): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey !== undefined) await activeGameStore.saveSnapshot(ownershipKey, detail);
+}
+
+export async function trySaveActiveGameSnapshot(game: GameContext, detail: RangeGameDetail): Promise<void> {
+  try {
+    await saveActiveGameSnapshot(game, detail);
+  } catch (error) {
+    logFailure('save the snapshot of the active game', error);
+  }
+}
+
+export async function loadActiveGameSnapshot(game: GameContext, gameId: string): Promise<RangeGameDetail | undefined> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  const stored = ownershipKey === undefined ? undefined : await activeGameStore.loadSnapshot(ownershipKey);
+  return stored?.game.id === gameId ? stored : undefined;
+}
+
+/** A restart no longer finds the game. Never fails. */
+export async function forgetActiveGame(game: GameContext): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  const gameId = game.activeGame?.game.id ?? game.runtimeState?.gameId;
+  abandonCaptures(game);
+  if (ownershipKey === undefined) return;
+  try {
+    await game.runtimeWrites.idle();
+    await activeGameStore.clear(ownershipKey);
+    game.runtimeState = undefined;
+  } catch (error) {
+    logFailure('forget the active game', error);
+  }
+  try {
+    if (gameId !== undefined) await game.recorder?.forgetGame(gameId);
+  } catch (error) {
+    logFailure('delete the shot checkpoints of an ended game', error);
+  }
+}
+
+function abandonCaptures(game: GameContext): void {
+  const { sourceShots } = game;
+  const boards = [...sourceShots.captureBoards];
+  sourceShots.forget();
+  for (const bleId of boards) game.collaborators.fleet.abandonSourceShotCapture(bleId);
+}
