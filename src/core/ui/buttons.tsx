@@ -4,6 +4,7 @@ import type { ReactElement } from 'react';
 
 export interface ProgressButtonProps extends Omit<ButtonProps, 'children'> {
   readonly k?: string;
+  readonly ringK?: string;
   readonly label: string;
   readonly busyLabel?: string;
   readonly icon?: ReactElement;
@@ -11,8 +12,8 @@ export interface ProgressButtonProps extends Omit<ButtonProps, 'children'> {
 }
 
 /** Disabled with a small ring while its work runs; the ring replaces the label, or the icon beside `busyLabel`. */
-export function ProgressButton({ k, label, busyLabel, icon, busy, disabled, ...rest }: ProgressButtonProps) {
-  const ring = <CircularProgress size={18} color="inherit" aria-label={label} />;
+export function ProgressButton({ k, ringK, label, busyLabel, icon, busy, disabled, ...rest }: ProgressButtonProps) {
+  const ring = <CircularProgress size={18} color="inherit" aria-label={label} data-testid={ringK} />;
   return (
     <Button
       variant="contained"

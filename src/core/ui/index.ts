@@ -5,5 +5,6 @@ export * from './hooks';
 export * from './operator-text';
 export * from './overlay-host';
 export * from './overlays';
+export * from './platform';
 export * from './sheet';
 export * from './snack';

@@ -1,0 +1,21 @@
+import '@fontsource/martian-mono/700.css';
+import '@fontsource/martian-mono/800.css';
+import '@fontsource/pt-mono/400.css';
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { KeloApp } from '@/app/kelo-app';
+import { registerBundledFontLicenses } from '@/core/licenses';
+import { createWebPlatform } from '@/platform/web';
+
+registerBundledFontLicenses(async (path) => (await fetch(path)).text());
+
+// The condition is fixed by the build: a release holds nothing of the simulated range.
+const platform = import.meta.env.DEV
+  ? (await import('@/platform/development')).createDevelopmentPlatform()
+  : createWebPlatform();
+
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <StrictMode>
+    <KeloApp platform={platform} />
+  </StrictMode>,
+);

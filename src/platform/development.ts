@@ -1,0 +1,24 @@
+import type { HttpClient, Platform } from './ports';
+import { chosenWorld, simulatedRadio } from './sim';
+import { createWebPlatform } from './web';
+
+/** The machine of a page from the development server, whose simulated range answers for servers and boards. */
+export function createDevelopmentPlatform(): Platform {
+  const world = chosenWorld();
+  const origins = { [__API_ORIGIN__]: location.origin, [__UPDATE_ORIGIN__]: location.origin };
+  const web = createWebPlatform({ origins });
+  const radio = simulatedRadio(world);
+  return {
+    ...web,
+    http: world ? inWorld(web.http, world) : web.http,
+    links: { open: (url) => web.links.open(url.replace(__UPDATE_ORIGIN__, location.origin)) },
+    ble: radio,
+    boards: radio,
+  };
+}
+
+function inWorld(http: HttpClient, world: string): HttpClient {
+  return {
+    send: (request) => http.send({ ...request, headers: { ...request.headers, 'x-range-world': world } }),
+  };
+}
