@@ -1,19 +1,30 @@
-import { UnsupportedError } from '@/core/errors';
-import type { Instant } from '@/core/time/instant';
-import type { RangeSessionController } from '@/features/auth/application/session-controller';
-import type {
-  RangeOfflineAuthorization,
-  RangeOfflineLocalGameDetail,
-  RangeOfflineScope,
-  RangeOfflineSyncSummary,
-  RangeVerifiedOfflineBootstrap,
+import { StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import {
+  Ed25519OfflineGrantVerifier,
+  type RangeOfflineAuthorization,
+  type RangeOfflineLocalGameDetail,
+  type RangeOfflineScope,
+  type RangeOfflineSyncSummary,
+  type RangeVerifiedOfflineBootstrap,
+  serverDetail,
 } from '@/features/offline/domain';
-import type { RangeOfflineGameGateway } from '@/features/range/application/game/offline-game-gateway';
 import type { RangeDeviceRecord, RangeGameDetail } from '@/features/range/domain';
-import type { Platform } from '@/platform/ports';
+import type { Platform, SqlDatabase } from '@/platform/ports';
+import { BootstrapRepository } from '../data/bootstrap-repository';
+import { SecureRangeOfflineGrantTokenStore } from '../data/grant-token-store';
+import { ImportClient } from '../data/import-client';
+import { ImportStore } from '../data/import-store';
+import { LocalGameStore } from '../data/local-game-store';
+import { openOfflineDatabase } from '../data/offline-database';
+import { recoverLocalGames } from './crash-recovery';
+import { GameImport } from './game-import';
+import { LocalGames, type LocalGamesContext } from './local-games';
+import { LocalStatistics, type LocalStatisticsGame, type LocalStatisticsQuery } from './local-statistics';
+import { OfflineAccess } from './offline-access';
+import type { OfflineSession } from './offline-session';
 
-/** What the coordinator needs of the signed-in session. */
-export type OfflineSession = Pick<RangeSessionController, 'user' | 'serverClock' | 'authorizedPost'>;
+export type { LocalStatisticsGame, LocalStatisticsQuery, OfflineSession };
 
 export interface OfflineOpening {
   readonly platform: Pick<Platform, 'sqlite' | 'secure' | 'clock'>;
@@ -25,110 +36,142 @@ export interface OfflineOpening {
   readonly trustedKeysJson: string;
 }
 
-export interface LocalStatisticsQuery {
-  readonly organizationId: string;
-  readonly locationIds: ReadonlySet<string>;
-  readonly fromUtc: Instant;
-  readonly toUtc: Instant;
+interface Parts {
+  readonly database: SqlDatabase;
+  readonly context: LocalGamesContext;
+  readonly imports: GameImport;
 }
 
-const inWork = (): never => {
-  throw new UnsupportedError('Not built yet.');
-};
+interface SyncOptions {
+  /** Also games that wait for their next try. */
+  readonly forcePending?: boolean;
+}
 
-/** Runs games without the server under a location's signed grant, and hands them to the server later. */
-export class RangeOfflineCoordinator implements RangeOfflineGameGateway {
+/**
+ * Runs games without the server under a location's signed grant, and hands them to the server later. Of each signed-in
+ * user there is one, over a database of that user's own.
+ */
+export class RangeOfflineCoordinator extends LocalGames {
+  private readonly database: SqlDatabase;
+  private readonly imports: GameImport;
+  private readonly statistics: LocalStatistics;
+  private closing?: Promise<void>;
+
+  private constructor({ database, context, imports }: Parts) {
+    super(context);
+    this.database = database;
+    this.imports = imports;
+    this.statistics = new LocalStatistics(context.store, context.scope);
+  }
+
   /** Fails with a StateError without a signed-in user, or with the database's error. */
-  static async openFromBuildDefine(_opening: OfflineOpening): Promise<RangeOfflineCoordinator> {
-    return inWork();
+  static async openFromBuildDefine(opening: OfflineOpening): Promise<RangeOfflineCoordinator> {
+    const { platform, session, appVersion, scope, trustedKeysJson } = opening;
+    const userId = session.user?.id;
+    if (userId === undefined) throw new StateError('A restored signed-in user is required offline.');
+    const verifier = Ed25519OfflineGrantVerifier.fromBuildDefine(trustedKeysJson);
+    const database = await openOfflineDatabase(platform.sqlite, userId);
+    const tokens = new SecureRangeOfflineGrantTokenStore(platform.secure);
+    const bootstraps = new BootstrapRepository({ database, tokens, verifier, server: session, userId, appVersion });
+    const access = new OfflineAccess(bootstraps, session.serverClock);
+    const isOwnerSignedIn = () => session.user?.id === userId;
+    return new RangeOfflineCoordinator({
+      database,
+      context: { store: new LocalGameStore(database), access, session, clock: platform.clock, scope },
+      imports: new GameImport(new ImportStore(database), new ImportClient(session), isOwnerSignedIn),
+    });
   }
 
   /** Every call gets the same completion. */
   close(): Promise<void> {
-    return inWork();
+    this.closing ??= this.closeOnce();
+    return this.closing;
   }
 
   // --- Access
 
   /** The bootstrap that starts are judged by: the one loaded or downloaded last. */
   get verifiedBootstrap(): RangeVerifiedOfflineBootstrap | undefined {
-    return inWork();
+    return this.context.access.current;
   }
 
   /** The boards of the verified snapshot; empty without one. */
   get signedDevices(): readonly RangeDeviceRecord[] {
-    return inWork();
+    return this.verifiedBootstrap?.snapshot.devices ?? [];
   }
 
   /** A stored bootstrap that does not verify counts as none. */
-  loadBootstrap(_scope: RangeOfflineScope): Promise<RangeOfflineAuthorization> {
-    return inWork();
+  async loadBootstrap(scope: RangeOfflineScope): Promise<RangeOfflineAuthorization> {
+    return { verifiedBootstrap: await this.context.access.load(scope) };
   }
 
   /** Fails with the server's RangeApiException, or with an error of the verification; the old one then stays. */
-  refreshBootstrap(_scope: RangeOfflineScope): Promise<void> {
-    return inWork();
+  refreshBootstrap(scope: RangeOfflineScope): Promise<void> {
+    return this.context.access.refresh(scope);
   }
 
-  deactivateBootstrapOnLogout(_scope: RangeOfflineScope): Promise<void> {
-    return inWork();
+  async deactivateBootstrapOnLogout(scope: RangeOfflineScope): Promise<void> {
+    await this.context.access.deactivate(scope);
+    this.owned.clear();
   }
 
-  // --- Games
-
-  declare ownsGame: RangeOfflineGameGateway['ownsGame'];
-  declare startBlockedReason: RangeOfflineGameGateway['startBlockedReason'];
-  declare prepareGame: RangeOfflineGameGateway['prepareGame'];
-  declare armGame: RangeOfflineGameGateway['armGame'];
-  declare markRunning: RangeOfflineGameGateway['markRunning'];
-  declare cancelPreparedGame: RangeOfflineGameGateway['cancelPreparedGame'];
-  declare pauseGame: RangeOfflineGameGateway['pauseGame'];
-  declare resumeGame: RangeOfflineGameGateway['resumeGame'];
-  declare markStopping: RangeOfflineGameGateway['markStopping'];
-  declare finishGame: RangeOfflineGameGateway['finishGame'];
-  declare appendShot: RangeOfflineGameGateway['appendShot'];
-  declare appendLimitAllowance: RangeOfflineGameGateway['appendLimitAllowance'];
-  declare requiresTerminalRecovery: RangeOfflineGameGateway['requiresTerminalRecovery'];
+  // --- Games after a restart
 
   /** To be called before any game of the location is restored. Gives the games that have not ended. */
-  recoverAfterCrash(): Promise<readonly RangeGameDetail[]> {
-    return inWork();
+  async recoverAfterCrash(): Promise<readonly RangeGameDetail[]> {
+    const { store, scope, session } = this.context;
+    const games = await recoverLocalGames(store, scope(), session.serverClock.nowUtc());
+    return games.map((detail) => this.ownedDetail(detail)).filter((detail) => detail !== undefined);
   }
 
   /** Also an ended game; nothing when the current user and location have no such game. */
-  loadLocalGame(_gameId: string): Promise<RangeGameDetail | undefined> {
-    return inWork();
+  async loadLocalGame(gameId: string): Promise<RangeGameDetail | undefined> {
+    const detail = await this.context.store.load(gameId);
+    return detail?.game.scope.equals(this.context.scope()) ? this.ownedDetail(detail) : undefined;
   }
 
   // --- Import
 
   /** Hands ended games of the current location to the server; nothing when none was due. */
-  synchronize(_options?: { readonly forcePending?: boolean }): Promise<RangeOfflineSyncSummary | undefined> {
-    return inWork();
+  async synchronize({ forcePending }: SyncOptions = {}): Promise<RangeOfflineSyncSummary | undefined> {
+    return this.imports.run({ scope: this.context.scope(), forcePending });
   }
 
-  /** The same for every location of the user. `forcePending` also takes games that wait for their next try. */
-  synchronizeAll(_options?: { readonly forcePending?: boolean }): Promise<RangeOfflineSyncSummary | undefined> {
-    return inWork();
+  /** The same for every location of the user. */
+  synchronizeAll({ forcePending }: SyncOptions = {}): Promise<RangeOfflineSyncSummary | undefined> {
+    return this.imports.run({ forcePending });
   }
 
   // --- Statistics
 
   /** Ended games that were created or started in the interval, newest first. */
-  listLocalStatsDetails(_query: LocalStatisticsQuery): Promise<readonly RangeOfflineLocalGameDetail[]> {
-    return inWork();
+  listLocalStatsDetails(query: LocalStatisticsQuery): Promise<readonly RangeOfflineLocalGameDetail[]> {
+    return this.statistics.list(query);
   }
 
-  loadLocalStatsDetailScoped(_game: {
-    readonly clientGameId: string;
-    readonly organizationId: string;
-    readonly locationId: string;
-  }): Promise<RangeOfflineLocalGameDetail | undefined> {
-    return inWork();
+  loadLocalStatsDetailScoped(game: LocalStatisticsGame): Promise<RangeOfflineLocalGameDetail | undefined> {
+    return this.statistics.load(game);
   }
 
   /** A local game in the form in which the server sends its games. */
-  serverDetail(_detail: RangeOfflineLocalGameDetail): RangeGameDetail {
-    return inWork();
+  serverDetail(detail: RangeOfflineLocalGameDetail): RangeGameDetail {
+    return serverDetail(detail);
+  }
+
+  /** Nothing for a game whose stored values cannot be right: it must not keep the location from opening. */
+  private ownedDetail(detail: RangeOfflineLocalGameDetail): RangeGameDetail | undefined {
+    this.owned.add(detail.game.clientGameId);
+    try {
+      return serverDetail(detail);
+    } catch (error) {
+      logFailure('read a local game', error);
+      return undefined;
+    }
+  }
+
+  private async closeOnce(): Promise<void> {
+    this.context.access.close();
+    await this.context.store.idle();
+    await this.database.close();
   }
 }

@@ -32,12 +32,20 @@ export interface RangeOfflineLocalGame {
   readonly endedAt?: Instant;
   readonly endReason?: string;
   readonly syncState: RangeOfflineSyncState;
+  /** Why the server refused the game. */
   readonly syncErrorCode?: string;
   /** Set once the server has the game. */
   readonly serverGameId?: string;
 }
 
-export interface RangeOfflineLocalLane {
+export interface LocalLaneResults {
+  readonly shotsCount: number;
+  readonly hitsCount: number;
+  readonly scoreTotal: number;
+}
+
+/** The results are those at the end of the game. */
+export interface RangeOfflineLocalLane extends LocalLaneResults {
   readonly clientLaneId: string;
   readonly deviceId: string;
   readonly serialNumber: string;
@@ -48,9 +56,6 @@ export interface RangeOfflineLocalLane {
   /** The limits that hold for the lane, whether its own or those of the game. */
   readonly shotLimit?: number;
   readonly timeLimitMs?: number;
-  readonly shotsCount: number;
-  readonly hitsCount: number;
-  readonly scoreTotal: number;
 }
 
 export interface RangeOfflineLocalGameDetail {

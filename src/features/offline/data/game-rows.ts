@@ -1,0 +1,91 @@
+import { parseJson } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import {
+  type RangeOfflineLocalGame,
+  type RangeOfflineLocalGameDetail,
+  type RangeOfflineLocalLane,
+  RangeOfflineScope,
+} from '@/features/offline/domain';
+import { RangeLimitAllowanceAdjustment, ShotEvent } from '@/features/range/domain';
+import type { SqlExecutor, SqlRow, SqlValue } from '@/platform/ports';
+import { columnsOf, fieldsOf } from './records';
+
+export function gameColumns({ scope, ...fields }: RangeOfflineLocalGame) {
+  return columnsOf({ ...fields, organizationId: scope.organizationId, locationId: scope.locationId });
+}
+
+function gameOf(row: SqlRow): RangeOfflineLocalGame {
+  const { organizationId, locationId, ...fields } = fieldsOf(row);
+  const scope = new RangeOfflineScope({ organizationId: String(organizationId), locationId: String(locationId) });
+  return { ...fields, scope } as unknown as RangeOfflineLocalGame;
+}
+
+function laneOf(row: SqlRow): RangeOfflineLocalLane {
+  const { clientGameId, position, ...fields } = fieldsOf(row);
+  return fields as unknown as RangeOfflineLocalLane;
+}
+
+/** Which games to read: a condition over their columns. */
+export interface GameFilter {
+  readonly where: string;
+  readonly args: readonly SqlValue[];
+}
+
+export function byId(gameId: string): GameFilter {
+  return { where: 'client_game_id = ?', args: [gameId] };
+}
+
+export async function readGames(db: SqlExecutor, { where, args }: GameFilter): Promise<RangeOfflineLocalGame[]> {
+  const order = 'created_at DESC, client_game_id DESC';
+  return (await db.all(`SELECT * FROM range_offline_games WHERE ${where} ORDER BY ${order}`, args)).map(gameOf);
+}
+
+/** Newest first. To be called in a transaction, so that the parts fit together. */
+export async function readDetails(tx: SqlExecutor, filter: GameFilter): Promise<RangeOfflineLocalGameDetail[]> {
+  const games = await readGames(tx, filter);
+  if (games.length === 0) return [];
+  const ofGames = `client_game_id IN (SELECT client_game_id FROM range_offline_games WHERE ${filter.where})`;
+  const parts = async (columns: string, table: string, order: string) =>
+    byGame(await tx.all(`SELECT ${columns} FROM ${table} WHERE ${ofGames} ORDER BY ${order}`, filter.args));
+  const withLanes = (table: string) => `${table} JOIN range_offline_lanes USING (client_lane_id)`;
+
+  const lanes = await parts('*', 'range_offline_lanes', 'position');
+  const shots = await parts(
+    'client_game_id, event_json AS json',
+    withLanes('range_offline_shots'),
+    'position, shot_index',
+  );
+  const adjustments = await parts(
+    'client_game_id, adjustment_json AS json',
+    withLanes('range_offline_adjustments'),
+    'range_offline_adjustments.rowid',
+  );
+  return games.map((game) => ({
+    game,
+    lanes: lanes(game).map(laneOf),
+    shotEvents: readable(shots(game), ShotEvent),
+    adjustments: readable(adjustments(game), RangeLimitAllowanceAdjustment),
+  }));
+}
+
+function byGame(rows: readonly SqlRow[]): (game: RangeOfflineLocalGame) => readonly SqlRow[] {
+  const groups = new Map<SqlValue | undefined, SqlRow[]>();
+  for (const row of rows) {
+    const group = groups.get(row.client_game_id);
+    if (group) group.push(row);
+    else groups.set(row.client_game_id, [row]);
+  }
+  return (game) => groups.get(game.clientGameId) ?? [];
+}
+
+/** One damaged entry costs only itself. */
+function readable<T>(rows: readonly SqlRow[], type: { fromJson(json: unknown): T }): T[] {
+  return rows.flatMap((row) => {
+    try {
+      return [type.fromJson(parseJson(String(row.json)))];
+    } catch (error) {
+      logFailure('read an entry of a local game', error);
+      return [];
+    }
+  });
+}

@@ -1,0 +1,111 @@
+import { GroupedWrites } from '@/core/sync/grouped-writes';
+import type { Instant } from '@/core/time/instant';
+import type {
+  RangeOfflineLocalGame,
+  RangeOfflineLocalGameDetail,
+  RangeOfflineLocalLane,
+  RangeOfflineScope,
+} from '@/features/offline/domain';
+import type { RangeLimitAllowanceAdjustment, ShotEvent } from '@/features/range/domain';
+import type { SqlDatabase } from '@/platform/ports';
+import { type NewShot, storeAdjustment, storeResults, storeShots } from './game-events';
+import { byId, type GameFilter, gameColumns, readDetails, readGames } from './game-rows';
+import { columnsOf, insert, update } from './records';
+
+const hasEnded = "state IN ('finished', 'cancelled')";
+
+export interface GameChange {
+  /** Gives the same object when there is nothing to change. */
+  readonly change: (game: RangeOfflineLocalGame) => RangeOfflineLocalGame;
+  /** Whether the lanes then get the results of their shots. */
+  readonly countShots?: boolean;
+}
+
+/** The local games of one user. A call resolves when it is on disk, and calls take effect in their order. */
+export class LocalGameStore {
+  private readonly database: SqlDatabase;
+  /** What costs time is the disk, not the row. */
+  private readonly shots = new GroupedWrites((shots: readonly NewShot[]) =>
+    this.database.transaction((tx) => storeShots(tx, shots)),
+  );
+
+  constructor(database: SqlDatabase) {
+    this.database = database;
+  }
+
+  async create(game: RangeOfflineLocalGame, lanes: readonly RangeOfflineLocalLane[]): Promise<void> {
+    const { clientGameId } = game;
+    await this.database.transaction(async (tx) => {
+      await insert(tx, 'range_offline_games', gameColumns(game));
+      for (const [position, lane] of lanes.entries()) {
+        await insert(tx, 'range_offline_lanes', columnsOf({ ...lane, clientGameId, position }));
+      }
+    });
+  }
+
+  /** Gives the game as it is then; nothing when there is no such game. */
+  async change(gameId: string, { change, countShots }: GameChange): Promise<RangeOfflineLocalGameDetail | undefined> {
+    await this.shots.idle();
+    return this.database.transaction(async (tx) => {
+      const [before] = await readGames(tx, byId(gameId));
+      if (!before) return undefined;
+      const after = change(before);
+      if (after !== before) {
+        const columns = { before: gameColumns(before), after: gameColumns(after) };
+        await update(tx, 'range_offline_games', { client_game_id: gameId }, columns);
+        if (countShots) await storeResults(tx, gameId);
+      }
+      return (await readDetails(tx, byId(gameId)))[0];
+    });
+  }
+
+  async appendShot(gameId: string, event: ShotEvent): Promise<void> {
+    const refusal = await this.shots.add({ gameId, event });
+    if (refusal) throw refusal;
+  }
+
+  appendAdjustment(gameId: string, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
+    return this.database.transaction((tx) => storeAdjustment(tx, gameId, adjustment));
+  }
+
+  async find(gameId: string): Promise<RangeOfflineLocalGame | undefined> {
+    return (await readGames(this.database, byId(gameId)))[0];
+  }
+
+  async load(gameId: string): Promise<RangeOfflineLocalGameDetail | undefined> {
+    return (await this.details(byId(gameId)))[0];
+  }
+
+  /** Newest first, like every list here. */
+  unended(scope: RangeOfflineScope): Promise<RangeOfflineLocalGameDetail[]> {
+    return this.details({
+      where: `organization_id = ? AND location_id = ? AND NOT ${hasEnded}`,
+      args: [scope.organizationId, scope.locationId],
+    });
+  }
+
+  /** Games that ended and were created or started in [from, to). */
+  ended(query: {
+    readonly organizationId: string;
+    readonly locationIds: ReadonlySet<string>;
+    readonly from: Instant;
+    readonly to: Instant;
+  }): Promise<RangeOfflineLocalGameDetail[]> {
+    const locations = [...query.locationIds];
+    const interval = [query.from, query.to];
+    return this.details({
+      where: `((created_at >= ? AND created_at < ?) OR (started_at >= ? AND started_at < ?))
+        AND ${hasEnded} AND organization_id = ? AND location_id IN (${locations.map(() => '?').join(', ')})`,
+      args: [...interval, ...interval, query.organizationId, ...locations],
+    });
+  }
+
+  /** Completes when every shot given until now is stored. */
+  idle(): Promise<void> {
+    return this.shots.idle();
+  }
+
+  private details(filter: GameFilter): Promise<RangeOfflineLocalGameDetail[]> {
+    return this.database.transaction((tx) => readDetails(tx, filter));
+  }
+}

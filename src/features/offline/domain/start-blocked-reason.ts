@@ -1,0 +1,41 @@
+import { addMs, type Instant } from '@/core/time/instant';
+import type { RangeServerClockQuality } from '@/core/time/server-clock';
+import { RangeAccessPolicy, type RangeUser } from '@/features/auth/domain';
+import type { RangeVerifiedOfflineBootstrap } from './bootstrap';
+import type { RangeOfflineScope } from './scope';
+
+/** Longer than a game: none may outlive the grant it was started under. */
+const endingMs = 600_000;
+
+export const noOfflineAccess = 'Нет подтверждённого офлайн-доступа. Подключитесь к интернету.';
+
+export interface OfflineStartCheck {
+  readonly bootstrap: RangeVerifiedOfflineBootstrap | undefined;
+  readonly user: RangeUser | undefined;
+  readonly scope: RangeOfflineScope | undefined;
+  readonly clockQuality: RangeServerClockQuality;
+  readonly deviceId: string;
+  readonly at: Instant;
+}
+
+/** Why a board may not start a game without the server; nothing when it may. Asked for every board at every redraw. */
+export function offlineStartBlockedReason(check: OfflineStartCheck): string | undefined {
+  const { bootstrap, user, scope, clockQuality, deviceId, at } = check;
+  if (!bootstrap) return noOfflineAccess;
+  const { grant, snapshot } = bootstrap;
+  if (grant.userId !== user?.id) return 'Офлайн-доступ выдан другому пользователю.';
+  if (!scope || !grant.scope.equals(scope)) return 'Офлайн-доступ выдан для другой точки.';
+  if (!new RangeAccessPolicy(user).canOperateGames(scope.organizationId, scope.locationId)) {
+    return 'Ваша роль не разрешает запуск игр без интернета.';
+  }
+  if (at < grant.notBefore) return 'Офлайн-доступ ещё не начал действовать.';
+  if (at >= grant.expiresAt) return 'Срок офлайн-запуска истёк. Подключитесь к интернету.';
+  if (addMs(at, endingMs) > grant.expiresAt) {
+    return 'Срок офлайн-доступа скоро закончится. Подключитесь к интернету для обновления.';
+  }
+  if (clockQuality === 'unavailable') return 'Невозможно надёжно проверить время на устройстве.';
+  if (snapshot.startableDevices.has(deviceId)) return undefined;
+  return snapshot.devices.some(({ id }) => id === deviceId)
+    ? 'Для этого устройства офлайн-запуск запрещён.'
+    : 'Устройство отсутствует в подтверждённом снимке точки.';
+}
