@@ -99,6 +99,15 @@ export class OutboxStore {
     }));
   }
 
+  async hasPending(stream: string, actions: readonly string[]): Promise<boolean> {
+    const rows = await this.database.all(
+      `SELECT 1 FROM outbox_entries WHERE state = 'pending' AND endpoint = ? AND stream = ?
+       AND action IN (SELECT value FROM json_each(?)) LIMIT 1`,
+      [this.endpoint, stream, JSON.stringify(actions)],
+    );
+    return rows.length > 0;
+  }
+
   async delete(ids: readonly number[]): Promise<void> {
     await this.change('DELETE FROM outbox_entries WHERE', ids);
   }

@@ -1,4 +1,4 @@
-import { defaultEndpoint, type RangeServerCalls } from '@/core/api';
+import { defaultEndpoint, type JsonObject, type RangeServerCalls } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { NetworkAvailability } from '@/core/network/availability';
@@ -82,6 +82,14 @@ export class Outbox {
     const stored = await this.store.add(entry, this.ports.serverNow(), stream);
     this.deliverSoon(stream);
     return stored;
+  }
+
+  /** True while one of the actions waits in the stream that such a body belongs to. */
+  async hasPending(body: JsonObject, actions: readonly string[]): Promise<boolean> {
+    this.requireOpen();
+    const streams = new Set(actions.map((action) => this.ports.rules.streamOf({ action, body })));
+    const waiting = await Promise.all([...streams].map((stream) => this.store.hasPending(stream, actions)));
+    return waiting.includes(true);
   }
 
   async findRefused(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {

@@ -12,7 +12,7 @@ export interface DeliveryRules {
    * Entries of one stream reach the server in the order in which they were added. Those that also share their action
    * differ in nothing but their list.
    */
-  streamOf(entry: NewOutboxEntry): string;
+  streamOf(entry: Pick<NewOutboxEntry, 'action' | 'body'>): string;
   /** The list in the body under which entries of an action can travel together; nothing: each goes alone. */
   listOf(action: string): string | undefined;
   /** The server refuses the entry only because something else has not reached it yet. */

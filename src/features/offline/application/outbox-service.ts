@@ -11,6 +11,8 @@ export { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError, type Outbo
 export type { OnlineHooks } from '@/core/sync/outbox';
 export type { OutboxOpening, OutboxSession, RangeLocalGameStatisticsRecovery };
 
+const gameTransitions = ['game.pause', 'game.resume', 'game.finish', 'game.cancel'];
+
 interface LocationIds {
   readonly locationId: string;
   readonly organizationId: string;
@@ -104,6 +106,11 @@ export class RangeOutboxService {
       eventAt: this.session.serverClock.nowUtc(),
       body: { ...scopeOf(ids), commands: [command.toJson()] },
     });
+  }
+
+  /** True while the server does not know yet that the game was paused, resumed or ended. */
+  hasPendingTransition({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
+    return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameTransitions);
   }
 
   /** The entry, when the server has refused it. */

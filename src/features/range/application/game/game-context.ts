@@ -5,6 +5,7 @@ import type { Instant } from '@/core/time/instant';
 import type { RangeServerClock } from '@/core/time/server-clock';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot, KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
+import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import {
   ClientIdGenerator,
   type GameDisplayTimer,
@@ -17,7 +18,6 @@ import {
 } from '@/features/range/domain';
 import type { Clock } from '@/platform/ports';
 import type { RangeOperationsController } from '../operations-controller';
-import type { GameOutbox } from './game-outbox';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
 import { GameOperations, type RangeGameOperationGate } from './operation-gate';
 import type { RangeShotTelemetryRecorder } from './recorder/shot-telemetry-recorder';
@@ -86,6 +86,17 @@ export type GameServer = Pick<
   | 'cancelGame'
   | 'loadGameDetail'
   | 'loadGameDetailInBackground'
+>;
+
+/** The durable queue towards the server. */
+export type GameOutbox = Pick<
+  RangeOutboxService,
+  | 'enqueueShot'
+  | 'enqueueRequest'
+  | 'synchronize'
+  | 'hasPendingTransition'
+  | 'findNeedsAttentionRequest'
+  | 'discardNeedsAttention'
 >;
 
 /** Keeps a shot for the targets' hits that may belong to it. */

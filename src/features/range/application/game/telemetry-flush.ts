@@ -5,8 +5,7 @@ import {
   queueSourceShotEvent,
   retryRestoredSourceShotCaptureUnawaited,
 } from './captures';
-import type { GameContext } from './game-context';
-import type { GameOutbox } from './game-outbox';
+import type { GameContext, GameOutbox } from './game-context';
 import { createRecorder, isOver, observeShotTelemetry, storeShot } from './shot-telemetry';
 
 /** Shots are recorded from now on, until the returned function is called. */
