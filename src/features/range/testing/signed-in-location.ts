@@ -3,7 +3,7 @@ import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
 import { ServerWorld } from '@sim/server/world';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
-import { createMemoryPlatform, ServerHttp } from '@/platform/sim/memory';
+import { createMemoryPlatform, ManualClock, ServerHttp } from '@/platform/sim/memory';
 import { RangeOperationsController } from '../application/operations-controller';
 import { RangeLocationScope } from '../domain';
 
@@ -16,14 +16,18 @@ export class SignedInTablet {
   readonly platform;
   readonly session: RangeSessionController;
 
-  private constructor(server: RangeServer) {
+  private constructor(server: RangeServer, clock: ManualClock) {
     this.server = server;
-    this.platform = createMemoryPlatform({ http: new ServerHttp(server) });
+    this.platform = createMemoryPlatform({ http: new ServerHttp(server), clock });
     this.session = new RangeSessionController(this.platform);
   }
 
-  static async of(name: string, server = new RangeServer(new ServerWorld('test'))): Promise<SignedInTablet> {
-    const tablet = new SignedInTablet(server);
+  static async of(
+    name: string,
+    server = new RangeServer(new ServerWorld('test')),
+    clock = new ManualClock(),
+  ): Promise<SignedInTablet> {
+    const tablet = new SignedInTablet(server, clock);
     await tablet.session.initialize();
     await tablet.session.login({ email: `${name}@range.test`, password: SEED_PASSWORD });
     return tablet;

@@ -1,0 +1,127 @@
+import type { SimGame } from '@sim/server/game-records';
+import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
+import { SimulatedFleet, timerClock } from '@/features/devices/testing/simulated-fleet';
+import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
+import { RangeOutboxService } from '@/features/offline/application/outbox-service';
+import { RangeOfflineScope } from '@/features/offline/domain';
+import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
+import { ManualClock } from '@/platform/sim/memory';
+import type { GameCollaborators } from '../application/game/game-context';
+import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
+import { RangeGameOperationGate } from '../application/game/operation-gate';
+import type { RangeOperationsController } from '../application/operations-controller';
+import { SharedPreferencesRangeActiveGameStore } from '../data/active-game-store';
+import { SharedPreferencesRangeShotCheckpointStore } from '../data/shot-checkpoint-store';
+import { GameRuleOverrides, RangeGameDraft, RangeGameFinanceDraft, RangeGameLaneDraft } from '../domain';
+import { arena, SignedInTablet } from './signed-in-location';
+
+/** Goes with the timers of the test. */
+class TimerClock extends ManualClock {
+  override wallUs = timerClock.wallUs;
+  override monotonicUs = timerClock.monotonicUs;
+}
+
+const offlineArena = new RangeOfflineScope({ ...arena });
+
+/** A console in the arena with its boards in reach, its queue and its offline store, as one start of it makes them. */
+export class GameTablet {
+  readonly tablet: SignedInTablet;
+  readonly ownershipKey = 'game-tablet';
+  boards = new SimulatedFleet();
+  operations!: RangeOperationsController;
+  outbox!: RangeOutboxService;
+  coordinator!: RangeOfflineCoordinator;
+  private page!: KillableSqlite;
+  private readonly orchestrators: RangeGameOrchestrator[] = [];
+  private orders = 0;
+
+  private constructor(tablet: SignedInTablet) {
+    this.tablet = tablet;
+  }
+
+  /** Ready to play with these boards, with and without the server. */
+  static async open({ boards = [1, 2], user = 'operator' } = {}): Promise<GameTablet> {
+    const opened = new GameTablet(await SignedInTablet.of(user, undefined, new TimerClock()));
+    await opened.start(boards);
+    await opened.coordinator.refreshBootstrap(offlineArena);
+    return opened;
+  }
+
+  private async start(boards: readonly number[]): Promise<void> {
+    const { platform, session } = this.tablet;
+    this.page = new KillableSqlite(platform.sqlite);
+    const availability = platformRangeNetworkAvailabilityChanges(platform.network);
+    this.outbox = await RangeOutboxService.open({ platform: { sqlite: this.page }, session, availability });
+    this.coordinator = await RangeOfflineCoordinator.openFromBuildDefine({
+      platform: { ...platform, sqlite: this.page },
+      session,
+      appVersion: '1.0.0',
+      scope: () => offlineArena,
+      trustedKeysJson: __OFFLINE_TRUSTED_KEYS_JSON__,
+    });
+    this.operations = this.tablet.open();
+    await Promise.all([this.operations.refresh(), this.boards.fleet.start()]);
+    await this.boards.ready(...boards);
+  }
+
+  /** The page is killed in the middle of whatever it does, and the console starts again. */
+  async crash(...boards: readonly number[]): Promise<void> {
+    await this.page.kill();
+    this.dispose();
+    this.boards = new SimulatedFleet({ yard: this.boards.yard, preferences: this.boards.preferences });
+    await this.start(boards);
+    await this.coordinator.loadBootstrap(offlineArena);
+    await this.coordinator.recoverAfterCrash();
+  }
+
+  dispose(): void {
+    for (const orchestrator of this.orchestrators.splice(0)) orchestrator.dispose();
+    this.operations.dispose();
+    this.boards.fleet.dispose();
+  }
+
+  orchestrator(
+    own: Partial<GameCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
+  ): RangeGameOrchestrator {
+    const { openPreferences, clock } = this.tablet.platform;
+    const orchestrator = new RangeGameOrchestrator({
+      activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
+      shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
+      fleet: this.boards.fleet,
+      offlineGameGateway: this.coordinator,
+      onLocalGameQueued: () => this.outbox.resume(),
+      serverGate: new RangeGameOperationGate(),
+      operations: this.operations,
+      outbox: this.outbox,
+      ownershipKey: this.ownershipKey,
+      serverClock: this.tablet.session.serverClock,
+      clock,
+      markTargetSourceCaptureClosed: async () => undefined,
+      retainTargetSourceShot: async () => undefined,
+      ...own,
+    });
+    this.orchestrators.push(orchestrator);
+    return orchestrator;
+  }
+
+  /** One lane on board 1 with ten shots, unless told otherwise. */
+  draft({ boards = [1], ...rules }: { boards?: readonly number[] } & Partial<GameRuleOverrides> = {}): RangeGameDraft {
+    this.orders += 1;
+    return new RangeGameDraft({
+      clientRequestId: `order-${this.orders}`,
+      rules: new GameRuleOverrides(Object.keys(rules).length > 0 ? rules : { shotLimit: 10 }),
+      finance: new RangeGameFinanceDraft({ priceAmountMinor: 50_000, currency: 'RUB' }),
+      lanes: boards.map((number) => new RangeGameLaneDraft({ deviceId: `dev_${number}` })),
+    });
+  }
+
+  get gamesOnServer(): readonly SimGame[] {
+    return [...this.tablet.world.games.values()];
+  }
+
+  /** By lane and number, as the server holds them. */
+  shotsOnServer(gameId: string | undefined): readonly unknown[] {
+    const shots = this.tablet.world.shots.filter((shot) => shot.gameId === gameId);
+    return shots.map(({ event }) => event.shot_index).sort((a, b) => Number(a) - Number(b));
+  }
+}
