@@ -34,12 +34,12 @@ export class TimeoutError extends Error {
   override readonly name = 'TimeoutError';
 }
 
-/** Parses JSON; the engine's own complaint becomes a FormatError. */
+/** Parses JSON. The engine's own complaint quotes the text, which may hold a secret, so it is not passed on. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
-  } catch (error) {
-    throw new FormatError(error instanceof Error ? error.message : 'Malformed JSON.');
+  } catch {
+    throw new FormatError('Malformed JSON.');
   }
 }
 
