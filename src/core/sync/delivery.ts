@@ -82,7 +82,8 @@ export class Delivery {
   }
 
   private async pass(extent: Extent): Promise<Outcome> {
-    const { store, rules } = this.ports;
+    const { store, rules, mayDeliver } = this.ports;
+    if (!mayDeliver()) return 'stopped';
     const held = new Set(extent === 'all' ? [] : this.backoff.pausedStreams());
     let after = 0;
     for (;;) {

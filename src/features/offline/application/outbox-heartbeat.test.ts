@@ -1,0 +1,96 @@
+import type { SimGame } from '@sim/server/game-records';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { OutboxTablet } from '../testing/outbox-tablet';
+
+let tablet: OutboxTablet;
+let game: SimGame;
+let calls: string[];
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  tablet = await OutboxTablet.open();
+  game = await tablet.startedGame();
+  calls = [];
+  attach();
+});
+afterEach(async () => {
+  await tablet.outbox.close();
+  vi.useRealTimers();
+});
+
+/** Notes each call with the state that the game has on the server by then. */
+function attach(name = '', failure?: Error): void {
+  const hook = (call: string) => async () => {
+    calls.push(`${name}${call}, game ${game.status}`);
+    if (failure) throw failure;
+  };
+  tablet.outbox.attachOnlineSynchronizationHooks(hook('refresh'), ({ forcePending }) =>
+    hook(forcePending ? 'import all' : 'import due')(),
+  );
+}
+
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+const probes = () => tablet.requestsOf('health').length;
+
+async function loseServer(): Promise<void> {
+  tablet.play({ outage: true });
+  await tablet.outbox.resume();
+  await tablet.enqueueTransition(game, 'game.finish');
+  await seconds(20);
+  expect(calls).toEqual([]);
+}
+
+it('imports, delivers and refreshes when the server is back, and only looks after it from then on', async () => {
+  await loseServer();
+  tablet.play({ outage: undefined });
+  await seconds(5);
+  expect(calls.splice(0)).toEqual(['import all, game running', 'refresh, game finished']);
+  const before = probes();
+  await seconds(61);
+  expect(calls).toEqual(['import due, game finished', 'import due, game finished']);
+  expect(probes() - before).toBe(2);
+});
+
+it('looks for the server at once when a network appears', async () => {
+  const { network } = tablet.platform;
+  await loseServer();
+  network.change('none');
+  tablet.play({ outage: undefined });
+  network.change('wifi');
+  await seconds(0);
+  expect(calls).toEqual(['import all, game running', 'refresh, game finished']);
+});
+
+it('goes on without the hooks that were replaced and in spite of those that fail', async () => {
+  attach('second ', new Error('broken'));
+  await tablet.enqueueTransition(game, 'game.finish');
+  await tablet.outbox.resume();
+  expect(calls).toEqual([expect.stringContaining('second import all'), 'second refresh, game finished']);
+});
+
+it('runs one more forced heartbeat for all who ask during one', async () => {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const refresh = vi.fn(() => held);
+  tablet.outbox.attachOnlineSynchronizationHooks(refresh, async () => undefined);
+  const first = tablet.outbox.resume();
+  await vi.waitFor(() => expect(refresh).toHaveBeenCalledTimes(1));
+  const later = [tablet.outbox.resume(), tablet.outbox.resume()];
+  // A hook may deliver what it has queued itself.
+  await tablet.outbox.synchronize();
+  expect(refresh).toHaveBeenCalledTimes(1);
+  release();
+  await Promise.all([first, ...later]);
+  expect(refresh).toHaveBeenCalledTimes(2);
+});
+
+it('delivers again after the pause that a busy server asked for', async () => {
+  tablet.play({ fail: { 'game.pause': { status: 503, code: 'temporary_failure', times: 1 } } });
+  await tablet.enqueueTransition(game, 'game.pause');
+  await seconds(1);
+  expect(game.status).toBe('running');
+  await seconds(30);
+  expect(game.status).toBe('paused');
+});
