@@ -1,6 +1,6 @@
 import type { SimGame } from '@sim/server/game-records';
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
-import { SimulatedFleet, timerClock } from '@/features/devices/testing/simulated-fleet';
+import { SimulatedFleet, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { RangeOfflineScope } from '@/features/offline/domain';
@@ -22,6 +22,29 @@ class TimerClock extends ManualClock {
 }
 
 const offlineArena = new RangeOfflineScope({ ...arena });
+
+/** Lets the range's time pass until the work has ended. */
+async function settled<T>(work: Promise<T>): Promise<PromiseSettledResult<T>> {
+  let result: PromiseSettledResult<T> | undefined;
+  const ending = Promise.allSettled([work]).then(([ended]) => {
+    result = ended;
+  });
+  await until(() => result !== undefined, 'the end of an operation');
+  await ending;
+  return result as PromiseSettledResult<T>;
+}
+
+export async function done<T>(work: Promise<T>): Promise<T> {
+  const result = await settled(work);
+  if (result.status === 'rejected') throw result.reason;
+  return result.value;
+}
+
+/** Nothing when the work succeeds. */
+export async function failureOf(work: Promise<unknown>): Promise<unknown> {
+  const result = await settled(work);
+  return result.status === 'rejected' ? result.reason : undefined;
+}
 
 /** A console in the arena with its boards in reach, its queue and its offline store, as one start of it makes them. */
 export class GameTablet {

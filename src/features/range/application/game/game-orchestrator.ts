@@ -11,15 +11,16 @@ import {
   maxLimitTimeAllowanceAdditionSeconds,
   type RangeGameLimitMaximums,
 } from './allowance';
-import { maybeFinishByLimits, type RangeShotCorrectionWindow, shotCorrectionWindow } from './automatic-finish';
-import { resetCorrectionWindow } from './correction-window';
+import { maybeFinishByLimits } from './automatic-finish';
+import { type RangeShotCorrectionWindow, resetCorrectionWindow, shotCorrectionWindow } from './correction-window';
 import { emergencyStop, runEmergencyUnawaited } from './emergency-stop';
-import { cancel, finish, refreshActiveGameScoreboard } from './finish';
+import { cancel, finish } from './finish';
 import { watchFleet } from './fleet-watch';
 import { remainingMilliseconds, stopTicker } from './game-clock';
 import { type GameCollaborators, GameContext, type GameOutbox, type RangePlayPhase } from './game-context';
 import { pause, resume, resumeBlockedReason } from './pause-resume';
 import { maybeRetryTerminalRecovery, restoreActiveGame } from './restore';
+import { refreshActiveGameScoreboard } from './scoreboard';
 import { createAndStartOffline } from './start-offline';
 import { createAndStart } from './start-online';
 import { attachOutbox, openShotTelemetry } from './telemetry-flush';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { GameTablet } from '@/features/range/testing/game-tablet';
+import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '../../domain';
 import type { RangeGameOrchestrator } from './game-orchestrator';
 
@@ -19,27 +19,6 @@ afterEach(() => {
 
 const blocked = { shots: 0, timeSeconds: 0 };
 const limits = (board: number) => console_.boards.board(board).limits;
-
-/** Lets the range's time pass until the work has ended. */
-async function settled<T>(work: Promise<T>): Promise<PromiseSettledResult<T>> {
-  let ended = false;
-  const result = Promise.allSettled([work]).finally(() => {
-    ended = true;
-  });
-  await until(() => ended, 'the end of an operation');
-  return (await result)[0] as PromiseSettledResult<T>;
-}
-
-async function done<T>(work: Promise<T>): Promise<T> {
-  const result = await settled(work);
-  if (result.status === 'rejected') throw result.reason;
-  return result.value;
-}
-
-async function failure(work: Promise<unknown>): Promise<unknown> {
-  const result = await settled(work);
-  return result.status === 'rejected' ? result.reason : undefined;
-}
 
 describe('a start on the server', () => {
   it('arms the boards of a duel only after the countdown, and the game runs', async () => {
@@ -89,7 +68,7 @@ describe('a start on the server', () => {
     console_.boards.board(3).switchPower(false);
     await passTime(30_000);
     const games = console_.gamesOnServer.length;
-    expect(await failure(game.createAndStart(console_.draft(options)))).toMatchObject({ message });
+    expect(await failureOf(game.createAndStart(console_.draft(options)))).toMatchObject({ message });
     expect(console_.gamesOnServer).toHaveLength(games);
     expect(game).toMatchObject({ phase: 'error', errorMessage: message, activeGame: undefined });
   });
@@ -101,7 +80,7 @@ describe('a start on the server', () => {
       rules: new GameRuleOverrides({ shotLimit: 5 }),
       lanes,
     });
-    expect(await failure(game.createAndStart(draft))).toMatchObject({ code: 'invalid_lane_count', statusCode: 422 });
+    expect(await failureOf(game.createAndStart(draft))).toMatchObject({ code: 'invalid_lane_count', statusCode: 422 });
   });
 });
 
@@ -110,7 +89,7 @@ describe('a start that fails', () => {
     const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => game.phase === 'countdown');
     console_.boards.board(2).moveInRange(false);
-    expect(await failure(start)).toMatchObject({
+    expect(await failureOf(start)).toMatchObject({
       message: 'Не все платы подтвердили лимиты. Игра остановлена безопасно.',
     });
     expect(limits(1)).toEqual(blocked);
@@ -123,7 +102,7 @@ describe('a start that fails', () => {
     await until(() => game.phase === 'countdown');
     console_.tablet.play({ outage: true });
     console_.boards.board(1).moveInRange(false);
-    expect(await failure(start)).toBeDefined();
+    expect(await failureOf(start)).toBeDefined();
     expect(console_.gamesOnServer.at(-1)?.status).toBe('running');
     console_.tablet.play({ outage: false });
     await done(console_.outbox.synchronize());
@@ -133,7 +112,7 @@ describe('a start that fails', () => {
   it('finds and cancels the game whose answer was lost', async () => {
     const games = console_.gamesOnServer.length;
     console_.tablet.play({ lose: { 'game.create': 1 } });
-    expect(await failure(game.createAndStart(console_.draft()))).toMatchObject({ code: 'transport_error' });
+    expect(await failureOf(game.createAndStart(console_.draft()))).toMatchObject({ code: 'transport_error' });
     expect(console_.gamesOnServer).toHaveLength(games + 1);
     expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
@@ -145,7 +124,7 @@ describe('a start that fails', () => {
     const other = console_.orchestrator({ ownershipKey: 'other' });
     await done(other.createAndStart(console_.draft()));
     console_.tablet.play({ fail: { 'game.create': { status: 500, code: 'internal_error', times: 1 } } });
-    expect(await failure(game.createAndStart(console_.draft({ boards: [2], shotLimit: 5 })))).toBeDefined();
+    expect(await failureOf(game.createAndStart(console_.draft({ boards: [2], shotLimit: 5 })))).toBeDefined();
     expect(limits(1).shots).toBe(10);
     expect(game).toMatchObject({ phase: 'error', activeGame: undefined, activeDraft: undefined });
     expect(game.bleIdsByDevice.size).toBe(0);
@@ -156,7 +135,7 @@ describe('a start that fails', () => {
     await done(other.createAndStart(console_.draft()));
     await done(console_.operations.refresh());
     const start = game.createAndStart(console_.draft(), { allowAuthoritativeDeviceBusyCheck: true });
-    expect(await failure(start)).toMatchObject({ code: 'device_busy' });
+    expect(await failureOf(start)).toMatchObject({ code: 'device_busy' });
     expect(limits(1).shots).toBe(10);
     expect(other.phase).toBe('running');
   });
@@ -167,7 +146,7 @@ describe('a start that fails', () => {
     game.dispose();
     const told = vi.fn();
     game.listen(told);
-    expect(await failure(start)).toMatchObject({ message: 'Запуск игры отменён.' });
+    expect(await failureOf(start)).toMatchObject({ message: 'Запуск игры отменён.' });
     expect(limits(1)).toEqual(blocked);
     expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
     expect(told).not.toHaveBeenCalled();
@@ -180,7 +159,7 @@ describe('a start that fails', () => {
         throw new Error('stopping');
       },
     });
-    expect(await failure(guarded.createAndStart(console_.draft()))).toMatchObject({ message: 'stopping' });
+    expect(await failureOf(guarded.createAndStart(console_.draft()))).toMatchObject({ message: 'stopping' });
     expect(limits(1)).toEqual(blocked);
     expect(guarded.errorMessage).toBe('Не удалось выполнить операцию с игрой.');
   });
@@ -203,7 +182,7 @@ describe('a start without the server', () => {
     const other = console_.orchestrator({ ownershipKey: 'other' });
     await done(other.createAndStart(console_.draft()));
     vi.spyOn(console_.coordinator, 'startBlockedReason').mockReturnValue('Срок офлайн-запуска истёк.');
-    expect(await failure(game.createAndStartOffline(console_.draft()))).toMatchObject({
+    expect(await failureOf(game.createAndStartOffline(console_.draft()))).toMatchObject({
       code: 'offline_game_not_authorized',
       message: 'Срок офлайн-запуска истёк.',
     });
@@ -213,7 +192,7 @@ describe('a start without the server', () => {
   it('blocks the board and cancels the game when it cannot be marked as running', async () => {
     const cancel = vi.spyOn(console_.coordinator, 'cancelPreparedGame');
     vi.spyOn(console_.coordinator, 'markRunning').mockRejectedValue(new Error('disk full'));
-    expect(await failure(game.createAndStartOffline(console_.draft()))).toMatchObject({ message: 'disk full' });
+    expect(await failureOf(game.createAndStartOffline(console_.draft()))).toMatchObject({ message: 'disk full' });
     expect(limits(1)).toEqual(blocked);
     expect(cancel).toHaveBeenCalledWith(expect.objectContaining({ reason: 'client_start_rollback' }));
     expect(game).toMatchObject({ phase: 'error', activeGame: undefined });

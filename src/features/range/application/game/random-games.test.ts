@@ -1,0 +1,172 @@
+import { SeedRandom } from '@sim/server/seed/random';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameTablet } from '@/features/range/testing/game-tablet';
+import type { RangeGameOrchestrator } from './game-orchestrator';
+
+const games = 5;
+const steps = 12;
+const seeds = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** An evening on the range, with the truth about every shot beside it. */
+class Evening {
+  readonly history: string[] = [];
+  private readonly random: SeedRandom;
+  private readonly console_: GameTablet;
+  private game: RangeGameOrchestrator;
+  private operation: Promise<unknown> | undefined;
+  private lanes: readonly number[] = [];
+  private countedBefore: readonly number[] = [];
+
+  constructor(random: SeedRandom, console_: GameTablet) {
+    this.random = random;
+    this.console_ = console_;
+    this.game = console_.orchestrator();
+  }
+
+  async playOne(): Promise<void> {
+    const known = this.console_.gamesOnServer.length;
+    const isDuel = this.random.next() < 0.3;
+    const isLocal = !isDuel && this.random.next() < 0.5;
+    this.lanes = isDuel ? [1, 2] : [this.random.between(1, 2)];
+    this.countedBefore = this.lanes.map((lane) => this.board(lane).statistics.totalShots);
+    const draft = this.console_.draft({
+      boards: this.lanes,
+      shotLimit: this.random.between(3, 40),
+      timeLimitMs: 90_000,
+    });
+    this.history.push(`\n${isLocal ? 'local' : 'online'} game on ${this.lanes}`);
+    this.begin('start', () => (isLocal ? this.game.createAndStartOffline(draft) : this.game.createAndStart(draft)));
+    for (let step = 0; step < steps; step += 1) {
+      await this.step();
+      await passTime(this.one([50, 400, 1500, 5000]));
+    }
+    await this.end();
+    await this.check(known);
+  }
+
+  private async step(): Promise<void> {
+    const deeds: Record<string, () => unknown> = {
+      shoot: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), this.one([60, 150])),
+      shootOn: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), this.one([60, 150])),
+      pause: () => this.begin('pause', () => this.game.pause()),
+      resume: () => this.begin('resume', () => this.game.resume()),
+      finish: () => this.random.next() < 0.3 && this.begin('finish', () => this.game.finish()),
+      outage: () => this.console_.tablet.play({ outage: this.random.next() < 0.5 }),
+      loseAnswer: () =>
+        this.console_.tablet.play({ lose: { [this.one(['game.pause', 'game.finish', 'shots.batch'])]: 1 } }),
+      outOfReach: () => this.board(this.one(this.lanes)).moveInRange(this.random.next() < 0.5),
+      loseWrite: () => Object.assign(this.board(this.one(this.lanes)).faults, { loseWrites: 1 }),
+      killPage: () => this.random.next() < 0.4 && this.killPage(),
+      cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
+    };
+    const name = this.one(Object.keys(deeds));
+    this.history.push(name);
+    await deeds[name]?.();
+  }
+
+  /** Refusals are what the operator would see; what must hold is checked all the same. */
+  private begin(name: string, work: () => Promise<unknown>): void {
+    this.operation = work().then(
+      () => this.history.push(`${name}: done`),
+      (error) => this.history.push(`${name}: ${error.message}`),
+    );
+  }
+
+  private async killPage(): Promise<void> {
+    await this.console_.crash();
+    this.game = this.console_.orchestrator();
+    this.begin('restore', () => this.game.restoreActiveGame());
+  }
+
+  /** Shots that nobody has read are gone with the power, so the console gets the time to read them. */
+  private async cutPower(lane: number): Promise<void> {
+    this.board(lane).moveInRange(true);
+    await passTime(30_000);
+    this.board(lane).powerCycle();
+  }
+
+  /** All faults are over, and the operator ends what still runs. */
+  private async end(): Promise<void> {
+    this.console_.tablet.play({ outage: false, lose: {} });
+    for (const lane of this.lanes) {
+      Object.assign(this.board(lane).faults, { loseWrites: 0 });
+      this.board(lane).moveInRange(true);
+    }
+    await this.console_.boards.ready(...this.lanes);
+    await passTime(20_000);
+    await this.operation;
+    for (let attempt = 0; attempt < 4 && this.isActive; attempt += 1) {
+      if (this.game.phase === 'error') this.begin('restore', () => this.game.restoreActiveGame());
+      await passTime(15_000);
+      if (this.isActive) this.begin('finish', () => this.game.finish());
+      await passTime(15_000);
+    }
+    await until(() => !this.game.isBusy && !this.game.hasPendingOperations, 'the end of the last operation');
+  }
+
+  private get isActive(): boolean {
+    return this.game.activeGame !== undefined && !['idle', 'finished'].includes(this.game.phase);
+  }
+
+  private async check(known: number): Promise<void> {
+    expect(this.isActive, 'a game that nobody can end').toBe(false);
+    for (const lane of this.lanes)
+      expect(this.board(lane).limits, `board ${lane}`).toEqual({ shots: 0, timeSeconds: 0 });
+    const delivered = Promise.all([
+      this.console_.coordinator.synchronize({ forcePending: true }),
+      this.console_.outbox.synchronize(),
+    ]);
+    await passTime(5000);
+    await delivered;
+    const played = this.console_.gamesOnServer.slice(known);
+    expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
+    const counted = this.lanes.map(
+      (lane, index) => this.board(lane).statistics.totalShots - Number(this.countedBefore[index]),
+    );
+    const stored = this.lanes.map((lane) =>
+      this.storedShots(
+        played.map(({ id }) => id),
+        lane,
+      ),
+    );
+    expect(stored, 'shots on the server').toEqual(counted);
+  }
+
+  private storedShots(gameIds: readonly string[], lane: number): number {
+    const { games, shots } = this.console_.tablet.world;
+    const laneIds = gameIds
+      .flatMap((id) => games.get(id)?.lanes ?? [])
+      .filter(({ deviceId }) => deviceId === `dev_${lane}`);
+    return shots.filter(({ laneId }) => laneIds.some(({ id }) => id === laneId)).length;
+  }
+
+  private board(lane: number) {
+    return this.console_.boards.board(lane);
+  }
+
+  private one<T>(items: readonly T[]): T {
+    return items[this.random.between(0, items.length - 1)] as T;
+  }
+}
+
+it.each(seeds)('loses no shot and leaves no board armed, whatever happens: seed %i', async (seed) => {
+  const console_ = await GameTablet.open();
+  const evening = new Evening(new SeedRandom(seed), console_);
+  try {
+    for (let game = 0; game < games; game += 1) await evening.playOne();
+  } catch (error) {
+    throw new Error(`${error}\n${evening.history.join(', ')}`, { cause: error });
+  } finally {
+    console_.dispose();
+  }
+});
