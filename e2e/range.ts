@@ -1,0 +1,60 @@
+import { test as base, expect, type Page } from '@playwright/test';
+
+export const password = 'range-dev-2025';
+
+interface Letter {
+  readonly kind: string;
+  readonly address: string;
+  readonly token: string;
+  readonly link?: string;
+}
+
+/** The simulated range of one test, as somebody sees it who stands in it. */
+export class Range {
+  private readonly page: Page;
+  private readonly world: string;
+
+  constructor(page: Page, world: string) {
+    this.page = page;
+    this.world = world;
+  }
+
+  async openConsole(): Promise<void> {
+    await this.page.goto(`/?world=${this.world}`);
+  }
+
+  async signIn(name: string, secret = password): Promise<void> {
+    await this.page.getByTestId('login-field').fill(`${name}@range.test`);
+    await this.page.getByTestId('password-field').fill(secret);
+    await this.page.getByTestId('login-submit').click();
+  }
+
+  async play(switches: object): Promise<void> {
+    await this.control('POST', 'switches', switches);
+  }
+
+  async confirmEmail(email: string): Promise<void> {
+    await this.control('POST', 'confirm', { email });
+  }
+
+  async lastLetterTo(address: string): Promise<Letter> {
+    const { mail } = await this.control('GET', 'mail');
+    const letter = (mail as Letter[]).findLast((entry) => entry.address === address);
+    if (!letter) throw new Error(`No letter to ${address}.`);
+    return letter;
+  }
+
+  private async control(method: 'GET' | 'POST', name: string, data?: object) {
+    const headers = { 'x-range-world': this.world };
+    const answer = await this.page.request.fetch(`/__range/${name}`, { method, headers, data });
+    expect(answer.ok()).toBe(true);
+    return answer.json();
+  }
+}
+
+/** Every test has a range of its own. */
+export const test = base.extend<{ range: Range }>({
+  range: async ({ page }, use, { testId }) => use(new Range(page, `${testId}-${Date.now()}`)),
+});
+
+export { expect };
