@@ -99,6 +99,8 @@ export type GameOutbox = Pick<
   | 'discardNeedsAttention'
 >;
 
+export type QueuedTransition = Parameters<GameOutbox['enqueueRequest']>[0];
+
 /** Keeps a shot for the targets' hits that may belong to it. */
 export type RetainTargetSourceShot = (shot: {
   readonly event: KeloSourceShotEvent;
@@ -164,8 +166,12 @@ export class SourceShotState {
   prepared = false;
   /** Arriving shots are stored. */
   active = false;
+  /** Shots on their way to the disk, so that none is taken up twice. */
   readonly queuedKeys = new Set<string>();
+  /** Those that the next write takes along. */
+  readonly waiting: KeloSourceShotEvent[] = [];
   readonly writes = new SerialQueue();
+  readonly retries = new SingleFlight<void>();
 
   forget(): void {
     this.telemetryModes.clear();
@@ -234,6 +240,11 @@ export class GameContext {
   readonly correction: CorrectionWindow = { deadline: undefined, timer: undefined, closed: false };
   readonly automaticFinish = { running: false, failed: false };
   openAllowanceEdits = 0;
+  /** The local game whose end has begun: its store takes nothing but the end any more. */
+  endingGameId: string | undefined;
+  /** Ends that the server has not confirmed, by game and action: a repeat sends the same again. */
+  readonly unconfirmedEnds = new Map<string, QueuedTransition>();
+  readonly scoreboardRefreshes = new SingleFlight<void>();
   readonly emergencyStops = new SingleFlight<void>();
   readonly restores = new SingleFlight<void>();
 
@@ -296,8 +307,9 @@ export class GameContext {
     return this.collaborators.serverClock.nowUtc();
   }
 
+  /** A finished game only shows its result: its boards may serve the next one. */
   requireActiveGame(): RangeGameDetail {
-    if (!this.activeGame) throw new StateError('Активная игра не найдена.');
+    if (!this.activeGame || this.phase === 'finished') throw new StateError('Активная игра не найдена.');
     return this.activeGame;
   }
 
@@ -308,6 +320,11 @@ export class GameContext {
       message: 'Недостаточно прав для управления игрой.',
       statusCode: 403,
     });
+  }
+
+  /** The game can only be ended, though its end has failed so far. */
+  get isEnding(): boolean {
+    return this.activeGame !== undefined && this.activeGame.game.id === this.endingGameId;
   }
 
   /** The game lives on this console, the server does not know it yet. */

@@ -1,11 +1,8 @@
 import { RangeApiException } from '@/core/api';
 import { logFailure, logLine } from '@/core/log';
-import {
-  drainPendingSourceShotEvents,
-  queueSourceShotEvent,
-  retryRestoredSourceShotCaptureUnawaited,
-} from './captures';
+import { drainPendingSourceShotEvents, queueSourceShotEvent } from './captures';
 import type { GameContext, GameOutbox } from './game-context';
+import { retryRestoredSourceShotCaptureUnawaited } from './restored-captures';
 import { createRecorder, isOver, observeShotTelemetry, storeShot } from './shot-telemetry';
 
 /** Shots are recorded from now on, until the returned function is called. */
