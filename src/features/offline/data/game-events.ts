@@ -2,7 +2,7 @@ import { parseJson } from '@/core/errors';
 import { sameJson } from '@/core/json';
 import { hasEnded, type RangeOfflineLocalGame, resultsOf, takesShots } from '@/features/offline/domain';
 import { type RangeLimitAllowanceAdjustment, RangeOfflineGameError, type ShotEvent } from '@/features/range/domain';
-import type { SqlExecutor } from '@/platform/ports';
+import type { SqlDatabase, SqlExecutor, SqlValue } from '@/platform/ports';
 import { byId, readDetails, readGames } from './game-rows';
 
 const insertWhilePlayed = `
@@ -22,10 +22,15 @@ export interface NewShot {
 }
 
 /** Gives the refusal of each shot, or nothing: one that is refused does not take the others with it. */
-export async function storeShots(tx: SqlExecutor, shots: readonly NewShot[]): Promise<ShotRefusal[]> {
-  const refusals: ShotRefusal[] = [];
-  for (const shot of shots) refusals.push(await refusalOf(storeShot(tx, shot)));
-  return refusals;
+export async function storeShots(database: SqlDatabase, shots: readonly NewShot[]): Promise<ShotRefusal[]> {
+  const [first] = shots;
+  // By itself a statement is a transaction already, and most shots come alone.
+  if (shots.length === 1 && first && (await storeWhilePlayed(database, first))) return [undefined];
+  return database.transaction(async (tx) => {
+    const refusals: ShotRefusal[] = [];
+    for (const shot of shots) refusals.push(await refusalOf(storeShot(tx, shot)));
+    return refusals;
+  });
 }
 
 async function refusalOf(storing: Promise<void>): Promise<ShotRefusal> {
@@ -38,21 +43,27 @@ async function refusalOf(storing: Promise<void>): Promise<ShotRefusal> {
   }
 }
 
-/** Nearly every shot is done with the first statement; only when it stored nothing, the reason matters. */
-async function storeShot(tx: SqlExecutor, { gameId, event }: NewShot): Promise<void> {
-  const { clientEventId, gameLaneId, shotIndex } = event;
-  const row = [clientEventId, gameLaneId, shotIndex, JSON.stringify(event.toJson())];
-  const { changes } = await tx.run(insertWhilePlayed, [...row, gameId]);
-  if (changes === 1 || (await isStored(tx, 'shots', clientEventId, event))) return;
+/** Nearly every shot is done with this one statement; only when it stores nothing, the reason matters. */
+async function storeWhilePlayed(db: SqlExecutor, { gameId, event }: NewShot): Promise<boolean> {
+  return (await db.run(insertWhilePlayed, [...shotRow(event), gameId])).changes === 1;
+}
 
+async function storeShot(tx: SqlExecutor, shot: NewShot): Promise<void> {
+  const { gameId, event } = shot;
+  const { clientEventId, gameLaneId, shotIndex } = event;
+  if ((await storeWhilePlayed(tx, shot)) || (await isStored(tx, 'shots', clientEventId, event))) return;
   const game = await requireGameOfLane(tx, gameId, gameLaneId);
   if (!takesShots(game)) throw notRecording(game);
   const sameIndex = 'SELECT 1 FROM range_offline_shots WHERE client_lane_id = ? AND shot_index = ?';
   if ((await tx.all(sameIndex, [gameLaneId, shotIndex])).length > 0) {
     throw new RangeOfflineGameError('shot_index_conflict', `The lane has another shot ${shotIndex}.`);
   }
-  await tx.run(insertShot, row);
+  await tx.run(insertShot, shotRow(event));
   await storeResults(tx, gameId);
+}
+
+function shotRow(event: ShotEvent): SqlValue[] {
+  return [event.clientEventId, event.gameLaneId, event.shotIndex, JSON.stringify(event.toJson())];
 }
 
 export async function storeAdjustment(

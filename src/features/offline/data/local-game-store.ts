@@ -21,13 +21,11 @@ export interface GameChange {
   readonly countShots?: boolean;
 }
 
-/** The local games of one user. A call resolves when it is on disk, and calls take effect in their order. */
+/** The local games of one user. A call resolves when its change is on disk. */
 export class LocalGameStore {
   private readonly database: SqlDatabase;
   /** What costs time is the disk, not the row. */
-  private readonly shots = new GroupedWrites((shots: readonly NewShot[]) =>
-    this.database.transaction((tx) => storeShots(tx, shots)),
-  );
+  private readonly shots = new GroupedWrites((shots: readonly NewShot[]) => storeShots(this.database, shots));
 
   constructor(database: SqlDatabase) {
     this.database = database;
@@ -45,7 +43,6 @@ export class LocalGameStore {
 
   /** Gives the game as it is then; nothing when there is no such game. */
   async change(gameId: string, { change, countShots }: GameChange): Promise<RangeOfflineLocalGameDetail | undefined> {
-    await this.shots.idle();
     return this.database.transaction(async (tx) => {
       const [before] = await readGames(tx, byId(gameId));
       if (!before) return undefined;

@@ -5,6 +5,7 @@ import { Outbox } from '@/core/sync/outbox';
 import { verdictOf } from '@/core/sync/refusals';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { Platform } from '@/platform/ports';
+import { userFiles } from '../../data/user-files';
 import { deliveryRules } from './delivery-rules';
 
 /** What the outbox needs of the signed-in session. */
@@ -19,16 +20,12 @@ export interface OutboxOpening {
   readonly availability: NetworkAvailability;
 }
 
-/** The ids under which the file can be erased again with the account. */
-const fileableId = /^[A-Za-z0-9_-]{1,128}$/;
-
 export async function openOutbox({ platform, session, availability }: OutboxOpening): Promise<Outbox> {
   const userId = session.user?.id;
   if (userId === undefined) throw new StateError('An authenticated user is required.');
-  if (!fileableId.test(userId)) throw new StateError('The user id cannot name a database.');
   return Outbox.open({
     sqlite: platform.sqlite,
-    file: `kelo_outbox_${userId}.sqlite`,
+    file: userFiles(userId).outbox,
     server: session,
     availability,
     rules: deliveryRules,

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { OfflineTablet } from '../testing/offline-tablet';
+
+let range: OfflineTablet;
+
+beforeEach(async () => {
+  range = await OfflineTablet.ready();
+});
+afterEach(() => range.coordinator.close());
+
+const fail = (code: string, status: number, times?: number) =>
+  range.tablet.play({ fail: { 'offline.game.import': { status, code, times } } });
+const statisticsGame = async (clientGameId: string) =>
+  (await range.coordinator.loadLocalStatsDetailScoped({ clientGameId, ...range.scope }))?.game;
+
+async function played(shots: number) {
+  const game = await range.running();
+  await Promise.all(Array.from({ length: shots }, (_, index) => range.shoot(game, index + 1)));
+  range.pass(1);
+  await range.finish(game);
+  return game;
+}
+
+it('puts a game aside that the server refuses for good, and goes on with the next', async () => {
+  const refused = await played(1);
+  const other = await played(2);
+  fail('offline_grant_revoked', 409, 1);
+  expect(await range.coordinator.synchronizeAll()).toEqual({ imported: 1, refused: 1, postponed: 0 });
+  expect(await statisticsGame(refused.game.id)).toMatchObject({
+    syncState: 'needsAttention',
+    syncErrorCode: 'offline_grant_revoked',
+  });
+  expect(await statisticsGame(other.game.id)).toMatchObject({
+    syncState: 'imported',
+    serverGameId: range.gamesOnServer[0]?.id,
+  });
+  expect(await range.coordinator.synchronizeAll({ forcePending: true })).toBeUndefined();
+});
+
+it.each([
+  ['internal_error', 500],
+  ['unknown_action', 404],
+])('tries again later after "%s", at once when it is told to', async (code, status) => {
+  await played(1);
+  fail(code, status, 1);
+  expect(await range.coordinator.synchronize()).toEqual({ imported: 0, refused: 0, postponed: 1 });
+  expect(await range.coordinator.synchronize()).toBeUndefined();
+  expect(await range.coordinator.synchronize({ forcePending: true })).toMatchObject({ imported: 1 });
+});
+
+it('asks once and waits when the server cannot be reached', async () => {
+  await played(1);
+  await played(1);
+  range.tablet.play({ outage: true });
+  expect(await range.coordinator.synchronize()).toEqual({ imported: 0, refused: 0, postponed: 2 });
+  range.tablet.play({ outage: false });
+  expect(await range.coordinator.synchronize()).toMatchObject({ imported: 2 });
+});
+
+it('brings a shot that was read after the server had the game and its answer was lost', async () => {
+  const game = await played(2);
+  range.tablet.play({ lose: { 'offline.game.import': 1 } });
+  await range.coordinator.synchronize();
+  const late = range.shot(game, 3, { shotAt: game.game.startedAt });
+  await range.coordinator.appendShot({ gameId: game.game.id, event: late });
+  expect(await range.coordinator.synchronize()).toMatchObject({ imported: 1 });
+  expect(range.gamesOnServer).toMatchObject([{ lanes: [{ shotsCount: 3 }] }]);
+  expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2, 3]);
+});
+
+it('brings more shots than fit into one request', async () => {
+  await played(1700);
+  expect(await range.coordinator.synchronize()).toMatchObject({ imported: 1 });
+  expect(range.gamesOnServer).toMatchObject([{ lanes: [{ shotsCount: 1700 }] }]);
+  expect(range.shotsOnServer(range.gamesOnServer[0])).toHaveLength(1700);
+});
+
+it('hands each game over once when two runs begin together, and none for another user', async () => {
+  await played(1);
+  const requests = await range.tablet.actionsDuring(() =>
+    Promise.all([
+      range.coordinator.synchronize(),
+      range.coordinator.recoverAfterCrash(),
+      range.coordinator.synchronizeAll(),
+    ]),
+  );
+  expect(requests).toEqual(['offline.game.import']);
+  await played(1);
+  await range.tablet.session.logout();
+  expect(await range.coordinator.synchronizeAll()).toMatchObject({ imported: 0, postponed: 1 });
+});
