@@ -1,0 +1,53 @@
+import type { Work } from '@/core/async';
+import type { LanesContext } from './lanes-context';
+import { hardwareQuiescing, laneErrorText, operationInProgress } from './refusals';
+
+interface CommandOptions {
+  /** Only what blocks a board may run while the commands are halted. */
+  readonly evenWhileHalted?: boolean;
+}
+
+/** One command per board at a time. Its failure, also the refusal of a second one, shows on the board. */
+export async function commandBoard<T>(
+  lanes: LanesContext,
+  boardId: string,
+  command: Work<T>,
+  options?: CommandOptions,
+): Promise<T> {
+  try {
+    requireFreeBoard(lanes, boardId, options);
+  } catch (error) {
+    showFailure(lanes, boardId, error);
+    throw error;
+  }
+  return holdBoard(lanes, boardId, command);
+}
+
+export function requireFreeBoard(
+  lanes: LanesContext,
+  boardId: string,
+  { evenWhileHalted = false }: CommandOptions = {},
+): void {
+  if (lanes.halted && !evenWhileHalted) throw hardwareQuiescing();
+  if (lanes.commands.has(boardId)) throw operationInProgress();
+}
+
+export async function holdBoard<T>(lanes: LanesContext, boardId: string, command: Work<T>): Promise<T> {
+  lanes.commands.add(boardId);
+  lanes.boardErrors.delete(boardId);
+  lanes.notify();
+  try {
+    return await command();
+  } catch (error) {
+    showFailure(lanes, boardId, error);
+    throw error;
+  } finally {
+    lanes.commands.delete(boardId);
+    lanes.notify();
+  }
+}
+
+function showFailure(lanes: LanesContext, boardId: string, error: unknown): void {
+  lanes.boardErrors.set(boardId, laneErrorText(error));
+  lanes.notify();
+}

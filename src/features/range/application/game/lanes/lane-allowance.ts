@@ -1,0 +1,82 @@
+import { StateError } from '@/core/errors';
+import type { KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/devices/domain';
+import type { RangeGameOrchestrator } from '../game-orchestrator';
+import { holdBoard, requireFreeBoard } from './board-command';
+import { hasActiveGame } from './lane-state';
+import type { LanesContext } from './lanes-context';
+import { commandInProgress, operationInProgress, refusal } from './refusals';
+
+const maxShotsAtOnce = 99;
+
+/** Why the board's game can get no more shots or seconds now. */
+export function limitAllowanceBlockedReason(lanes: LanesContext, board: KeloDeviceSnapshot): string | undefined {
+  if (lanes.halted) return 'Управление играми временно остановлено.';
+  if (lanes.commands.has(board.id)) return commandInProgress;
+  const game = lanes.gameOf(board);
+  if (hasActiveGame(game)) return game.limitAllowanceBlockedReason;
+  return 'Изменить лимиты можно только в активной игре.';
+}
+
+export function maxShotAllowance(game: RangeGameOrchestrator | undefined): number {
+  return Math.min(Math.max(game?.maxLimitShotAllowanceAddition ?? 0, 0), maxShotsAtOnce);
+}
+
+export function maxTimeAllowanceSeconds(game: RangeGameOrchestrator | undefined): number {
+  return Math.max(game?.maxLimitTimeAllowanceAdditionSeconds ?? 0, 0);
+}
+
+export function beginLimitAllowanceEdit(
+  lanes: LanesContext,
+  board: KeloDeviceSnapshot,
+): RangeShotAllowanceEditReservation | undefined {
+  const game = lanes.gameOf(board);
+  if (!game || limitAllowanceBlockedReason(lanes, board) !== undefined || !game.beginLimitAllowanceEdit()) return;
+  return new RangeShotAllowanceEditReservation(game, (change) => addLimits(lanes, { boardId: board.id, change, game }));
+}
+
+/** The operator is choosing what to add. To be released in every case. */
+export class RangeShotAllowanceEditReservation {
+  private readonly game: RangeGameOrchestrator;
+  private readonly add: (change: KeloLimitAllowanceChange) => Promise<void>;
+  private released = false;
+  private adding = false;
+
+  constructor(game: RangeGameOrchestrator, add: (change: KeloLimitAllowanceChange) => Promise<void>) {
+    this.game = game;
+    this.add = add;
+  }
+
+  async addLimits(change: KeloLimitAllowanceChange): Promise<void> {
+    if (this.released) throw new StateError('Окно корректировки уже закрыто.');
+    if (this.adding) throw operationInProgress();
+    this.adding = true;
+    try {
+      await this.add(change);
+    } finally {
+      this.adding = false;
+    }
+  }
+
+  release(): void {
+    if (this.released) return;
+    this.released = true;
+    this.game.endShotAllowanceEdit();
+  }
+}
+
+async function addLimits(
+  lanes: LanesContext,
+  {
+    boardId,
+    change,
+    game,
+  }: { readonly boardId: string; readonly change: KeloLimitAllowanceChange; readonly game: RangeGameOrchestrator },
+): Promise<void> {
+  requireFreeBoard(lanes, boardId);
+  await holdBoard(lanes, boardId, async () => {
+    if (![...lanes.games.values()].includes(game) || !hasActiveGame(game)) {
+      throw refusal('active_game_not_found', 'Активная игра на этом рубеже уже завершена.');
+    }
+    await game.addLimitAllowance(change);
+  });
+}

@@ -1,0 +1,91 @@
+import { hasLiveLimits, hasRecoverableLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { RangeGameDetail } from '@/features/range/domain';
+import type { RangeGameOrchestrator, RangePlayPhase } from '../game-orchestrator';
+import type { LanesContext } from './lanes-context';
+
+/*
+ * What the screens and the safety checks ask about lanes. Some questions look alike and differ on purpose.
+ */
+
+type Game = RangeGameOrchestrator | undefined;
+type ActiveGame = RangeGameOrchestrator & { readonly activeGame: RangeGameDetail };
+
+const launching: readonly RangePlayPhase[] = ['preflight', 'creating', 'blocking', 'countdown'];
+const launched: readonly RangePlayPhase[] = ['running', 'paused', 'finishing', 'error'];
+
+export function hasActiveGame(game: Game): game is ActiveGame {
+  return game?.activeGame !== undefined && game.phase !== 'idle' && game.phase !== 'finished';
+}
+
+export function isGameBusy(game: Game): boolean {
+  return game !== undefined && (game.isBusy || game.hasPendingOperations);
+}
+
+function isLaunching(game: Game): boolean {
+  return game !== undefined && launching.includes(game.phase);
+}
+
+function isLaunchedOrRecoverable(game: Game): boolean {
+  return game?.activeGame !== undefined && launched.includes(game.phase);
+}
+
+export function isBusy(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  return lanes.commands.has(board.id) || isGameBusy(lanes.gameOf(board));
+}
+
+/** The game waits for its board, or for the shots that the board still keeps. */
+export function isAwaitingHardwareRecovery(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  if (!hasActiveGame(game)) return false;
+  return !isConnected(board) || game.isEmergencyStopRunning || game.isHardwareRecoveryPending;
+}
+
+/** Also a board that holds limits without a known game. */
+export function isRunning(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  if (!hasActiveGame(game)) return hasRecoverableLimits(board);
+  return !isAwaitingHardwareRecovery(lanes, board) && game.phase !== 'paused';
+}
+
+export function isPaused(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  return hasActiveGame(game) && game.phase === 'paused' && !isAwaitingHardwareRecovery(lanes, board);
+}
+
+export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  return game?.phase === 'finishing' || (game?.phase === 'finished' && isGameBusy(game));
+}
+
+export function canResume(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  return !lanes.halted && !lanes.commands.has(board.id) && hasActiveGame(game) && game.canResume;
+}
+
+export function hasLaunchedOrRecoverableGameForDevice(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  return !isLaunching(game) && (isLaunchedOrRecoverable(game) || hasRecoverableLimits(board));
+}
+
+export function isActivelyRunningGameDevice(lanes: LanesContext, boardId: string): boolean {
+  const board = lanes.board(boardId);
+  const game = board && lanes.gameOf(board);
+  return game?.activeGame !== undefined && game.phase === 'running';
+}
+
+// --- The whole location
+
+export function hasActiveGames(lanes: LanesContext): boolean {
+  return lanes.commands.size > 0 || [...lanes.games.values()].some(hasActiveGame) || lanes.boards.some(hasLiveLimits);
+}
+
+export function hasLaunchedOrRecoverableGames(lanes: LanesContext): boolean {
+  return (
+    [...lanes.games.values()].some(isLaunchedOrRecoverable) ||
+    lanes.boards.some((board) => hasRecoverableLimits(board) && !isLaunching(lanes.gameOf(board)))
+  );
+}
+
+export function acceptsLiveAcousticInput(lanes: LanesContext): boolean {
+  return !lanes.halted && [...lanes.games.values()].some((game) => game.acceptsLiveAcousticInput);
+}

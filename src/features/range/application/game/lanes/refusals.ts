@@ -1,0 +1,26 @@
+import { RangeApiException } from '@/core/api';
+import { StateError } from '@/core/errors';
+
+export function refusal(code: string, message: string, statusCode = 409): RangeApiException {
+  return new RangeApiException({ code, message, statusCode });
+}
+
+export function hardwareQuiescing(): RangeApiException {
+  return refusal('hardware_quiescing', 'Запуск временно заблокирован: выполняется остановка рубежей.');
+}
+
+export const commandInProgress = 'Дождитесь завершения текущей команды.';
+
+export function operationInProgress(): RangeApiException {
+  return new RangeApiException({ code: 'operation_in_progress', message: commandInProgress });
+}
+
+export function lanesEnded(): StateError {
+  return new StateError('Управление рубежами уже остановлено.');
+}
+
+/** What the operator reads on the board. */
+export function laneErrorText(error: unknown): string {
+  if (error instanceof RangeApiException || error instanceof StateError) return error.message;
+  return 'Не удалось выполнить игровую команду на рубеже.';
+}

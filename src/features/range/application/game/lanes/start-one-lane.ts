@@ -1,0 +1,109 @@
+import { hasCanonicalIdleLimits, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import type { GameProfile } from '@/features/games/domain';
+import type { RangeDeviceRecord } from '@/features/range/domain';
+import { commandBoard } from './board-command';
+import { laneDraft } from './lane-draft';
+import { ensureGame, synchronizeMappings } from './lane-map';
+import { initialize } from './lane-refresh';
+import { hasActiveGame } from './lane-state';
+import type { LanesContext } from './lanes-context';
+import { hardwareQuiescing, lanesEnded, refusal } from './refusals';
+import {
+  isOnlineUsable,
+  mayRecheckBusyDevice,
+  needsInternetOnce,
+  offlinePermission,
+  serverRefusesStart,
+} from './start-permission';
+
+/** Ends when the board is armed and the game runs. */
+export function startLane(lanes: LanesContext, boardId: string, profile: GameProfile): Promise<void> {
+  const start = commandBoard(lanes, boardId, () => startNow(lanes, boardId, profile));
+  const ended: Promise<void> = start
+    .catch(() => undefined)
+    .then(() => {
+      lanes.starts.delete(ended);
+    });
+  lanes.starts.add(ended);
+  return start;
+}
+
+interface StartPlan {
+  readonly device: RangeDeviceRecord;
+  readonly isLocal: boolean;
+  /** The server may start the game though it held the board busy. */
+  readonly rechecksBusyDevice: boolean;
+}
+
+async function startNow(lanes: LanesContext, boardId: string, profile: GameProfile): Promise<void> {
+  if (!lanes.initialized) await initialize(lanes);
+  if (lanes.disposed || lanes.halted) throw hardwareQuiescing();
+  if (!lanes.collaborators.operations.canOperateGames) {
+    throw refusal('forbidden', 'Недостаточно прав для запуска игры на рубеже.', 403);
+  }
+  const { device, isLocal, rechecksBusyDevice } = await plan(lanes, boardId);
+  requireReady(lanes, device, rechecksBusyDevice);
+  const game = ensureGame(lanes, device.id);
+  if (hasActiveGame(game)) throw refusal('lane_game_already_active', 'На этом рубеже уже запущена игра.');
+  const draft = laneDraft(profile, device, lanes.ids);
+  if (isLocal) await game.createAndStartOffline(draft);
+  else await game.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck: rechecksBusyDevice });
+}
+
+async function plan(lanes: LanesContext, boardId: string): Promise<StartPlan> {
+  const board = stoppedBoard(lanes, boardId);
+  const device = lanes.deviceOf(board);
+  if (!device) throw unknownDevice(board);
+  const isLocal = requireRoad(lanes, device);
+  if (!isOnlineUsable(lanes) || !mayRecheckBusyDevice(lanes, device)) {
+    return { device, isLocal, rechecksBusyDevice: false };
+  }
+  return planAfterRefresh(lanes, boardId);
+}
+
+/** What was known of the board may have changed while the server was asked. */
+async function planAfterRefresh(lanes: LanesContext, boardId: string): Promise<StartPlan> {
+  const { operations, serverGate } = lanes.collaborators;
+  await serverGate.run(() => operations.refresh());
+  if (lanes.disposed) throw lanesEnded();
+  const device = lanes.deviceOf(stoppedBoard(lanes, boardId));
+  if (!device) throw refusal('device_not_bound', 'Привод больше не закреплён за текущей точкой.');
+  const isLocal = requireRoad(lanes, device);
+  return { device, isLocal, rechecksBusyDevice: !isLocal && mayRecheckBusyDevice(lanes, device) };
+}
+
+function stoppedBoard(lanes: LanesContext, boardId: string): KeloDeviceSnapshot {
+  synchronizeMappings(lanes);
+  const board = lanes.board(boardId);
+  if (board && hasCanonicalIdleLimits(board)) return board;
+  throw refusal(
+    'device_not_canonically_stopped',
+    'Плата не подтвердила состояние остановки 0/0. Сначала нажмите Stop.',
+  );
+}
+
+function unknownDevice(board: KeloDeviceSnapshot): Error {
+  if (serialKey(board.serialNumber) === null) {
+    return refusal(
+      'device_serial_unavailable',
+      'Не удалось определить серийный номер привода. Дождитесь полного подключения платы.',
+    );
+  }
+  return refusal(
+    'device_not_bound',
+    'Привод ещё не привязан к выбранной точке. Дождитесь автоматической привязки или добавьте его через «Привода» в карточке точки на экране «Аккаунт».',
+  );
+}
+
+/** True for a game that lives on this console, also while the server could be reached. */
+function requireRoad(lanes: LanesContext, device: RangeDeviceRecord): boolean {
+  const { isGranted, reason } = offlinePermission(lanes, device);
+  if (isGranted || isOnlineUsable(lanes)) return isGranted;
+  throw refusal('offline_game_start_unavailable', reason ?? needsInternetOnce);
+}
+
+function requireReady(lanes: LanesContext, device: RangeDeviceRecord, rechecksBusyDevice: boolean): void {
+  if (!isOnlineUsable(lanes) || device.readyForGame || rechecksBusyDevice) return;
+  const reason = device.gameReadiness.reasons[0];
+  throw refusal(reason?.code ?? 'device_not_ready', reason?.message ?? serverRefusesStart);
+}

@@ -1,0 +1,34 @@
+import type { RangeDeviceRecord } from '@/features/range/domain';
+import { hasActiveGame, isGameBusy } from './lane-state';
+import type { LanesContext } from './lanes-context';
+
+export const needsInternetOnce = 'Для подготовки автономного доступа нужен интернет один раз.';
+export const serverRefusesStart = 'Сервер временно не разрешает запуск игры';
+
+export interface OfflinePermission {
+  /** The location's grant allows this board to start a game now, with or without the server. */
+  readonly isGranted: boolean;
+  readonly reason: string | undefined;
+}
+
+export function offlinePermission({ collaborators }: LanesContext, device: RangeDeviceRecord): OfflinePermission {
+  const { offlineGameGateway, serverClock } = collaborators;
+  const reason = offlineGameGateway?.startBlockedReason({ device, at: serverClock.nowUtc() });
+  return { isGranted: offlineGameGateway !== undefined && reason === undefined, reason };
+}
+
+/** The server can start a game now. */
+export function isOnlineUsable({ collaborators: { operations } }: LanesContext): boolean {
+  return operations.state === 'ready' && operations.session.state !== 'signedInOffline';
+}
+
+/**
+ * The server holds the board busy, though this console knows of no game on it and nothing else speaks against a start:
+ * the server may be asked once more.
+ */
+export function mayRecheckBusyDevice(lanes: LanesContext, { id, gameReadiness }: RangeDeviceRecord): boolean {
+  const { ready, reasons } = gameReadiness;
+  if (ready || reasons.length === 0 || reasons.some(({ code }) => code !== 'device_busy')) return false;
+  const game = lanes.games.get(id);
+  return !isGameBusy(game) && !hasActiveGame(game);
+}

@@ -1,0 +1,80 @@
+import { StateError } from '@/core/errors';
+import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import type { RangeGameOrchestrator } from '../game-orchestrator';
+import { commandBoard } from './board-command';
+import { hasActiveGame } from './lane-state';
+import type { LanesContext } from './lanes-context';
+import { refusal } from './refusals';
+
+/** Ends the lane's game, or blocks a board that holds limits without a known game. */
+export function stopLane(lanes: LanesContext, boardId: string): Promise<void> {
+  return commandBoard(lanes, boardId, () => stopNow(lanes, boardId), { evenWhileHalted: true });
+}
+
+async function stopNow(lanes: LanesContext, boardId: string): Promise<void> {
+  const board = lanes.board(boardId);
+  if (!board) throw refusal('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
+  const game = lanes.gameOf(board);
+  if (hasActiveGame(game)) await endGame(lanes, game);
+  else if (holdsLimits(board)) await blockOrphan(lanes, board);
+}
+
+async function endGame(lanes: LanesContext, game: RangeGameOrchestrator): Promise<void> {
+  if (!lanes.collaborators.operations.canOperateGames) {
+    throw refusal('forbidden', 'Недостаточно прав для остановки серверной игры.', 403);
+  }
+  const status = game.activeGame?.game.status;
+  if (status === 'created' || status === 'countdown') await game.cancel('recovered_incomplete_start');
+  else await game.finish('manual');
+}
+
+function holdsLimits(board: KeloDeviceSnapshot): boolean {
+  return isConnected(board) && board.limits !== undefined && !isConfirmedZero(board);
+}
+
+async function blockOrphan(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
+  requireAuthorizedOrphanStop(lanes, board);
+  await lanes.collaborators.fleet.stopGame(board.id);
+  requireConfirmedZero(lanes, board.id);
+}
+
+/** The board may belong to a game of another location. */
+function requireAuthorizedOrphanStop(lanes: LanesContext, board: KeloDeviceSnapshot): void {
+  const { operations } = lanes.collaborators;
+  if (!operations.canOperateGames) throw refusal('forbidden', 'Недостаточно прав для остановки платы.', 403);
+  const serial = serialKey(board.serialNumber);
+  if (serial === null) {
+    throw refusal('device_not_bound_here', 'Не удалось подтвердить привязку платы к текущей точке.');
+  }
+  const namesakes = lanes.boards.filter(({ serialNumber }) => serialKey(serialNumber) === serial);
+  if (namesakes.length !== 1 || namesakes[0]?.id !== board.id) {
+    throw refusal('device_binding_unverified', 'Не удалось однозначно подтвердить физическую плату.');
+  }
+  const isListCurrent = operations.state === 'ready' && !operations.isUsingCachedDevices;
+  if (!isListCurrent || operations.activeMutation?.startsWith('device.')) {
+    throw refusal(
+      'device_binding_unverified',
+      'Актуальная привязка платы ещё не подтверждена сервером. Повторите после обновления точки.',
+    );
+  }
+  if (!isBoundHere(lanes, board, serial)) {
+    throw refusal('device_not_bound_here', 'Плата привязана не к текущей точке.');
+  }
+}
+
+function isBoundHere(lanes: LanesContext, board: KeloDeviceSnapshot, serial: string): boolean {
+  const { operations } = lanes.collaborators;
+  const device = lanes.deviceOf(board);
+  if (!device || operations.pendingResolutionForSerial(serial)) return false;
+  const { organizationId, locationId } = operations.scope;
+  return (
+    device.bindingState === 'bound' &&
+    (device.organizationId ?? organizationId) === organizationId &&
+    (device.locationId ?? locationId) === locationId
+  );
+}
+
+export function requireConfirmedZero(lanes: LanesContext, boardId: string): void {
+  if (isConfirmedZero(lanes.board(boardId))) return;
+  throw new StateError('Плата не подтвердила нулевые лимиты. Повторите остановку.');
+}
