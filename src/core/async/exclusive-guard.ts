@@ -16,15 +16,14 @@ export class ExclusiveGuard {
     return this.running;
   }
 
+  /** For operations that check more before they run. */
+  requireFree(message = this.message): void {
+    if (this.running) throw new RangeApiException({ code: 'operation_in_progress', message, statusCode: this.status });
+  }
+
   /** `changed` hears when the guard becomes busy and free again. */
   async run<T>(work: Work<T>, changed: () => void = () => {}): Promise<T> {
-    if (this.running) {
-      throw new RangeApiException({
-        code: 'operation_in_progress',
-        message: this.message,
-        statusCode: this.status,
-      });
-    }
+    this.requireFree();
     this.running = true;
     try {
       changed();

@@ -49,6 +49,7 @@ export const workspaceFamily: Family = {
   ...lenient,
   emptyIsAbsent: true,
   trim: true,
+  badIsAbsent: true,
   noZone: 'utc',
   say: { missing: required },
 };

@@ -12,6 +12,8 @@ export interface Family extends Accept {
   readonly say: Partial<Record<Fault, (name: string) => string>>;
   /** Only an absent value counts as missing; a required text or integer of another kind is told as such. */
   readonly missingIsAbsent?: boolean;
+  /** An optional text, number or flag of another kind counts as not sent instead of spoiling the record. */
+  readonly badIsAbsent?: boolean;
   /** Name of a key in messages, when it is not the key itself. */
   readonly nameOf?: (key: string) => string;
 }
@@ -139,8 +141,9 @@ export class Fields {
   }
 
   private checked<T>(value: T | undefined | Bad, fault: Fault, key: string): T | undefined {
-    if (value === BAD) throw this.fault(fault, key);
-    return value as T | undefined;
+    if (value !== BAD) return value as T | undefined;
+    if (this.family.badIsAbsent) return undefined;
+    throw this.fault(fault, key);
   }
 
   private required<T>(value: T | undefined, fault: Fault, key: string): T {
