@@ -23,8 +23,8 @@ export async function recoverLocalGames(
     return game.state === 'armed' ? stopping(game) : game;
   };
   const recovered: RangeOfflineLocalGameDetail[] = [];
-  for (const { game } of await store.unended(scope)) {
-    const detail = await store.change(game.clientGameId, { change: settle });
+  for (const { clientGameId } of await store.unended(scope)) {
+    const detail = await store.change(clientGameId, { change: settle });
     if (detail && !hasEnded(detail.game)) recovered.push(detail);
   }
   return recovered;

@@ -31,8 +31,8 @@ export interface GameFilter {
   readonly args: readonly SqlValue[];
 }
 
-export function byId(gameId: string): GameFilter {
-  return { where: 'client_game_id = ?', args: [gameId] };
+export function byId(...gameIds: readonly string[]): GameFilter {
+  return { where: `client_game_id IN (${gameIds.map(() => '?').join(', ')})`, args: gameIds };
 }
 
 export async function readGames(db: SqlExecutor, { where, args }: GameFilter): Promise<RangeOfflineLocalGame[]> {
@@ -40,7 +40,7 @@ export async function readGames(db: SqlExecutor, { where, args }: GameFilter): P
   return (await db.all(`SELECT * FROM range_offline_games WHERE ${where} ORDER BY ${order}`, args)).map(gameOf);
 }
 
-/** Newest first. To be called in a transaction, so that the parts fit together. */
+/** Newest first. */
 export async function readDetails(tx: SqlExecutor, filter: GameFilter): Promise<RangeOfflineLocalGameDetail[]> {
   const games = await readGames(tx, filter);
   if (games.length === 0) return [];

@@ -9,9 +9,10 @@ import type {
 import type { RangeLimitAllowanceAdjustment, ShotEvent } from '@/features/range/domain';
 import type { SqlDatabase } from '@/platform/ports';
 import { type NewShot, storeAdjustment, storeResults, storeShots } from './game-events';
-import { byId, type GameFilter, gameColumns, readDetails, readGames } from './game-rows';
+import { byId, gameColumns, readDetails, readGames } from './game-rows';
 import { columnsOf, insert, update } from './records';
 
+const gamesAtOnce = 20;
 const hasEnded = "state IN ('finished', 'cancelled')";
 
 export interface GameChange {
@@ -70,19 +71,19 @@ export class LocalGameStore {
   }
 
   async load(gameId: string): Promise<RangeOfflineLocalGameDetail | undefined> {
-    return (await this.details(byId(gameId)))[0];
+    return (await readDetails(this.database, byId(gameId)))[0];
   }
 
   /** Newest first, like every list here. */
-  unended(scope: RangeOfflineScope): Promise<RangeOfflineLocalGameDetail[]> {
-    return this.details({
+  unended(scope: RangeOfflineScope): Promise<RangeOfflineLocalGame[]> {
+    return readGames(this.database, {
       where: `organization_id = ? AND location_id = ? AND NOT ${hasEnded}`,
       args: [scope.organizationId, scope.locationId],
     });
   }
 
-  /** Games that ended and were created or started in [from, to). */
-  ended(query: {
+  /** Games that ended and were created or started in [from, to). Shots are stored and boards drawn between the parts. */
+  async ended(query: {
     readonly organizationId: string;
     readonly locationIds: ReadonlySet<string>;
     readonly from: Instant;
@@ -90,19 +91,21 @@ export class LocalGameStore {
   }): Promise<RangeOfflineLocalGameDetail[]> {
     const locations = [...query.locationIds];
     const interval = [query.from, query.to];
-    return this.details({
+    const games = await readGames(this.database, {
       where: `((created_at >= ? AND created_at < ?) OR (started_at >= ? AND started_at < ?))
         AND ${hasEnded} AND organization_id = ? AND location_id IN (${locations.map(() => '?').join(', ')})`,
       args: [...interval, ...interval, query.organizationId, ...locations],
     });
+    const details: RangeOfflineLocalGameDetail[] = [];
+    for (let next = 0; next < games.length; next += gamesAtOnce) {
+      const part = games.slice(next, next + gamesAtOnce).map((game) => game.clientGameId);
+      details.push(...(await readDetails(this.database, byId(...part))));
+    }
+    return details;
   }
 
   /** Completes when every shot given until now is stored. */
   idle(): Promise<void> {
     return this.shots.idle();
-  }
-
-  private details(filter: GameFilter): Promise<RangeOfflineLocalGameDetail[]> {
-    return this.database.transaction((tx) => readDetails(tx, filter));
   }
 }
