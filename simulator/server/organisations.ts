@@ -45,12 +45,12 @@ function createOrganisation(call: Call): object {
   return { organization: organisationJson(call, organisation) };
 }
 
-/** An owner asks for all locations at once, everybody else for each granted one. */
+/** Who was let into the whole organisation asks for all locations at once, everybody else for each granted one. */
 function listLocations(call: Call): object {
   if (call.fields.sent('location_id'))
     return { locations: [locationJson(call.world, requireRight(call, 'view').location)] };
   const { id: organizationId } = organisationOf(call, call.fields.id('organization_id'));
-  if (!hasRight(call, 'own', { organizationId })) forbid();
+  if (!hasRight(call, 'view', { organizationId })) forbid();
   return { locations: locationsOf(call.world, organizationId).map((location) => locationJson(call.world, location)) };
 }
 
