@@ -54,7 +54,12 @@ export const workspaceFamily: Family = {
   say: { missing: required },
 };
 
-export const profileFamily: Family = { ...lenient, noZone: 'utc', nameOf: (key) => `profile.${key}`, say: {} };
+export const profileFamily: Family = {
+  ...lenient,
+  noZone: 'utc',
+  nameOf: (key) => (key === 'profile' ? key : `profile.${key}`),
+  say: {},
+};
 
 export const checkpointFamily: Family = {
   noZone: 'utc',

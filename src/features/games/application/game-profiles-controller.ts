@@ -1,0 +1,113 @@
+import { StateError } from '@/core/errors';
+import { logFailure, unawaited } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
+import type { Clock } from '@/platform/ports';
+import { type GameCatalogue, GameProfile, type GameProfileInit } from '../domain';
+import { type GameProfilesInit, GameProfilesRepository } from './game-profiles-repository';
+
+export type { GameProfilesInit };
+export type NewGameProfile = Omit<GameProfileInit, 'id'>;
+
+/** The games that the current location sells. */
+export class GameProfilesController extends ChangeNotifier {
+  private readonly repository: GameProfilesRepository;
+  private readonly clock: Clock;
+  private opening?: Promise<void>;
+  private isOpen = false;
+
+  constructor(init: GameProfilesInit) {
+    super();
+    this.repository = new GameProfilesRepository(init);
+    this.clock = init.clock;
+  }
+
+  /** Loads the games of this device, and begins to ask the server for its own. */
+  initialize(): Promise<void> {
+    this.opening ??= this.open();
+    return this.opening;
+  }
+
+  get isInitialized(): boolean {
+    return this.isOpen;
+  }
+
+  /** In the order in which they are offered; empty until initialised. */
+  get profiles(): readonly GameProfile[] {
+    return this.catalogue?.profiles ?? [];
+  }
+
+  /** The game that a short press of Play starts. */
+  get defaultProfile(): GameProfile | undefined {
+    const { catalogue } = this;
+    return catalogue?.find(catalogue.defaultProfileId);
+  }
+
+  /** Edits that the server has not got yet. */
+  get hasPendingChanges(): boolean {
+    return this.repository.hasPendingChanges;
+  }
+
+  isNameAvailable(name: string, excludingProfileId?: string): boolean {
+    return this.catalogue?.isNameAvailable(name, excludingProfileId) ?? false;
+  }
+
+  /** Edits fail with a text for the operator; the games are then as before. */
+  async addProfile(game: NewGameProfile): Promise<GameProfile> {
+    const id = `game-${this.clock.wallUs().toString(36)}`;
+    let profile = new GameProfile({ ...game, id });
+    await this.edit((catalogue) => {
+      profile = new GameProfile({ ...game, id: catalogue.freeId(id) });
+      return catalogue.add(profile);
+    });
+    return profile;
+  }
+
+  updateProfile(profile: GameProfile): Promise<void> {
+    return this.edit((catalogue) => catalogue.update(profile));
+  }
+
+  deleteProfile(id: string): Promise<void> {
+    return this.edit((catalogue) => catalogue.delete(id));
+  }
+
+  setDefaultProfile(id: string): Promise<void> {
+    return this.edit((catalogue) => catalogue.withDefault(id));
+  }
+
+  /** False when the server could not be reached or refused; edits then go on waiting. */
+  async refreshFromServer(): Promise<boolean> {
+    if (!this.isOpen || this.disposed) return false;
+    try {
+      await this.repository.refresh();
+      return true;
+    } catch (error) {
+      logFailure('synchronise the games', error);
+      return false;
+    } finally {
+      this.notify();
+    }
+  }
+
+  private get catalogue(): GameCatalogue | undefined {
+    return this.isOpen ? this.repository.catalogue : undefined;
+  }
+
+  private async open(): Promise<void> {
+    await this.repository.initialize();
+    if (this.disposed) return;
+    this.isOpen = true;
+    this.notify();
+    this.synchronize();
+  }
+
+  private async edit(change: (catalogue: GameCatalogue) => GameCatalogue): Promise<void> {
+    if (!this.isOpen) throw new StateError('Call and await GameProfilesController.initialize() first.');
+    if (!(await this.repository.edit(change))) return;
+    this.notify();
+    this.synchronize();
+  }
+
+  private synchronize(): void {
+    unawaited(this.refreshFromServer(), 'synchronise the games');
+  }
+}

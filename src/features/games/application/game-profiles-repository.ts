@@ -1,0 +1,106 @@
+import { RangeApiException, type RangeServerCalls } from '@/core/api';
+import { Rerun } from '@/core/async';
+import { hex } from '@/core/bytes';
+import { secureRandom } from '@/core/crypto';
+import { StateError } from '@/core/errors';
+import type { Clock, OpenPreferences } from '@/platform/ports';
+import { RangeApiGameProfilesRemoteDataSource } from '../data/game-profiles-server';
+import { GameProfilesStore } from '../data/game-profiles-store';
+import {
+  acceptRemote,
+  acceptUpload,
+  type GameCatalogue,
+  type GameCatalogueState,
+  type GameProfilesRemoteSnapshot,
+  type GameProfilesScope,
+  rebaseDirty,
+  replaceAll,
+} from '../domain';
+
+export interface GameProfilesInit {
+  readonly scope: GameProfilesScope;
+  readonly session: RangeServerCalls;
+  readonly openPreferences: OpenPreferences;
+  readonly clock: Clock;
+}
+
+/** Keeps the games on this device in step with the server's. */
+export class GameProfilesRepository {
+  private readonly store: GameProfilesStore;
+  private readonly remote: RangeApiGameProfilesRemoteDataSource;
+  private readonly clock: Clock;
+  private readonly passes = new Rerun(() => this.synchronize());
+
+  constructor({ scope, session, openPreferences, clock }: GameProfilesInit) {
+    this.store = new GameProfilesStore(scope, openPreferences);
+    this.remote = new RangeApiGameProfilesRemoteDataSource(session, scope);
+    this.clock = clock;
+  }
+
+  initialize(): Promise<void> {
+    return this.store.initialize();
+  }
+
+  /** Undefined before loading. */
+  get catalogue(): GameCatalogue | undefined {
+    return this.store.state?.catalogue;
+  }
+
+  get hasPendingChanges(): boolean {
+    return this.store.state?.pendingRequestId !== undefined;
+  }
+
+  /** Changes the games on this device; the next refresh takes the change to the server. True when there was one. */
+  async edit(change: (catalogue: GameCatalogue) => GameCatalogue): Promise<boolean> {
+    let isChanged = false;
+    await this.store.change((state) => {
+      const next = replaceAll(state, change(state.catalogue), this.nextRequestId());
+      isChanged = next !== state;
+      return next;
+    });
+    return isChanged;
+  }
+
+  /** Asked while it runs, it runs once more. */
+  refresh(): Promise<void> {
+    return this.passes.request();
+  }
+
+  private async synchronize(): Promise<void> {
+    await this.initialize();
+    if (this.hasPendingChanges) return this.upload();
+    const remote = await this.remote.fetch();
+    await this.store.change((state) => acceptRemote(state, remote));
+  }
+
+  /** The server refuses edits of an old version; they are then joined with its own once. */
+  private async upload(): Promise<void> {
+    try {
+      await this.send(this.store.state);
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+      const remote = await this.remote.fetch();
+      await this.send(await this.store.change((state) => rebaseDirty(state, remote, this.nextRequestId())));
+    }
+  }
+
+  private async send(state: GameCatalogueState | undefined): Promise<void> {
+    const sentId = state?.pendingRequestId;
+    if (!state || sentId === undefined) throw new StateError('Dirty game catalog has no idempotency key.');
+    const { catalogue, serverVersion: baseVersion } = state;
+    const held: GameProfilesRemoteSnapshot = await this.remote.replace({
+      catalogue,
+      baseVersion,
+      clientRequestId: sentId,
+    });
+    await this.store.change((now) => acceptUpload(now, { sentId, held, nextId: this.nextRequestId() }));
+  }
+
+  private nextRequestId(): string {
+    return `gpf_${this.clock.wallUs()}_${hex(secureRandom(12))}`;
+  }
+}
+
+function isConflict(error: unknown): boolean {
+  return error instanceof RangeApiException && error.code === 'game_profiles_conflict';
+}

@@ -1,0 +1,86 @@
+import { RangeApiException } from '@/core/api';
+import { ArgumentError, FormatError } from '@/core/errors';
+import { GameCatalogue } from './game-catalogue';
+import { GameProfile } from './game-profile';
+import { mergeGameProfileCatalogs } from './merge';
+
+/** The server's catalogue at one moment. Its version grows with every change. */
+export class GameProfilesRemoteSnapshot {
+  readonly catalogue: GameCatalogue;
+  readonly version: number;
+
+  constructor(profiles: readonly GameProfile[], defaultProfileId: string, version: number) {
+    if (version < 0) throw new ArgumentError('must not be negative', 'version', version);
+    if (!profiles.some(({ id }) => id === defaultProfileId.trim())) {
+      throw new FormatError('Remote default game profile is invalid.');
+    }
+    this.catalogue = new GameCatalogue(profiles, defaultProfileId);
+    this.version = version;
+  }
+}
+
+/** What a device knows of a location's games. */
+export interface GameCatalogueState {
+  readonly catalogue: GameCatalogue;
+  /** What the server has last confirmed, and its version there; 0 when it was never asked. */
+  readonly baseline: GameCatalogue;
+  readonly serverVersion: number;
+  /** Edits wait for the server under this id; it recognises a repeated upload by it. */
+  readonly pendingRequestId?: string;
+}
+
+// The functions below give the next state, or the same one when there is nothing to do.
+
+/** An edit of this device. */
+export function replaceAll(state: GameCatalogueState, catalogue: GameCatalogue, requestId: string): GameCatalogueState {
+  return catalogue === state.catalogue ? state : { ...state, catalogue, pendingRequestId: requestId };
+}
+
+/** The server's catalogue takes the place of this device's, unless edits wait here. */
+export function acceptRemote(state: GameCatalogueState, remote: GameProfilesRemoteSnapshot): GameCatalogueState {
+  if (remote.version < state.serverVersion) {
+    throw new RangeApiException({
+      code: 'game_profiles_version_regressed',
+      message: 'Сервер вернул устаревшую версию списка игр.',
+    });
+  }
+  const isKnown = remote.version === state.serverVersion && remote.catalogue.equals(state.catalogue);
+  return isKnown || state.pendingRequestId !== undefined ? state : confirmed(remote);
+}
+
+/** The server had moved on: the edits of both sides are joined, and this device's wait under a new id. */
+export function rebaseDirty(
+  state: GameCatalogueState,
+  remote: GameProfilesRemoteSnapshot,
+  requestId: string,
+): GameCatalogueState {
+  const catalogue = mergeGameProfileCatalogs(state.baseline, state.catalogue, remote.catalogue);
+  return { catalogue, baseline: remote.catalogue, serverVersion: remote.version, pendingRequestId: requestId };
+}
+
+/** The server holds what was sent under `sentId`. Whatever was edited here since then still waits. */
+export function acceptUpload(
+  state: GameCatalogueState,
+  { sentId, held, nextId }: { sentId: string; held: GameProfilesRemoteSnapshot; nextId: string },
+): GameCatalogueState {
+  if (state.pendingRequestId === undefined) return state;
+  if (state.pendingRequestId === sentId) return confirmed(held);
+  return { ...state, baseline: held.catalogue, serverVersion: held.version, pendingRequestId: nextId };
+}
+
+function confirmed({ catalogue, version }: GameProfilesRemoteSnapshot): GameCatalogueState {
+  return { catalogue, baseline: catalogue, serverVersion: version };
+}
+
+export const seedProfiles: readonly GameProfile[] = [
+  new GameProfile({ id: 'twenty-shots', name: '20 выстрелов', shots: 20 }),
+  new GameProfile({ id: 'twenty-shots-30-seconds', name: '20 выстрелов / 30 секунд', shots: 20, timeSeconds: 30 }),
+];
+
+/** A catalogue that the server has never seen. */
+export function neverSynchronized(catalogue: GameCatalogue): GameCatalogueState {
+  return { catalogue, baseline: catalogue, serverVersion: 0 };
+}
+
+/** What a device begins with. */
+export const seedState = neverSynchronized(new GameCatalogue(seedProfiles, 'twenty-shots'));
