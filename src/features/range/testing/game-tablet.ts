@@ -8,6 +8,7 @@ import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { ManualClock } from '@/platform/sim/memory';
 import type { GameCollaborators } from '../application/game/game-context';
 import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
+import { type LaneGamesCollaborators, RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '../application/game/operation-gate';
 import type { RangeOperationsController } from '../application/operations-controller';
 import { SharedPreferencesRangeActiveGameStore } from '../data/active-game-store';
@@ -55,7 +56,7 @@ export class GameTablet {
   outbox!: RangeOutboxService;
   coordinator!: RangeOfflineCoordinator;
   private page!: KillableSqlite;
-  private readonly orchestrators: RangeGameOrchestrator[] = [];
+  private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
 
   private constructor(tablet: SignedInTablet) {
@@ -98,16 +99,15 @@ export class GameTablet {
   }
 
   dispose(): void {
-    for (const orchestrator of this.orchestrators.splice(0)) orchestrator.dispose();
+    for (const controller of this.controllers.splice(0)) controller.dispose();
     this.operations.dispose();
     this.boards.fleet.dispose();
   }
 
-  orchestrator(
-    own: Partial<GameCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
-  ): RangeGameOrchestrator {
+  /** What every game of this console works with. */
+  private get collaborators() {
     const { openPreferences, clock } = this.tablet.platform;
-    const orchestrator = new RangeGameOrchestrator({
+    return {
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
       fleet: this.boards.fleet,
@@ -116,15 +116,30 @@ export class GameTablet {
       serverGate: new RangeGameOperationGate(),
       operations: this.operations,
       outbox: this.outbox,
-      ownershipKey: this.ownershipKey,
       serverClock: this.tablet.session.serverClock,
       clock,
       markTargetSourceCaptureClosed: async () => undefined,
       retainTargetSourceShot: async () => undefined,
-      ...own,
-    });
-    this.orchestrators.push(orchestrator);
-    return orchestrator;
+    };
+  }
+
+  orchestrator(
+    own: Partial<GameCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
+  ): RangeGameOrchestrator {
+    return this.kept(new RangeGameOrchestrator({ ...this.collaborators, ownershipKey: this.ownershipKey, ...own }));
+  }
+
+  laneGames(
+    own: Partial<LaneGamesCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
+  ): RangeLaneGamesController {
+    return this.kept(
+      new RangeLaneGamesController({ ...this.collaborators, ownershipKeyPrefix: `${this.ownershipKey}:lane`, ...own }),
+    );
+  }
+
+  private kept<T extends { dispose(): void }>(controller: T): T {
+    this.controllers.push(controller);
+    return controller;
   }
 
   /** One lane on board 1 with ten shots, unless told otherwise. */
