@@ -6,6 +6,7 @@ import { webFilePicker } from './file-picker';
 import { createFetchClient, type OriginMap } from './http';
 import { WebLifecycle } from './lifecycle';
 import { WebMicrophone } from './microphone';
+import { NoRadio } from './no-radio';
 import { createWebPreferences } from './preferences';
 import { webQrCamera } from './qr-camera';
 import { WebSecureStore } from './secure-store';
@@ -16,9 +17,12 @@ export interface WebPlatformOptions {
   readonly origins?: OriginMap;
 }
 
-/** Everything but the radio, which a browser does not offer. Called once for the page. */
-export function createWebPlatform({ origins }: WebPlatformOptions = {}): Omit<Platform, 'ble' | 'boards'> {
+/** Called once for the page. */
+export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platform {
+  const radio = new NoRadio();
   return {
+    ble: radio,
+    boards: radio,
     http: createFetchClient(origins),
     clock: new WebClock(),
     secure: new WebSecureStore(),

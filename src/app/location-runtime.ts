@@ -1,0 +1,95 @@
+import { logFailure } from '@/core/log';
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
+import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
+import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
+import { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
+import { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
+import { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
+import { RangeGameOperationGate } from '@/features/range/application/game/operation-gate';
+import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import { RangeMembersController } from '@/features/workspace/application/members-controller';
+import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import type { OpenedLocation } from './open-location';
+import type { RunScope } from './run-scope';
+
+export interface LocationNeeds extends OpenedLocation {
+  readonly run: RunScope;
+  /** Names the location and the person who works there; see `runtimeKey`. */
+  readonly key: string;
+  readonly workspace: RangeWorkspaceController;
+  readonly fleet: MultiKeloFleetController;
+  readonly offline: RangeOfflineCoordinator;
+  readonly outbox: RangeOutboxService | undefined;
+  /** Something waits for the server. */
+  readonly reconnect: () => Promise<void>;
+}
+
+/** No range of this console has targets yet: no shot can belong to a hit. */
+const withoutTargets = {
+  retainTargetSourceShot: async () => undefined,
+  markTargetSourceCaptureClosed: async () => undefined,
+};
+
+/** Everything that works for one location while one person is signed in. */
+export class LocationRuntime {
+  readonly key: string;
+  readonly operations: RangeOperationsController;
+  readonly gameProfiles: GameProfilesController;
+  readonly orchestrator: RangeGameOrchestrator;
+  readonly laneGames: RangeLaneGamesController;
+  readonly members: RangeMembersController;
+  readonly autoBinder: RangeDeviceAutoBinder;
+  hasFreshOfflineAccess: boolean;
+  private disposed = false;
+
+  constructor(needs: LocationNeeds) {
+    const { run, key, operations, workspace, fleet, reconnect } = needs;
+    const { session } = run;
+    const { clock } = run.platform;
+    const games = {
+      ...withoutTargets,
+      activeGameStore: run.activeGameStore,
+      shotCheckpointStore: run.shotCheckpointStore,
+      fleet,
+      offlineGameGateway: needs.offline,
+      onLocalGameQueued: reconnect,
+      serverGate: new RangeGameOperationGate(),
+      operations,
+      outbox: needs.outbox,
+      serverClock: session.serverClock,
+      clock,
+    };
+    this.key = key;
+    this.hasFreshOfflineAccess = needs.hasFreshOfflineAccess;
+    this.operations = operations;
+    this.gameProfiles = needs.gameProfiles;
+    this.orchestrator = new RangeGameOrchestrator({ ...games, ownershipKey: key });
+    this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
+    this.members = new RangeMembersController({ session, workspace, clock });
+    this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations, onDeviceBound: reconnect });
+  }
+
+  dispose(): void {
+    if (this.disposed) return;
+    this.disposed = true;
+    const { autoBinder, laneGames, orchestrator, operations, members, gameProfiles } = this;
+    for (const part of [autoBinder, laneGames, orchestrator, operations, members, gameProfiles]) part.dispose();
+  }
+
+  /** Takes back the games that were running when the console was left. */
+  async start(): Promise<void> {
+    this.autoBinder.start();
+    try {
+      await this.laneGames.initialize();
+      if (!this.disposed) await this.orchestrator.restoreActiveGame();
+    } catch (error) {
+      logFailure('restore active games', error);
+    }
+  }
+
+  attachOutbox(outbox: RangeOutboxService): void {
+    this.orchestrator.attachOutbox(outbox);
+    this.laneGames.attachOutbox(outbox);
+  }
+}

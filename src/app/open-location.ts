@@ -1,0 +1,139 @@
+import { logFailure } from '@/core/log';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
+import { GameProfilesScope } from '@/features/games/domain';
+import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
+import { RangeOfflineScope } from '@/features/offline/domain';
+import { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { RangeGameDetail } from '@/features/range/domain';
+import type { Place } from './current-location';
+import { closedTexts, LocationClosed } from './location-closed';
+import { restoreOfflineActivePointers } from './offline-pointers';
+import type { RunScope } from './run-scope';
+
+interface Opening {
+  readonly run: RunScope;
+  readonly place: Place;
+  readonly offline: RangeOfflineCoordinator;
+  readonly signal: AbortSignal;
+}
+
+interface OfflineAccess {
+  readonly isVerified: boolean;
+  readonly isFresh: boolean;
+  readonly failure?: unknown;
+}
+
+/** What a location needs to be worked in. */
+export interface OpenedLocation {
+  readonly operations: RangeOperationsController;
+  readonly gameProfiles: GameProfilesController;
+  /** The offline access was downloaded just now. */
+  readonly hasFreshOfflineAccess: boolean;
+}
+
+/**
+ * Opens a location only when it could go on without the server: under a verified snapshot, or to end the games that
+ * still run there. Fails with a LocationClosed that says what is missing.
+ */
+export async function openLocation(opening: Opening): Promise<OpenedLocation> {
+  const { run, place, signal } = opening;
+  const { session, platform } = run;
+  const operations = new RangeOperationsController({ ...platform, scope: new RangeOfflineScope(place), session });
+  const gameProfiles = new GameProfilesController({ ...platform, scope: new GameProfilesScope(place), session });
+  try {
+    const access = await findOfflineAccess(opening, operations);
+    const games = await recoverGames(opening);
+    if (!access.isVerified && games.length === 0) throw closedFor(session, access.failure);
+    await gameProfiles.initialize();
+    signal.throwIfAborted();
+    return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh };
+  } catch (error) {
+    operations.dispose();
+    gameProfiles.dispose();
+    throw error;
+  }
+}
+
+/** The boards of the verified snapshot stand in for the server's own list. */
+export async function showSignedDevices(
+  operations: RangeOperationsController,
+  { signedDevices, verifiedBootstrap }: RangeOfflineCoordinator,
+): Promise<void> {
+  if (!verifiedBootstrap) return;
+  await operations.applyVerifiedOfflineDevices({
+    devices: signedDevices,
+    fetchedAt: verifiedBootstrap.snapshot.generatedAt,
+  });
+}
+
+async function findOfflineAccess(opening: Opening, operations: RangeOperationsController): Promise<OfflineAccess> {
+  const { run, place, offline, signal } = opening;
+  const scope = new RangeOfflineScope(place);
+  const { verifiedBootstrap } = await offline.loadBootstrap(scope);
+  signal.throwIfAborted();
+  if (verifiedBootstrap) {
+    await showSignedDevices(operations, offline);
+    return { isVerified: true, isFresh: false };
+  }
+  // After a start the server may not have confirmed the session yet: that says nothing about the connection.
+  await unlessAborted(confirmSession(run.session), signal);
+  if (run.session.state === 'signedInOffline') return { isVerified: false, isFresh: false };
+  let isFresh = false;
+  try {
+    await unlessAborted(offline.refreshBootstrap(scope), signal);
+    isFresh = true;
+    await showSignedDevices(operations, offline);
+    return { isVerified: true, isFresh };
+  } catch (failure) {
+    signal.throwIfAborted();
+    logFailure('prepare the first offline snapshot', failure);
+    return { isVerified: isFresh, isFresh, failure };
+  }
+}
+
+async function recoverGames({ run, place, offline, signal }: Opening): Promise<readonly RangeGameDetail[]> {
+  signal.throwIfAborted();
+  const games = await offline.recoverAfterCrash();
+  signal.throwIfAborted();
+  await restoreOfflineActivePointers({
+    games,
+    deviceIds: offline.signedDevices.map(({ id }) => id),
+    offline,
+    store: run.activeGameStore,
+    locationKey: place.key,
+  });
+  signal.throwIfAborted();
+  return games;
+}
+
+function closedFor(session: RangeSessionController, failure: unknown): LocationClosed {
+  if (session.state === 'signedInOffline') return new LocationClosed(closedTexts.offline, failure);
+  return new LocationClosed(failure === undefined ? closedTexts.notPrepared : closedTexts.refused, failure);
+}
+
+async function confirmSession(session: RangeSessionController): Promise<void> {
+  await untilIdle(session);
+  if (session.state === 'signedInOffline') await session.revalidate();
+}
+
+function untilIdle(session: RangeSessionController): Promise<void> {
+  if (!session.isBusy) return Promise.resolve();
+  return new Promise((resolve) => {
+    const leave = session.listen(() => {
+      if (session.isBusy) return;
+      leave();
+      resolve();
+    });
+  });
+}
+
+/** Stops waiting when the signal says so; the work itself goes on unheard. */
+function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason);
+    if (signal.aborted) giveUp();
+    signal.addEventListener('abort', giveUp, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', giveUp));
+  });
+}

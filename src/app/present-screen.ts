@@ -1,0 +1,30 @@
+import type { ApplicationRuntime } from './application-runtime';
+import type { LocationGate } from './current-location';
+import type { LocationRuntime } from './location-runtime';
+import type { UserRuntime } from './user-runtime';
+
+/** What fills the window. Two screens with the same key are one and the same. */
+export type PresentScreen = { readonly key: string } & (
+  | { readonly name: 'notConfigured'; readonly message: string }
+  | { readonly name: 'splash'; readonly status: string }
+  | { readonly name: 'signIn' }
+  | { readonly name: 'workspace'; readonly user: UserRuntime }
+  | { readonly name: 'closedLocation'; readonly user: UserRuntime; readonly gate: LocationGate }
+  | { readonly name: 'shell'; readonly user: UserRuntime; readonly location: LocationRuntime }
+);
+
+export function presentScreen({ configurationError, session, user }: ApplicationRuntime): PresentScreen {
+  if (configurationError) return { key: 'notConfigured', name: 'notConfigured', message: configurationError };
+  if (session.state === 'restoring') return splash('Восстанавливаем сессию…');
+  if (session.state === 'signedOut') return { key: 'signIn', name: 'signIn' };
+  if (!user) return splash('Загружаем рабочее пространство…');
+  const { place, gate, runtime } = user.location;
+  if (!place) return { key: 'workspace', name: 'workspace', user };
+  if (gate) return { key: `closed ${place.key}`, name: 'closedLocation', user, gate };
+  if (!runtime) return splash('Подготавливаем оборудование…');
+  return { key: `shell ${place.key}`, name: 'shell', user, location: runtime };
+}
+
+function splash(status: string): PresentScreen {
+  return { key: 'splash', name: 'splash', status };
+}

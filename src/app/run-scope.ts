@@ -1,0 +1,15 @@
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
+import type { Platform } from '@/platform/ports';
+import type { PairingNotices } from './pairing-notices';
+
+/** What lives for the whole run of the console, whoever is signed in. */
+export interface RunScope {
+  readonly platform: Platform;
+  readonly session: RangeSessionController;
+  readonly activeGameStore: RangeActiveGameStores;
+  readonly shotCheckpointStore: RangeShotCheckpointStore;
+  readonly maintenanceGate: EquipmentMaintenanceGate;
+  readonly pairingNotices: PairingNotices;
+}

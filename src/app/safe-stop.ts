@@ -1,0 +1,124 @@
+import { RangeApiException } from '@/core/api';
+import { pollUntil, tryAll } from '@/core/async';
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import { isConnected, type KeloDeviceSnapshot, mayStillShoot } from '@/features/devices/domain';
+import type { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
+import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
+import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
+
+/** What may hold a gun armed. Without a location there are only boards. */
+export interface ArmedEquipment {
+  readonly fleet: Pick<MultiKeloFleetController, 'devices' | 'stopGame'>;
+  readonly location:
+    | {
+        readonly autoBinder: Pick<RangeDeviceAutoBinder, 'pauseAndDrain' | 'resume'>;
+        readonly laneGames: Pick<RangeLaneGamesController, 'hasActiveGames' | 'emergencyStopAll' | 'resumeCommands'>;
+        readonly orchestrator: GroupGame;
+      }
+    | undefined;
+}
+
+type GroupGame = Pick<
+  RangeGameOrchestrator,
+  'activeGame' | 'phase' | 'isBusy' | 'hasPendingOperations' | 'emergencyStop'
+>;
+
+const startingLimits = { everyMs: 50, withinMs: 30_000 };
+
+export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
+  return (
+    fleet.devices.some(mayBeArmed) ||
+    (location !== undefined && (location.laneGames.hasActiveGames || isPlaying(location.orchestrator)))
+  );
+}
+
+/** Stops everything, whatever fails on the way, and fails with what failed first. */
+export async function stopSafely({ fleet, location }: ArmedEquipment, reason: string): Promise<void> {
+  const [failure] = await tryAll(
+    [
+      async () => location?.autoBinder.pauseAndDrain(),
+      async () => location?.laneGames.emergencyStopAll(reason),
+      async () => stopGroupGame(location?.orchestrator, reason),
+      () => blockBoards(fleet, 'Не удалось остановить все платы.'),
+    ],
+    'series',
+  );
+  if (failure !== undefined) throw failure;
+}
+
+/** Before a person signs out. When it is refused, the console works on as it did. */
+export async function stopForLogout({ fleet, location }: ArmedEquipment): Promise<void> {
+  await location?.autoBinder.pauseAndDrain();
+  const [failure] = await tryAll(
+    [
+      async () => location?.laneGames.emergencyStopAll('user_logout'),
+      async () => stopGroupGame(location?.orchestrator, 'user_logout'),
+    ],
+    'series',
+  );
+  // A board that cannot be blocked is what the operator has to know first, whichever game it belongs to.
+  await blockBoards(fleet, 'Не удалось отправить нулевые лимиты всем платам. Проверьте подключение и повторите выход.');
+  if (failure !== undefined) throw failure;
+}
+
+/** Before another location is chosen: refused while anybody plays here. */
+export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
+  if (!location) return;
+  requireNobodyPlays(location);
+  try {
+    await location.autoBinder.pauseAndDrain();
+    await blockBoards(fleet, 'Не удалось остановить все платы. Точка не переключена из соображений безопасности.');
+    // The operator may have started a game while the boards were being stopped.
+    requireNobodyPlays(location);
+  } catch (error) {
+    location.autoBinder.resume();
+    throw error;
+  }
+}
+
+function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<ArmedEquipment['location']>): void {
+  if (laneGames.hasActiveGames) {
+    throw refusal('active_lane_games_exist', 'Сначала остановите игры на активных рубежах, затем смените точку.');
+  }
+  if (isPlaying(orchestrator)) {
+    throw refusal('active_game_exists', 'Сначала завершите или отмените активную игру, затем смените точку.');
+  }
+}
+
+/** Known to allow shots, or written to without a confirmation. */
+function mayBeArmed(board: KeloDeviceSnapshot): boolean {
+  return mayStillShoot(board) || (isConnected(board) && board.requiresSafetyStop);
+}
+
+function isPlaying(game: GroupGame): boolean {
+  return game.isBusy || game.hasPendingOperations || hasGame(game);
+}
+
+function hasGame({ activeGame, phase }: GroupGame): boolean {
+  return activeGame !== undefined && phase !== 'idle' && phase !== 'finished';
+}
+
+async function stopGroupGame(game: GroupGame | undefined, reason: string): Promise<void> {
+  if (!game) return;
+  // A start that has no game yet may still arm its boards.
+  await pollUntil(() => (hasGame(game) || !isPlaying(game) ? true : undefined), startingLimits);
+  if (hasGame(game)) await game.emergencyStop(reason);
+}
+
+/** All at once: a board that does not answer must not keep the next one armed. */
+async function blockBoards(fleet: ArmedEquipment['fleet'], refusedText: string): Promise<void> {
+  const armed = fleet.devices.filter(mayBeArmed);
+  const failures = await tryAll(
+    armed.map(
+      ({ id }) =>
+        () =>
+          fleet.stopGame(id),
+    ),
+    'parallel',
+  );
+  if (failures.length > 0) throw refusal('hardware_stop_failed', refusedText);
+}
+
+function refusal(code: string, message: string): RangeApiException {
+  return new RangeApiException({ code, message, statusCode: 409 });
+}

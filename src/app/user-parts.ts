@@ -1,0 +1,48 @@
+import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
+import { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import { HttpBoardFirmwareCatalog } from '@/features/firmware/data/http-board-firmware-catalog';
+import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
+import { RangeOutboxService } from '@/features/offline/application/outbox-service';
+import type { RangeOfflineScope } from '@/features/offline/domain';
+import type { RunScope } from './run-scope';
+
+/** The uncertainty of a server clock that has not heard the server yet: a hundred years. */
+const unknownUs = 3_155_760_000_000_000;
+
+export function createFleet({ platform, session, maintenanceGate }: RunScope): MultiKeloFleetController {
+  const { serverClock } = session;
+  return new MultiKeloFleetController({
+    ...platform,
+    firmwareCatalog: new HttpBoardFirmwareCatalog(platform.http, __UPDATE_ORIGIN__),
+    maintenanceGate,
+    isServerClockUsable: () => serverClock.quality !== 'unavailable',
+    serverNow: () => serverClock.nowUtc(),
+    serverClockUncertaintyUs: () => serverClock.estimatedUncertaintyUs ?? unknownUs,
+  });
+}
+
+export function openOutbox({ platform, session }: RunScope): Promise<RangeOutboxService> {
+  const availability = platformRangeNetworkAvailabilityChanges(platform.network);
+  return RangeOutboxService.open({ platform, session, availability });
+}
+
+export async function openOffline(
+  { platform, session }: RunScope,
+  scope: () => RangeOfflineScope,
+): Promise<RangeOfflineCoordinator> {
+  return RangeOfflineCoordinator.openFromBuildDefine({
+    platform,
+    session,
+    appVersion: await appVersion(platform.info),
+    scope,
+    trustedKeysJson: __OFFLINE_TRUSTED_KEYS_JSON__,
+  });
+}
+
+async function appVersion(info: RunScope['platform']['info']): Promise<string> {
+  try {
+    return (await info.package()).version;
+  } catch {
+    return '1.0.0';
+  }
+}

@@ -1,0 +1,250 @@
+import { SingleFlight, tryAll } from '@/core/async';
+import { StateError } from '@/core/errors';
+import { logFailure, unawaited } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
+import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
+import { RangeOfflineScope } from '@/features/offline/domain';
+import { runtimeKey } from '@/features/range/domain';
+import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import { CurrentLocation, type Place } from './current-location';
+import { closedTexts, LocationClosed } from './location-closed';
+import { LocationRuntime } from './location-runtime';
+import { openLocation, showSignedDevices } from './open-location';
+import { OpeningStore } from './opening-store';
+import type { RunScope } from './run-scope';
+import { needsSafetyStop, stopForLocationChange, stopForLogout, stopSafely } from './safe-stop';
+import { createFleet, openOffline, openOutbox } from './user-parts';
+
+/** Everything that lives as long as one person is signed in. */
+export class UserRuntime extends ChangeNotifier {
+  readonly userId: string;
+  readonly workspace: RangeWorkspaceController;
+  readonly fleet: MultiKeloFleetController;
+  readonly location: CurrentLocation<LocationRuntime>;
+  private readonly run: RunScope;
+  private readonly outbox: OpeningStore<RangeOutboxService>;
+  private readonly offline: OpeningStore<RangeOfflineCoordinator>;
+  private readonly refreshes = new SingleFlight<void>();
+  private offlineScope: RangeOfflineScope | undefined;
+  private hasBegun = false;
+  private hasEnded = false;
+  private loggingOut = false;
+
+  constructor(run: RunScope, userId: string) {
+    super();
+    const { platform, session } = run;
+    this.run = run;
+    this.userId = userId;
+    this.workspace = new RangeWorkspaceController({ session, openPreferences: platform.openPreferences });
+    this.fleet = createFleet(run);
+    this.outbox = new OpeningStore(
+      'the queue towards the server',
+      () => openOutbox(run),
+      (outbox) => this.attachOutbox(outbox),
+    );
+    this.offline = new OpeningStore('the durable storage of offline games', () =>
+      openOffline(run, () => this.requireOfflineScope()),
+    );
+    this.location = new CurrentLocation<LocationRuntime>(
+      {
+        open: (place, signal) => this.openLocation(place, signal),
+        begin: (location) => this.beginLocation(location),
+        leave: (location, reason) => this.leaveLocation(location, reason),
+      },
+      platform.clock,
+    );
+    this.workspace.locationChangeGuard = () => stopForLocationChange(this.equipment);
+  }
+
+  /** The person signs out: everything is being stopped for that. */
+  get isLoggingOut(): boolean {
+    return this.loggingOut;
+  }
+
+  start(): void {
+    this.location.listen(() => this.notify());
+    this.workspace.listen(() => this.followWorkspace());
+    unawaited(this.workspace.initialize(), 'load the workspace');
+  }
+
+  /** Stops whatever may be armed, then everything else. Fails when a database cannot be closed. */
+  async end(reason: string): Promise<void> {
+    this.hasEnded = true;
+    await this.location.goTo(undefined, reason);
+    const closed = Promise.all([this.outbox.close(), this.offline.close()]);
+    for (const part of [this.location, this.workspace, this.fleet]) part.dispose();
+    await closed;
+    this.dispose();
+  }
+
+  // --- Location
+
+  private get equipment() {
+    return { fleet: this.fleet, location: this.location.runtime };
+  }
+
+  private followWorkspace(): void {
+    if (this.hasEnded) return;
+    const place = this.chosenPlace();
+    if (place) this.begin();
+    unawaited(this.location.goTo(place, 'scope_access_lost'), 'change the location');
+    this.resumeBinding();
+    this.notify();
+  }
+
+  private chosenPlace(): Place | undefined {
+    const { organization, location } = this.workspace;
+    if (!organization || !location) return undefined;
+    return {
+      key: runtimeKey(this.userId, organization.id, location.id),
+      accountId: this.userId,
+      organizationId: organization.id,
+      locationId: location.id,
+    };
+  }
+
+  /** Boards are looked for as soon as it is known where the person works. */
+  private begin(): void {
+    unawaited(this.outbox.open(), 'open the queue towards the server');
+    if (this.hasBegun) return;
+    this.hasBegun = true;
+    this.fleet.pairingCompletedEvents.listen(this.run.pairingNotices.add);
+    unawaited(this.fleet.start(), 'start the boards');
+  }
+
+  private async openLocation(place: Place, signal: AbortSignal): Promise<LocationRuntime> {
+    const { run, workspace, fleet } = this;
+    this.offlineScope = new RangeOfflineScope(place);
+    const offline = await this.offline.open();
+    signal.throwIfAborted();
+    if (!offline) throw new LocationClosed(closedTexts.noStorage);
+    const opened = await openLocation({ run, place, offline, signal });
+    return new LocationRuntime({
+      ...opened,
+      run,
+      key: place.key,
+      workspace,
+      fleet,
+      offline,
+      outbox: this.outbox.current,
+      reconnect: () => this.reconnect(),
+    });
+  }
+
+  private beginLocation(location: LocationRuntime): void {
+    unawaited(location.start(), 'begin the work of a location');
+    unawaited(this.reconnect(), 'synchronize with the server');
+  }
+
+  private async leaveLocation(location: LocationRuntime | undefined, reason: string): Promise<void> {
+    const equipment = { fleet: this.fleet, location };
+    if (needsSafetyStop(equipment)) {
+      await stopSafely(equipment, reason).catch((error) => logFailure('fully stop the games of a location', error));
+    }
+    location?.dispose();
+  }
+
+  /** A location that the person wanted to leave and did not goes on. */
+  private resumeBinding(): void {
+    if (!this.loggingOut && !this.workspace.isChangingLocation) this.location.runtime?.autoBinder.resume();
+  }
+
+  private requireOfflineScope(): RangeOfflineScope {
+    if (!this.offlineScope) throw new StateError('Offline location scope is unavailable.');
+    return this.offlineScope;
+  }
+
+  // --- Server
+
+  /** Looks for the server. When it is there, it gets everything that waits, and the console is refreshed. */
+  async reconnect(): Promise<void> {
+    const outbox = this.outbox.current;
+    if (outbox) return outbox.resume();
+    if (!(await this.run.session.revalidate())) return;
+    await this.offline.current
+      ?.synchronizeAll({ forcePending: true })
+      .catch((error) => logFailure('synchronize offline games', error));
+    await this.refresh();
+  }
+
+  /** The console comes back to the foreground. */
+  async resume(): Promise<void> {
+    await this.fleet.resume();
+    await this.reconnect();
+  }
+
+  private attachOutbox(outbox: RangeOutboxService): void {
+    outbox.attachOnlineSynchronizationHooks(
+      () => this.refresh(),
+      async (contact) => this.offline.current?.synchronizeAll(contact),
+    );
+    this.location.runtime?.attachOutbox(outbox);
+    unawaited(outbox.resume(), 'synchronize the reconnect queues');
+  }
+
+  private refresh(): Promise<void> {
+    return this.refreshes.run(() => this.refreshNow());
+  }
+
+  private async refreshNow(): Promise<void> {
+    if (this.hasEnded) return;
+    await this.workspace.retry();
+    const location = this.location.runtime;
+    if (!location) return;
+    await this.refreshOfflineAccess(location);
+    if (this.location.runtime !== location) return;
+    const { laneGames, gameProfiles } = location;
+    const [failure] = await tryAll(
+      [() => laneGames.refreshAndRestore(), () => gameProfiles.refreshFromServer()],
+      'parallel',
+    );
+    if (failure !== undefined) throw failure;
+    this.resumeBinding();
+    await location.autoBinder.retry();
+  }
+
+  /** The location goes on under the access that it has when there is no newer one. */
+  private async refreshOfflineAccess(location: LocationRuntime): Promise<void> {
+    const offline = this.offline.current;
+    const { operations, hasFreshOfflineAccess } = location;
+    location.hasFreshOfflineAccess = false;
+    if (!offline || hasFreshOfflineAccess || this.run.session.state === 'signedInOffline') return;
+    try {
+      await offline.refreshBootstrap(this.requireOfflineScope());
+      if (this.location.runtime === location) await showSignedDevices(operations, offline);
+    } catch (error) {
+      logFailure('refresh the signed offline snapshot', error);
+    }
+  }
+
+  // --- Signing out
+
+  /** Refused, with the operator's reason, while a board cannot be blocked. */
+  async logout(): Promise<void> {
+    if (this.loggingOut) return;
+    this.loggingOut = true;
+    this.notify();
+    const location = this.location.runtime;
+    try {
+      await stopForLogout(this.equipment);
+      if (this.offlineScope) await this.offline.current?.deactivateBootstrapOnLogout(this.offlineScope);
+      await this.run.session.logout();
+    } finally {
+      this.loggingOut = false;
+      if (!this.hasEnded) resumeLanes(location);
+      if (!this.hasEnded) this.resumeBinding();
+      this.notify();
+    }
+  }
+}
+
+/** A refused sign-out has halted the lanes. They stay so while anything still runs there. */
+function resumeLanes(location: LocationRuntime | undefined): void {
+  try {
+    location?.laneGames.resumeCommands();
+  } catch (error) {
+    logFailure('resume the lanes', error);
+  }
+}
