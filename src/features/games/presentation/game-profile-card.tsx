@@ -1,0 +1,164 @@
+import ArrowForwardIcon from '@mui/icons-material/ArrowForward';
+import EditIcon from '@mui/icons-material/Edit';
+import PlayArrowIcon from '@mui/icons-material/PlayArrow';
+import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
+import StarIcon from '@mui/icons-material/Star';
+import StarBorderIcon from '@mui/icons-material/StarBorder';
+import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
+import CircularProgress from '@mui/material/CircularProgress';
+import IconButton from '@mui/material/IconButton';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import { count, limitLabel, shotsWord } from '@/core/text';
+import type { GameProfile } from '../domain';
+import { GameBadge } from './game-badge';
+
+export interface GameProfileCardProps {
+  readonly profile: GameProfile;
+  readonly isDefault: boolean;
+  /** This game is being made the default one. */
+  readonly isChoosing: boolean;
+  readonly canChoose: boolean;
+  readonly onChoose: () => void;
+  readonly onEdit: () => void;
+}
+
+/** One game; a tap makes it the default one. */
+export function GameProfileCard({ profile, isDefault, canChoose, onEdit, ...props }: GameProfileCardProps) {
+  const { id, name, summary, priceLabel } = profile;
+  const spoken = [name, summary, priceLabel, isDefault ? 'Игра по умолчанию' : 'Выбрать по умолчанию'].join('. ');
+  return (
+    <Box
+      data-testid={`game-preset-card-${id}`}
+      sx={{
+        position: 'relative',
+        display: 'flex',
+        borderRadius: 1,
+        border: 1,
+        borderColor: isDefault ? 'primary.main' : 'divider',
+        bgcolor: 'background.paper',
+      }}
+    >
+      <ButtonBase
+        data-testid={`set-default-game-${id}`}
+        aria-label={spoken}
+        aria-pressed={isDefault}
+        disabled={isDefault || !canChoose}
+        onClick={props.onChoose}
+        sx={{
+          flex: 1,
+          minWidth: 0,
+          p: 2,
+          gap: 1.5,
+          flexDirection: 'column',
+          alignItems: 'stretch',
+          justifyContent: 'flex-start',
+          textAlign: 'left',
+          borderRadius: 1,
+          '&:active': { bgcolor: 'rgba(255, 255, 255, 0.08)' },
+        }}
+      >
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, pr: 6, minHeight: 48 }}>
+          <LeadingIcon isDefault={isDefault} isChoosing={props.isChoosing} />
+          <Box sx={{ minWidth: 0 }}>
+            <Typography variant="h3" component="span" noWrap sx={{ display: 'block' }}>
+              {name}
+            </Typography>
+            {isDefault && <GameBadge k={`default-game-indicator-${id}`} text="ОСНОВНАЯ" />}
+          </Box>
+        </Box>
+        <Facts profile={profile} />
+        <Footer isDefault={isDefault} isDuel={profile.isDuel} />
+      </ButtonBase>
+      <Tooltip title={`Изменить ${name}`}>
+        <IconButton
+          data-testid={`edit-game-${id}`}
+          aria-label={`Изменить ${name}`}
+          onClick={onEdit}
+          sx={{ position: 'absolute', top: 12, right: 8, width: 56, height: 56 }}
+        >
+          <EditIcon />
+        </IconButton>
+      </Tooltip>
+    </Box>
+  );
+}
+
+function LeadingIcon({ isDefault, isChoosing }: Pick<GameProfileCardProps, 'isDefault' | 'isChoosing'>) {
+  const Icon = isDefault ? StarIcon : SportsEsportsIcon;
+  return (
+    <Box
+      sx={{
+        flex: 'none',
+        width: 48,
+        height: 48,
+        display: 'grid',
+        placeItems: 'center',
+        borderRadius: 0.75,
+        color: isDefault ? 'primary.contrastText' : 'text.secondary',
+        bgcolor: isDefault ? 'primary.main' : 'rgba(255, 255, 255, 0.08)',
+      }}
+    >
+      {isChoosing ? <CircularProgress size={22} color="inherit" /> : <Icon />}
+    </Box>
+  );
+}
+
+function Facts({ profile }: { profile: GameProfile }) {
+  const { id, shots, timeSeconds } = profile;
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.75 }}>
+      <Fact text={shots === undefined ? 'Без лимита выстрелов' : count(shots, ...shotsWord)} />
+      <Fact text={timeSeconds === undefined ? 'Без лимита времени' : limitLabel(timeSeconds)} />
+      {profile.isDuel && <Fact k={`game-duel-${id}`} text="Дуэль" highlighted />}
+      {profile.semiAutomaticOnly && <Fact k={`game-semi-only-${id}`} text="Только одиночка" highlighted />}
+      <Fact k={`game-price-${id}`} text={profile.priceLabel} highlighted />
+    </Box>
+  );
+}
+
+function Fact({ k, text, highlighted }: { k?: string; text: string; highlighted?: boolean }) {
+  return (
+    <Typography
+      component="span"
+      variant="body2"
+      data-testid={k}
+      sx={{
+        px: 1,
+        py: 0.5,
+        maxWidth: '100%',
+        borderRadius: 0.5,
+        color: highlighted ? 'primary.main' : 'text.primary',
+        bgcolor: highlighted ? 'rgba(242, 157, 75, 0.14)' : 'rgba(255, 255, 255, 0.08)',
+      }}
+    >
+      {text}
+    </Typography>
+  );
+}
+
+function Footer({ isDefault, isDuel }: { isDefault: boolean; isDuel: boolean }) {
+  const Icon = isDefault ? PlayArrowIcon : StarBorderIcon;
+  const startedByPlay = isDuel ? 'При Play выберите второй привод' : 'Запускается коротким нажатием Play';
+  return (
+    <Box
+      sx={{
+        mt: 'auto',
+        pt: 1.25,
+        borderTop: 1,
+        borderColor: 'divider',
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1,
+        color: isDefault ? 'primary.main' : 'text.secondary',
+      }}
+    >
+      <Icon fontSize="small" />
+      <Typography variant="body2" sx={{ flex: 1 }}>
+        {isDefault ? startedByPlay : 'Сделать основной игрой'}
+      </Typography>
+      {!isDefault && <ArrowForwardIcon fontSize="small" />}
+    </Box>
+  );
+}
