@@ -54,11 +54,16 @@ async function plan(lanes: LanesContext, boardId: string): Promise<StartPlan> {
   const board = stoppedBoard(lanes, boardId);
   const device = lanes.deviceOf(board);
   if (!device) throw unknownDevice(board);
+  if (isBeingRefreshed(lanes, device)) return planAfterRefresh(lanes, boardId);
   const isLocal = requireRoad(lanes, device);
-  if (!isOnlineUsable(lanes) || !mayRecheckBusyDevice(lanes, device)) {
-    return { device, isLocal, rechecksBusyDevice: false };
-  }
-  return planAfterRefresh(lanes, boardId);
+  if (isOnlineUsable(lanes) && mayRecheckBusyDevice(lanes, device)) return planAfterRefresh(lanes, boardId);
+  return { device, isLocal, rechecksBusyDevice: false };
+}
+
+/** Only the server can allow the start, and in a moment it will have answered. */
+function isBeingRefreshed(lanes: LanesContext, device: RangeDeviceRecord): boolean {
+  const isLoading = ['loading', 'refreshing'].includes(lanes.collaborators.operations.state);
+  return isLoading && !offlinePermission(lanes, device).isGranted;
 }
 
 /** What was known of the board may have changed while the server was asked. */

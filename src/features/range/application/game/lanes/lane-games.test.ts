@@ -1,0 +1,170 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameProfile } from '@/features/games/domain';
+import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
+import type { BoardLimits } from '@/platform/board-connection';
+import type { RangeLaneGamesController } from './lane-games-controller';
+
+const profile = new GameProfile({ id: 'p1', name: 'Двадцать', shots: 20, timeSeconds: 90, priceAmountMinor: 70_000 });
+const blocked: BoardLimits = { shots: 0, timeSeconds: 0 };
+const serverOnly = { offlineGameGateway: undefined };
+
+let console_: GameTablet;
+let lanes: RangeLaneGamesController;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
+  console_ = await GameTablet.open();
+  lanes = console_.laneGames();
+});
+afterEach(() => {
+  console_.dispose();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const device = (number: number) => console_.boards.device(number);
+const board = (number: number) => console_.boards.board(number);
+const start = (number: number) => done(lanes.start(device(number), profile));
+const played = () => console_.gamesOnServer.at(-1);
+
+async function shoot(number: number, shots: number): Promise<void> {
+  board(number).fire(shots, 200);
+  await passTime(shots * 200 + 500);
+}
+
+describe('a game on one board', () => {
+  it.each([
+    ['on the server', serverOnly, 'server'],
+    ['on the console when the grant allows it, though the server is there', {}, 'console'],
+  ])('is sold and played %s', async (_, own, place) => {
+    lanes = console_.laneGames(own);
+    const known = console_.gamesOnServer.length;
+    expect(lanes.gameStartBlockedReason(device(1))).toBeUndefined();
+    await start(1);
+    expect(console_.gamesOnServer.length - known).toBe(place === 'server' ? 1 : 0);
+    expect(board(1).limits).toEqual({ shots: 20, timeSeconds: 90 });
+    expect(lanes.isRunning(device(1))).toBe(true);
+    await shoot(1, 3);
+    await done(lanes.stop(device(1)));
+    await done(Promise.all([console_.coordinator.synchronize(), console_.outbox.synchronize()]));
+    expect(board(1).limits).toEqual(blocked);
+    expect(played()).toMatchObject({ status: 'finished', title: 'Двадцать · Рубеж 1' });
+    expect(played()?.price).toEqual({ amountMinor: 70_000, currency: 'RUB' });
+    expect(console_.shotsOnServer(played()?.id)).toEqual([1, 2, 3]);
+  });
+
+  it('takes one command at a time', async () => {
+    const first = lanes.start(device(1), profile);
+    await expect(lanes.start(device(1), profile)).rejects.toMatchObject({ code: 'operation_in_progress' });
+    expect(lanes.errorForDevice(device(1))).toBe('Дождитесь завершения текущей команды.');
+    await done(first);
+    expect(lanes.isRunning(device(1))).toBe(true);
+    expect(await failureOf(lanes.start(device(1), profile))).toMatchObject({ code: 'device_not_canonically_stopped' });
+  });
+
+  it('comes back after the page was killed', async () => {
+    await start(1);
+    await shoot(1, 4);
+    await console_.crash(1, 2);
+    lanes = console_.laneGames();
+    await done(lanes.initialize());
+    expect([1, 2].map((number) => lanes.isRunning(device(number)))).toEqual([true, false]);
+    await done(lanes.stop(device(1)));
+    await done(console_.coordinator.synchronize());
+    expect(console_.shotsOnServer(played()?.id)).toEqual([1, 2, 3, 4]);
+  });
+
+  it('gets more shots while its edit is open, and never after', async () => {
+    await start(1);
+    const edit = lanes.beginLimitAllowanceEdit(device(1));
+    await done(edit?.addLimits(new KeloLimitAllowanceChange({ shots: 5 })) ?? Promise.reject());
+    expect(board(1).limits.shots).toBe(25);
+    edit?.release();
+    await expect(edit?.addLimits(new KeloLimitAllowanceChange({ shots: 5 }))).rejects.toThrow(
+      'Окно корректировки уже закрыто.',
+    );
+    await done(lanes.stop(device(1)));
+    expect(lanes.beginLimitAllowanceEdit(device(1))).toBeUndefined();
+  });
+
+  it('starts on a board that the server wrongly holds busy, after asking once more', async () => {
+    lanes = console_.laneGames(serverOnly);
+    console_.tablet.play({ busy: ['dev_1'] });
+    await done(lanes.refreshAndRestore());
+    expect(lanes.serverDeviceFor(device(1))?.readyForGame).toBe(false);
+    expect(lanes.gameStartBlockedReason(device(1))).toBeUndefined();
+    console_.tablet.play({ busy: [] });
+    await start(1);
+    expect(lanes.isRunning(device(1))).toBe(true);
+  });
+
+  it.each([
+    [{ phase: 'readingInfo' }, 'Подготавливаем плату…'],
+    [{ phase: 'reconnectWaiting' }, 'Плата не подключена'],
+    [{ limitsSafetyCapability: 'unknown' }, 'Проверяем поддержку безопасных лимитов платы…'],
+    [{ requiresSafetyStop: true }, 'Проверяем безопасную блокировку платы после разрыва связи…'],
+    [{ limits: undefined }, 'Проверяем подтверждённые лимиты платы…'],
+    [{ limits: { shots: 3, timeSeconds: 0 } }, 'Плата не подтвердила состояние остановки 0/0. Сначала нажмите Stop.'],
+    [{ sourceShotCapability: 'error' }, 'Проверяем поддержку RPC выстрелов Palvex…'],
+    [{ sourceShotCapability: 'absent' }, undefined],
+    [{ serialNumber: 'PLX-0999' }, 'Привод ещё не закреплён за текущей точкой'],
+  ] as const)('tells why it cannot start: %o', (changes, reason) => {
+    expect(lanes.gameStartBlockedReason(device(1).copyWith(changes))).toBe(reason);
+  });
+});
+
+describe('a board with limits but without a known game', () => {
+  it('is blocked when it belongs to this location', async () => {
+    board(1).writeLimits({ shots: 5, timeSeconds: 255 }, false);
+    await until(() => lanes.isRunning(device(1)));
+    await done(lanes.stop(device(1)));
+    expect(board(1).limits).toEqual(blocked);
+  });
+
+  it('is left alone when it may play elsewhere', async () => {
+    await console_.boards.ready(4);
+    board(4).writeLimits({ shots: 5, timeSeconds: 255 }, false);
+    await until(() => lanes.isRunning(device(4)));
+    expect(await failureOf(lanes.stop(device(4)))).toMatchObject({ code: 'device_not_bound_here' });
+    expect(board(4).limits.shots).toBe(5);
+  });
+});
+
+describe('the stop of all lanes', () => {
+  it('blocks every board within a second, whether or not others answer', async () => {
+    await start(1);
+    await start(2);
+    board(1).faults.answerDelayMs = 60_000;
+    const stopping = failureOf(lanes.emergencyStopAll('operator_stop_all'));
+    await passTime(1000);
+    expect(board(2).limits).toEqual(blocked);
+    expect(await stopping).toMatchObject({ message: expect.any(String) });
+    expect(lanes.canResume(device(2))).toBe(false);
+    expect(() => lanes.resumeCommands()).toThrow('Сначала остановите все рубежи и дождитесь завершения команд.');
+  });
+
+  it('ends all games and lets new ones begin once the halt is lifted', async () => {
+    await start(1);
+    await start(2);
+    await shoot(1, 2);
+    await done(lanes.emergencyStopAll('operator_stop_all'));
+    expect([1, 2].map((number) => board(number).limits)).toEqual([blocked, blocked]);
+    expect(await failureOf(lanes.start(device(1), profile))).toMatchObject({ code: 'hardware_quiescing' });
+    lanes.resumeCommands();
+    await start(1);
+    expect(lanes.isRunning(device(1))).toBe(true);
+  });
+
+  it('catches a start under way before it arms the board', async () => {
+    const starting = failureOf(lanes.start(device(1), profile));
+    const stopping = done(lanes.emergencyStopAll('operator_stop_all'));
+    expect(await starting).toMatchObject({ code: 'hardware_quiescing' });
+    await stopping;
+    expect(board(1).limits).toEqual(blocked);
+    lanes.resumeCommands();
+    await start(1);
+  });
+});
