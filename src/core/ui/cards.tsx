@@ -23,7 +23,7 @@ export interface SelectionCardProps {
   readonly k?: string;
   readonly icon: ReactElement;
   readonly title: string;
-  readonly subtitle?: string;
+  readonly subtitle?: ReactNode;
   readonly selected?: boolean;
   readonly disabled?: boolean;
   readonly onClick: () => void;
@@ -57,7 +57,7 @@ export function SelectionCard({ k, icon, title, subtitle, selected, disabled, on
           {title}
         </Typography>
         {subtitle && (
-          <Typography variant="body2" color="textSecondary" noWrap>
+          <Typography variant="body2" color="textSecondary" component="div" noWrap>
             {subtitle}
           </Typography>
         )}

@@ -4,39 +4,50 @@ import Dialog from '@mui/material/Dialog';
 import DialogActions from '@mui/material/DialogActions';
 import DialogContent from '@mui/material/DialogContent';
 import DialogTitle from '@mui/material/DialogTitle';
-import { type ReactNode, useState } from 'react';
+import type { FormEvent, ReactNode } from 'react';
 import { ProgressButton } from './buttons';
-import { useAlive } from './hooks';
-import { operatorText } from './operator-text';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs, openSheet } from './overlays';
+import { type Saving, useSaving } from './saving';
 
 export interface DialogFrameProps {
   readonly k?: string;
   readonly title: ReactNode;
   readonly barrier?: number;
+  /** False: only the dialog's own controls close it. */
   readonly dismissible?: boolean;
+  /** False: a tap outside does not close it, the back gesture still does. */
+  readonly closesOutside?: boolean;
   readonly locked?: boolean;
+  /** Makes the dialog a form: Enter and its button of type "submit" lead here. */
+  readonly onSubmit?: () => void;
   readonly actions: ReactNode;
   readonly children: ReactNode;
 }
 
 /** The frame of every centred dialog. */
 export function DialogFrame({ barrier = 0.68, dismissible = true, locked = false, ...props }: DialogFrameProps) {
+  const { closesOutside = true, onSubmit } = props;
   const overlay = useOverlay();
   const layer = useLayer();
   useOverlayLock(locked || !dismissible);
   return (
     <Dialog
       open={!overlay?.closing}
-      onClose={() => dismissible && !locked && overlay?.close()}
+      onClose={(_, reason) => {
+        if (dismissible && !locked && (closesOutside || reason !== 'backdropClick')) overlay?.close();
+      }}
       transitionDuration={leavingMs}
       fullWidth
       maxWidth="xs"
       sx={{ zIndex: layer }}
       slotProps={{
         backdrop: { sx: { bgcolor: `rgba(0, 0, 0, ${barrier})` } },
-        paper: { 'data-testid': props.k, sx: { border: 1, borderColor: 'divider', m: 2 } } as object,
+        paper: {
+          'data-testid': props.k,
+          sx: { border: 1, borderColor: 'divider', m: 2 },
+          ...(onSubmit && { component: 'form', noValidate: true, onSubmit: submitting(onSubmit) }),
+        } as object,
       }}
     >
       <DialogTitle variant="h3">{props.title}</DialogTitle>
@@ -44,6 +55,13 @@ export function DialogFrame({ barrier = 0.68, dismissible = true, locked = false
       <DialogActions sx={{ px: 2, pb: 2, gap: 1, flexWrap: 'wrap' }}>{props.actions}</DialogActions>
     </Dialog>
   );
+}
+
+function submitting(submit: () => void) {
+  return (event: FormEvent) => {
+    event.preventDefault();
+    submit();
+  };
 }
 
 export interface ConfirmQuestion {
@@ -91,7 +109,7 @@ export function ConfirmDialog(props: ConfirmQuestion & { readonly onAnswer: (yes
   );
 }
 
-export interface SavingDialogProps {
+export interface SavingDialogProps extends Saving {
   readonly k?: string;
   readonly title: ReactNode;
   readonly save: string;
@@ -101,36 +119,22 @@ export interface SavingDialogProps {
   readonly destructive?: boolean;
   readonly canSave?: boolean;
   readonly barrier?: number;
-  /** Saves; the dialog closes with true only after success, and stays locked meanwhile. */
-  readonly onSave: () => Promise<void>;
-  readonly errorText?: (error: unknown) => string;
+  readonly closesOutside?: boolean;
   readonly children: ReactNode;
 }
 
 /** A dialog that saves by itself and shows the failure inside. */
-export function SavingDialog({ canSave = true, errorText, ...props }: SavingDialogProps) {
+export function SavingDialog({ canSave = true, ...props }: SavingDialogProps) {
   const overlay = useOverlay();
-  const alive = useAlive();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
-  const save = async () => {
-    setBusy(true);
-    setError(undefined);
-    try {
-      await props.onSave();
-      if (alive()) overlay?.close(true);
-    } catch (failure) {
-      if (alive()) setError(errorText?.(failure) ?? operatorText(failure, 'Не удалось сохранить.', { state: true }));
-    } finally {
-      if (alive()) setBusy(false);
-    }
-  };
+  const { busy, error, save } = useSaving(props);
   return (
     <DialogFrame
       k={props.k}
       title={props.title}
       barrier={props.barrier}
+      closesOutside={props.closesOutside}
       locked={busy}
+      onSubmit={() => canSave && void save()}
       actions={
         <>
           <Button data-testid={props.cancelK} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
@@ -143,7 +147,7 @@ export function SavingDialog({ canSave = true, errorText, ...props }: SavingDial
             busy={busy}
             disabled={!canSave}
             color={props.destructive ? 'error' : 'primary'}
-            onClick={() => void save()}
+            type="submit"
           />
         </>
       }

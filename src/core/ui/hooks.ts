@@ -30,6 +30,36 @@ export function useKeyboardInset(): number {
   return inset;
 }
 
+/** The greatest height seen of a window so wide: the on-screen keyboard makes the page smaller by its own. */
+const fullHeights = new Map<number, number>();
+
+function measureKeyboard(): boolean {
+  const { innerWidth, innerHeight, visualViewport } = window;
+  const full = Math.max(innerHeight, fullHeights.get(innerWidth) ?? 0);
+  fullHeights.set(innerWidth, full);
+  const isTyping = document.activeElement?.matches('input, textarea') ?? false;
+  return isTyping && full - (visualViewport?.height ?? innerHeight) > 120;
+}
+
+export function useKeyboardShown(): boolean {
+  const [isShown, setShown] = useState(measureKeyboard);
+  useEffect(() => {
+    const measure = () => setShown(measureKeyboard());
+    const viewport = window.visualViewport;
+    viewport?.addEventListener('resize', measure);
+    window.addEventListener('resize', measure);
+    return () => {
+      viewport?.removeEventListener('resize', measure);
+      window.removeEventListener('resize', measure);
+    };
+  }, []);
+  return isShown;
+}
+
+export function hideKeyboard(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 function measureTextScale(): number {
   const sample = document.createElement('span');
   sample.style.cssText = 'position:absolute;visibility:hidden;font-size:1rem;height:1em;display:block';

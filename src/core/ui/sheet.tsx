@@ -5,7 +5,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
-import { useKeyboardInset } from './hooks';
+import { useKeyboardInset, useKeyboardShown } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
 
@@ -17,6 +17,8 @@ export interface SheetProps {
   readonly icon?: ReactElement;
   /** Part of the window's height; without it the sheet is as high as its content. */
   readonly height?: number;
+  /** The greatest part of the window's height that the sheet may take. With the keyboard open it may take all. */
+  readonly maxHeight?: number;
   /** How dark the screen behind becomes, 0 to 1. */
   readonly barrier?: number;
   /** False: only the sheet's own controls close it. */
@@ -24,6 +26,8 @@ export interface SheetProps {
   /** A submit runs: nothing closes the sheet. */
   readonly locked?: boolean;
   readonly closeK?: string;
+  readonly scrollK?: string;
+  readonly footerK?: string;
   readonly onClose?: () => void;
   /** Stays at the lower edge while the content scrolls. */
   readonly footer?: ReactNode;
@@ -31,10 +35,11 @@ export interface SheetProps {
 }
 
 /** The frame of every bottom sheet. It closes the overlay it stands in unless `onClose` says otherwise. */
-export function Sheet({ barrier = 0.68, dismissible = true, locked = false, ...props }: SheetProps) {
+export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxHeight = 0.94, ...props }: SheetProps) {
   const overlay = useOverlay();
   const layer = useLayer();
   const keyboard = useKeyboardInset();
+  const isTyping = useKeyboardShown();
   useOverlayLock(locked);
   const close = () => {
     if (!locked) (props.onClose ?? overlay?.close)?.();
@@ -54,7 +59,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, ...p
           'aria-modal': true,
           sx: {
             height: props.height ? `${props.height * 100}dvh` : 'auto',
-            maxHeight: '94dvh',
+            maxHeight: isTyping ? 'calc(100dvh - env(safe-area-inset-top) - 8px)' : `${maxHeight * 100}dvh`,
             width: '100%',
             maxWidth: 640,
             mx: 'auto',
@@ -73,9 +78,13 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, ...p
     >
       <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
       <SheetHeader {...props} locked={locked} close={close} />
-      <Box sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>{props.children}</Box>
+      <Box data-testid={props.scrollK} sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>
+        {props.children}
+      </Box>
       {props.footer && (
-        <Box sx={{ px: 2, py: 1.5, borderTop: 1, borderColor: 'divider', flex: 'none' }}>{props.footer}</Box>
+        <Box data-testid={props.footerK} sx={{ px: 2, py: 1.5, borderTop: 1, borderColor: 'divider', flex: 'none' }}>
+          {props.footer}
+        </Box>
       )}
     </Drawer>
   );

@@ -53,8 +53,10 @@ export function SnackHost() {
       open
       autoHideDuration={ms === 0 ? null : ms}
       onClose={(_, reason) => reason !== 'clickaway' && hide()}
+      disableWindowBlurListener
       anchorOrigin={{ vertical: 'bottom', horizontal: 'center' }}
-      sx={{ zIndex: 2000, mb: 'env(safe-area-inset-bottom)' }}
+      // Taps go through it to the buttons that it covers.
+      sx={{ zIndex: 2000, mb: 'env(safe-area-inset-bottom)', pointerEvents: 'none' }}
     >
       <Alert
         data-testid="snack"
@@ -67,6 +69,7 @@ export function SnackHost() {
             <Button
               size="small"
               data-testid={action.k}
+              sx={{ pointerEvents: 'auto' }}
               onClick={() => {
                 hide();
                 action.run();

@@ -1,0 +1,170 @@
+import KeyboardHideIcon from '@mui/icons-material/KeyboardHide';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
+import Tooltip from '@mui/material/Tooltip';
+import { type FocusEvent, type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from 'react';
+import { ProgressButton } from './buttons';
+import { StatusBanner } from './cards';
+import { hideKeyboard, useKeyboardShown, useTextScale } from './hooks';
+import { useOverlay } from './overlay-host';
+import { type Saving, useSaving } from './saving';
+import { Sheet } from './sheet';
+
+export interface SheetFormKeys {
+  readonly sheet?: string;
+  readonly close?: string;
+  readonly scroll?: string;
+  readonly footer?: string;
+  readonly error?: string;
+  readonly hideKeyboard?: string;
+  readonly save?: string;
+  readonly progress?: string;
+  readonly cancel?: string;
+}
+
+export interface SheetFormProps extends Saving {
+  readonly k: SheetFormKeys;
+  readonly icon?: ReactElement;
+  readonly title: string;
+  /** Gives way to the keyboard. */
+  readonly subtitle?: string;
+  readonly maxHeight?: number;
+  readonly save: string;
+  /** Beside the keyboard of a narrow screen. */
+  readonly saveShort?: string;
+  /** Without it a ring takes the place of the button's text. */
+  readonly busyLabel?: string;
+  readonly saveIcon?: ReactElement;
+  /** The button's height when the operator reads large text. */
+  readonly largeSave?: number;
+  readonly canSave?: boolean;
+  /** Marks what is wrong in the fields; false: nothing is saved. */
+  readonly check?: () => boolean;
+  readonly cancel?: boolean;
+  readonly children: ReactNode;
+}
+
+/** A sheet with text fields that saves by itself. It keeps the field in sight that is being written in. */
+export function SheetForm({ k, canSave = true, check = () => true, ...props }: SheetFormProps) {
+  const { busy, error, save, forgetError } = useSaving(props);
+  const isTyping = useKeyboardShown();
+  const form = useRef<HTMLFieldSetElement>(null);
+  useEffect(() => {
+    const field = document.activeElement;
+    if (isTyping && field && form.current?.contains(field)) reveal(field);
+  }, [isTyping]);
+  const submit = () => {
+    if (!check()) return;
+    hideKeyboard();
+    void save();
+  };
+  return (
+    <Sheet
+      k={k.sheet}
+      closeK={k.close}
+      scrollK={k.scroll}
+      footerK={k.footer}
+      icon={props.icon}
+      title={props.title}
+      subtitle={isTyping ? undefined : props.subtitle}
+      maxHeight={props.maxHeight}
+      barrier={0.7}
+      dismissible={false}
+      locked={busy}
+      footer={
+        <Footer {...props} k={k} isTyping={isTyping} busy={busy} error={error} disabled={!canSave} onSubmit={submit} />
+      }
+    >
+      <Box
+        component="fieldset"
+        ref={form}
+        disabled={busy}
+        onInput={forgetError}
+        onFocus={(event: FocusEvent) => reveal(event.target)}
+        onKeyDown={leadThroughFields}
+        onTouchMove={hideKeyboard}
+        sx={{
+          display: 'flex',
+          flexDirection: 'column',
+          gap: 2,
+          m: 0,
+          p: 0,
+          border: 0,
+          minWidth: 0,
+          '&:disabled': { opacity: 0.6 },
+        }}
+      >
+        {props.children}
+      </Box>
+    </Sheet>
+  );
+}
+
+interface FooterProps
+  extends Pick<SheetFormProps, 'k' | 'save' | 'saveShort' | 'busyLabel' | 'saveIcon' | 'largeSave' | 'cancel'> {
+  readonly isTyping: boolean;
+  readonly busy: boolean;
+  readonly error?: string;
+  readonly disabled: boolean;
+  readonly onSubmit: () => void;
+}
+
+function Footer({ k, isTyping, busy, error, cancel, largeSave = 66, onSubmit, ...props }: FooterProps) {
+  const overlay = useOverlay();
+  const isLarge = useTextScale() > 1.3;
+  const isNarrow = isTyping && window.innerWidth < 380;
+  const height = isLarge ? largeSave : 50;
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+      <StatusBanner k={k.error} text={error} error />
+      <Box sx={{ display: 'flex', gap: 1 }}>
+        {isTyping && (
+          <Tooltip title="Скрыть клавиатуру">
+            <IconButton
+              data-testid={k.hideKeyboard}
+              aria-label="Скрыть клавиатуру"
+              disabled={busy}
+              onClick={hideKeyboard}
+              sx={{ width: height, height, border: 1, borderColor: 'divider', borderRadius: 1 }}
+            >
+              <KeyboardHideIcon />
+            </IconButton>
+          </Tooltip>
+        )}
+        <ProgressButton
+          k={k.save}
+          ringK={k.progress}
+          label={isNarrow && props.saveShort ? props.saveShort : props.save}
+          busyLabel={props.busyLabel}
+          icon={props.saveIcon}
+          busy={busy}
+          disabled={props.disabled}
+          onClick={onSubmit}
+          fullWidth
+          sx={{ height }}
+        />
+      </Box>
+      {cancel && !isTyping && (
+        <Button data-testid={k.cancel} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
+          Отмена
+        </Button>
+      )}
+    </Box>
+  );
+}
+
+/** The keyboard's action key goes to the next field; after the last one it closes the keyboard. */
+function leadThroughFields(event: KeyboardEvent<HTMLFieldSetElement>): void {
+  const { target, currentTarget } = event;
+  if (event.key !== 'Enter' || !(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return;
+  event.preventDefault();
+  const fields = [...currentTarget.querySelectorAll<HTMLElement>('input, textarea:not([aria-hidden])')];
+  const next = fields[fields.indexOf(target) + 1];
+  if (next) next.focus();
+  else hideKeyboard();
+}
+
+function reveal(field: Element): void {
+  requestAnimationFrame(() => field.scrollIntoView({ block: 'nearest', behavior: 'smooth' }));
+}

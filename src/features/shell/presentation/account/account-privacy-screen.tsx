@@ -1,0 +1,89 @@
+import PersonRemoveIcon from '@mui/icons-material/PersonRemove';
+import PrivacyTipIcon from '@mui/icons-material/PrivacyTip';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import TextField from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { useState } from 'react';
+import { RangeApiException } from '@/core/api';
+import { openSheet, operatorText, Page, SavingDialog, showSnack, useAlive, usePlatform } from '@/core/ui';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { openPrivacyPolicy } from '@/features/auth/presentation/privacy-policy-link';
+
+/** What the console does with a person's data, and the way out. */
+export function RangeAccountPrivacyScreen({ session }: { session: RangeSessionController }) {
+  const { links } = usePlatform();
+  const alive = useAlive();
+  return (
+    <Page title="Данные аккаунта">
+      <Box sx={{ maxWidth: 560, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 2 }}>
+        <Typography variant="h2">Вы управляете своими данными</Typography>
+        <Typography color="textSecondary">
+          Контактные данные используются для входа и доступа к вашим точкам. Игры, статистика и действия сотрудников
+          относятся к организации.
+        </Typography>
+        <Button
+          data-testid="account-privacy-policy"
+          variant="outlined"
+          startIcon={<PrivacyTipIcon />}
+          onClick={() => void openPrivacyPolicy(links, alive)}
+        >
+          Политика обработки данных
+        </Button>
+        <Typography variant="h2" sx={{ mt: 3 }}>
+          Удаление аккаунта
+        </Typography>
+        <Typography color="textSecondary">
+          Личные данные и доступ будут удалены. История игр и выручки останется у организации с обезличенным именем
+          пользователя. Аккаунт восстановить нельзя.
+        </Typography>
+        <Button
+          data-testid="account-delete-open"
+          variant="outlined"
+          color="error"
+          startIcon={<PersonRemoveIcon />}
+          onClick={() => void openSheet(() => <DeleteAccountDialog session={session} />)}
+        >
+          Удалить аккаунт
+        </Button>
+      </Box>
+    </Page>
+  );
+}
+
+function DeleteAccountDialog({ session }: { session: RangeSessionController }) {
+  const [password, setPassword] = useState('');
+  const deleteAccount = async () => {
+    if (password === '') {
+      throw new RangeApiException({ code: 'reauthentication_required', message: 'Введите текущий пароль' });
+    }
+    await session.deleteAccount(password);
+    // By now the session is gone, and this dialog with it.
+    showSnack('Аккаунт удалён. История организации сохранена.', { tone: 'success' });
+  };
+  return (
+    <SavingDialog
+      k="account-delete-dialog"
+      title="Удалить аккаунт"
+      save="Удалить аккаунт"
+      saveK="account-delete-confirm"
+      destructive
+      closesOutside={false}
+      onSave={deleteAccount}
+      errorText={(error) => operatorText(error, 'Не удалось подтвердить удаление. Проверьте соединение.')}
+    >
+      <Typography sx={{ mb: 2 }}>
+        Подтвердите удаление текущим паролем. Личные данные и доступ будут удалены без возможности восстановления.
+      </Typography>
+      <TextField
+        type="password"
+        label="Текущий пароль"
+        fullWidth
+        autoFocus
+        value={password}
+        onChange={(event) => setPassword(event.target.value)}
+        slotProps={{ htmlInput: { 'data-testid': 'account-delete-password', autoComplete: 'current-password' } }}
+      />
+    </SavingDialog>
+  );
+}

@@ -1,0 +1,87 @@
+import TextField from '@mui/material/TextField';
+import { useState } from 'react';
+import { SheetForm } from '@/core/ui';
+import type { RangeWorkspaceController } from '../application/workspace-controller';
+
+interface EditorProps {
+  readonly workspace: RangeWorkspaceController;
+}
+
+const defaultTimezone = 'Asia/Tbilisi';
+
+export function OrganizationEditor({ workspace }: EditorProps) {
+  return (
+    <Editor
+      title="Новая организация"
+      fields={{
+        name: { k: 'organization-name-field', label: 'Название', isRequired: true },
+        timezone: { ...timezoneField, k: 'organization-timezone-field', initial: defaultTimezone },
+      }}
+      onSave={(texts) => workspace.createOrganization(texts)}
+    />
+  );
+}
+
+export function LocationEditor({ workspace }: EditorProps) {
+  return (
+    <Editor
+      title="Новая точка"
+      fields={{
+        name: { k: 'location-name-field', label: 'Название', isRequired: true },
+        city: { label: 'Город' },
+        address: { label: 'Адрес' },
+        timezone: { ...timezoneField, initial: workspace.organization?.timezone ?? defaultTimezone },
+      }}
+      onSave={(texts) => workspace.createLocation(texts)}
+    />
+  );
+}
+
+interface Field {
+  readonly k?: string;
+  readonly label: string;
+  readonly hint?: string;
+  readonly initial?: string;
+  readonly isRequired?: boolean;
+}
+
+const timezoneField = { label: 'Часовой пояс IANA', hint: defaultTimezone, isRequired: true } as const;
+
+interface EditorFrameProps<Name extends string> {
+  readonly title: string;
+  readonly fields: Readonly<Record<Name, Field>>;
+  readonly onSave: (texts: Readonly<Record<Name, string>>) => Promise<unknown>;
+}
+
+/** A sheet with one text field for each value of a new record. */
+function Editor<Name extends string>({ title, fields, onSave }: EditorFrameProps<Name>) {
+  const list = Object.entries<Field>(fields) as [Name, Field][];
+  const [texts, setTexts] = useState(
+    () => Object.fromEntries(list.map(([name, { initial = '' }]) => [name, initial])) as Record<Name, string>,
+  );
+  const [isChecked, setChecked] = useState(false);
+  const isMissing = ([name, { isRequired }]: [Name, Field]) => isRequired === true && texts[name].trim() === '';
+  const check = () => {
+    setChecked(true);
+    return !list.some(isMissing);
+  };
+  return (
+    <SheetForm k={{}} title={title} save="Сохранить" check={check} onSave={() => onSave(texts)}>
+      {list.map(([name, field]) => {
+        const fault = isChecked && isMissing([name, field]);
+        return (
+          <TextField
+            key={name}
+            label={field.label}
+            placeholder={field.hint}
+            value={texts[name]}
+            onChange={(event) => setTexts({ ...texts, [name]: event.target.value })}
+            error={fault}
+            helperText={fault && 'Заполните поле'}
+            slotProps={{ htmlInput: { 'data-testid': field.k, enterKeyHint: 'next' } }}
+          />
+        );
+      })}
+    </SheetForm>
+  );
+}
