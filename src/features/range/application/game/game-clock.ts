@@ -37,9 +37,13 @@ export function synchronizeTimer(
   showTime(game, Math.min(Math.max(elapsedMs, 0), maxElapsedMs), played.status);
 }
 
-/** Keeps the shown time and goes on in the new status. */
-export function changeTimerStatus(game: GameContext, status: GameStatus): void {
-  game.displayTimer?.synchronize(game.displayTimer.elapsedMilliseconds, status);
+/** Keeps the shown time, or that of the moment of the change, and goes on in the new status. */
+export function changeTimerStatus(
+  game: GameContext,
+  status: GameStatus,
+  elapsedMs = game.displayTimer?.elapsedMilliseconds ?? 0,
+): void {
+  game.displayTimer?.synchronize(elapsedMs, status);
 }
 
 /** Undefined without a time limit. */

@@ -247,6 +247,7 @@ export class GameContext {
   readonly scoreboardRefreshes = new SingleFlight<void>();
   readonly emergencyStops = new SingleFlight<void>();
   readonly restores = new SingleFlight<void>();
+  readonly recoveryRetries = new SingleFlight<void>();
 
   readonly background: BackgroundProcedures;
   private readonly audience: { readonly disposed: boolean; notify(): void };

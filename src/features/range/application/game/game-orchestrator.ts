@@ -5,12 +5,14 @@ import {
   addLimitAllowance,
   beginLimitAllowanceEdit,
   endShotAllowanceEdit,
-  limitAllowanceBlockedReason,
   limitMaximumsForServerDevice,
-  maxLimitShotAllowanceAddition,
-  maxLimitTimeAllowanceAdditionSeconds,
   type RangeGameLimitMaximums,
 } from './allowance';
+import {
+  limitAllowanceBlockedReason,
+  maxLimitShotAllowanceAddition,
+  maxLimitTimeAllowanceAdditionSeconds,
+} from './allowance-rules';
 import { maybeFinishByLimits } from './automatic-finish';
 import { type RangeShotCorrectionWindow, resetCorrectionWindow, shotCorrectionWindow } from './correction-window';
 import { emergencyStop, runEmergencyUnawaited } from './emergency-stop';
@@ -19,7 +21,8 @@ import { watchFleet } from './fleet-watch';
 import { remainingMilliseconds, stopTicker } from './game-clock';
 import { type GameCollaborators, GameContext, type GameOutbox, type RangePlayPhase } from './game-context';
 import { pause, resume, resumeBlockedReason } from './pause-resume';
-import { maybeRetryTerminalRecovery, restoreActiveGame } from './restore';
+import { maybeRetryTerminalRecovery } from './recovery-retry';
+import { restoreActiveGame } from './restore';
 import { refreshActiveGameScoreboard } from './scoreboard';
 import { createAndStartOffline } from './start-offline';
 import { createAndStart } from './start-online';

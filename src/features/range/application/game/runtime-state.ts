@@ -55,21 +55,42 @@ export function setRuntimeDeviceStates(game: GameContext, devices: DeviceStates)
 
 /** Before a pause: the game goes on later with exactly these shots and seconds. */
 export async function persistCurrentBoardLimitsForResume(game: GameContext): Promise<void> {
-  const devices = currentBoardRuntimeStates(game);
-  if (!devices) {
+  if (!currentBoardRuntimeStates(game)) {
     throw new RangeApiException({
       code: 'resume_limits_unavailable',
       message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
       statusCode: 409,
     });
   }
-  await setRuntimeDeviceStates(game, devices);
+  await persistKnownBoardLimits(game);
 }
 
-/** In an emergency: what is known now, and what was stored of the other boards. */
-export function persistKnownBoardLimits(game: GameContext): Promise<void> {
-  const known = knownBoardStates(game);
-  return changeRuntimeState(game, (state) => state.copyWith({ devices: new Map([...state.devices, ...known]) }));
+/**
+ * What is known now; what was stored of the other boards. A board at 0/0 that the console has blocked did not run out,
+ * so its stored remainder stays. Memory changes at once, before the first wait.
+ */
+export function persistKnownBoardLimits(
+  game: GameContext,
+  { blockedByConsole = game.boardsLocked } = {},
+): Promise<void> {
+  return changeRuntimeState(game, (state) => {
+    const devices = new Map(state.devices);
+    for (const [deviceId, shown] of knownBoardStates(game)) {
+      const stored = devices.get(deviceId);
+      const wasBlocked = blockedByConsole && shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
+      if (!stored) devices.set(deviceId, shown);
+      else if (!wasBlocked) devices.set(deviceId, lesser(stored, shown));
+    }
+    return state.copyWith({ devices });
+  });
+}
+
+/** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
+function lesser(a: RangeActiveGameDeviceRuntimeState, b: RangeActiveGameDeviceRuntimeState) {
+  return new RangeActiveGameDeviceRuntimeState({
+    remainingShots: Math.min(a.remainingShots, b.remainingShots),
+    remainingTimeSeconds: Math.min(a.remainingTimeSeconds, b.remainingTimeSeconds),
+  });
 }
 
 export function rememberDeviceLimitsUnawaited(
@@ -88,7 +109,8 @@ export async function setShotExhaustionProofInvalidated(game: GameContext): Prom
   await changeRuntimeState(game, (state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
 }
 
-function knownBoardStates(game: GameContext): DeviceStates {
+/** By server device; lanes whose board has not told its limits are left out. */
+export function knownBoardStates(game: GameContext): DeviceStates {
   return new Map(
     (game.activeGame?.lanes ?? []).flatMap(({ deviceId }) => {
       const limits = game.boardOf(deviceId)?.limits;
@@ -178,7 +200,7 @@ export async function forgetActiveGame(game: GameContext): Promise<void> {
   }
 }
 
-function abandonCaptures(game: GameContext): void {
+export function abandonCaptures(game: GameContext): void {
   const { sourceShots } = game;
   const boards = [...sourceShots.captureBoards];
   sourceShots.forget();

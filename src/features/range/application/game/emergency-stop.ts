@@ -1,0 +1,193 @@
+import { RangeApiException } from '@/core/api';
+import { tryAll } from '@/core/async';
+import { logFailure, unawaited } from '@/core/log';
+import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import { boardsAreConfirmedStopped, lockBoards } from './boards';
+import { closeSourceShots } from './close-source-shots';
+import { detailWithStatus } from './detail-with-status';
+import { sourceShotExhaustionProven } from './exhausted-tail';
+import { endGame } from './finish';
+import { changeTimerStatus } from './game-clock';
+import type { GameContext } from './game-context';
+import { storedLimitsCompleteGame } from './lane-completion';
+import { leaveGame } from './leave-game';
+import { recordTransition } from './record-transition';
+import { boardsAreReadyForRecovery } from './restored-hardware';
+import { knownBoardStates, persistKnownBoardLimits, runtimeStateFor, saveActiveGameSnapshot } from './runtime-state';
+import { flushShotTelemetry } from './telemetry-flush';
+
+/**
+ * Trouble with this game alone. It goes on later with what its boards had left. For every other reason the whole
+ * location is being shut down, and a board that stands at 0/0 by then has ended its game.
+ */
+const ownTrouble: ReadonlySet<string> = new Set([
+  'device_disconnected',
+  'shot_rpc_failure',
+  'local_statistics_failure',
+  'start_rollback_pending',
+  'offline_start_rollback_pending',
+  'resume_rollback_pending',
+]);
+
+/** Blocks the boards before anything else. The game is kept: paused, or ended when its limits had run out. */
+export async function emergencyStop(game: GameContext, reason: string): Promise<void> {
+  const isJoining = game.emergencyStops.busy;
+  try {
+    await game.emergencyStops.run(() => stop(game, reason));
+  } finally {
+    if (!isJoining) game.background.retryRecovery();
+  }
+}
+
+export function runEmergencyUnawaited(game: GameContext, reason: string): void {
+  const stopping = emergencyStop(game, reason).catch((error) => {
+    if (!game.recovery.pending) game.recordError(error);
+    game.notify();
+    throw error;
+  });
+  unawaited(stopping, `stop a game for ${reason}`);
+}
+
+async function stop(game: GameContext, reason: string): Promise<void> {
+  if (!game.activeGame || game.phase === 'finished') return;
+  game.emergencyStopRunning = true;
+  const ahead = blockBoardsAhead(game);
+  try {
+    await game.operations.schedule(
+      async () => {
+        await ahead;
+        await stopNow(game, { reason, blockedAhead: ahead !== undefined });
+      },
+      { waits: true },
+    );
+  } finally {
+    game.emergencyStopRunning = false;
+    game.notify();
+  }
+}
+
+/** Another operation may hold the game for as long as a server takes to answer. The guns do not wait for that. */
+function blockBoardsAhead(game: GameContext): Promise<void> | undefined {
+  if (game.phase !== 'running' || game.boardsLocked || game.operations.idle) return undefined;
+  unawaited(persistKnownBoardLimits(game), 'keep what the boards have left');
+  return lockBoards(game).catch((error) => logFailure('block the boards at once', error));
+}
+
+interface Stop {
+  readonly reason: string;
+  /** This very stop has blocked the boards before its turn came. */
+  readonly blockedAhead: boolean;
+}
+
+async function stopNow(game: GameContext, stop: Stop): Promise<void> {
+  const detail = game.activeGame;
+  if (!detail || game.phase === 'finished') return;
+  const wasPending = game.recovery.pending;
+  let isComplete = storedLimitsCompleteGame(game, detail);
+  try {
+    await closeBoards(game, detail, stop);
+    isComplete ||= storedLimitsCompleteGame(game, detail);
+  } catch (error) {
+    const retryArmed = !wasPending || !boardsAreReadyForRecovery(game, detail);
+    game.recoveryPending(stop.reason, { retryArmed });
+    game.phase = 'error';
+    game.errorMessage = closingFailureText(error, stop.reason);
+    game.notify();
+    throw error;
+  }
+  game.recoveryDone();
+  if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
+  else if (isComplete) await endGame(game, { status: 'finished', reason: 'recovered_limit' });
+  else await pauseStoppedGame(game, stop.reason);
+}
+
+/** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
+async function closeBoards(game: GameContext, detail: RangeGameDetail, stop: Stop): Promise<void> {
+  const proven = sourceShotExhaustionProven(game, detail);
+  const allKnown = remaindersAreKnown(game, detail);
+  const isOwnTrouble = ownTrouble.has(stop.reason);
+  const blockedByConsole = stop.blockedAhead || (isOwnTrouble && (game.boardsLocked || game.recovery.pending));
+  const [failure] = await tryAll(
+    [
+      () => persistKnownBoardLimits(game, { blockedByConsole }),
+      async () => {
+        if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+      },
+    ],
+    'parallel',
+  );
+  if (failure) throw failure;
+  if (!allKnown) {
+    throw new RangeApiException({
+      code: 'resume_limits_unavailable',
+      message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
+      statusCode: 409,
+    });
+  }
+  await closeSourceShots(game, { proven });
+}
+
+/** What was stored when the trouble began is good enough for its later attempts. */
+function remaindersAreKnown(game: GameContext, detail: RangeGameDetail): boolean {
+  const shown = knownBoardStates(game);
+  const stored = game.recovery.pending ? runtimeStateFor(game, detail)?.devices : undefined;
+  return detail.lanes.every(({ deviceId }) => shown.has(deviceId) || stored?.has(deviceId));
+}
+
+async function pauseStoppedGame(game: GameContext, reason: string): Promise<void> {
+  const isStored = await tryFlush(game);
+  const detail = game.requireActiveGame();
+  if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
+  const canGoOn = isStored && reason === 'device_disconnected';
+  game.phase = canGoOn ? 'paused' : 'error';
+  game.errorMessage = canGoOn ? undefined : stoppedText(isStored ? reason : 'local_statistics_failure');
+  game.notify();
+}
+
+async function tryFlush(game: GameContext): Promise<boolean> {
+  try {
+    await flushShotTelemetry(game);
+    return true;
+  } catch (error) {
+    logFailure('store the last shots of a stopped game', error);
+    return false;
+  }
+}
+
+async function recordPause(game: GameContext, detail: RangeGameDetail, reason: string): Promise<void> {
+  const pausedAt = game.now();
+  const elapsedMs = game.displayTimer?.elapsedMilliseconds;
+  await recordTransition(game, {
+    action: 'game.pause',
+    gameId: detail.game.id,
+    clientEventId: game.ids.nextEventId(),
+    payload: { emergency_reason: reason },
+    at: pausedAt,
+  });
+  game.activeGame = detailWithStatus(detail, 'paused', pausedAt);
+  changeTimerStatus(game, 'paused', elapsedMs);
+  await saveActiveGameSnapshot(game, game.activeGame);
+}
+
+function closingFailureText(error: unknown, reason: string): string {
+  if (error instanceof KeloSourceShotSessionLostException) {
+    return error.kind === 'captureReplaced'
+      ? 'Плата сменила журнал выстрелов во время игры. Игра сохранена; продолжение заблокировано до проверки данных платы.'
+      : 'Журнал выстрелов платы недоступен. Игра сохранена; продолжение заблокировано до проверки данных платы.';
+  }
+  return reason === 'shot_rpc_failure'
+    ? 'Не удалось прочитать журнал выстрелов. Игра сохранена; проверяем данные платы.'
+    : 'Не удалось подтвердить остановку и получить все выстрелы. Игра сохранена; ожидаем готовность платы.';
+}
+
+function stoppedText(reason: string): string {
+  switch (reason) {
+    case 'local_statistics_failure':
+      return 'Рубеж остановлен: не удалось надёжно сохранить статистику.';
+    case 'shot_rpc_failure':
+      return 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.';
+    default:
+      return 'Связь с платой потеряна. Рубеж остановлен.';
+  }
+}

@@ -1,0 +1,100 @@
+import { logFailure, unawaited } from '@/core/log';
+import { boardsAreConfirmedStopped, lockBoards } from './boards';
+import { closeSourceShots } from './close-source-shots';
+import { sourceShotExhaustionProven } from './exhausted-tail';
+import type { GameContext } from './game-context';
+import { leaveGame } from './leave-game';
+import { withPauseRequested } from './pause-request';
+import { type GameEnd, recordEnd } from './record-end';
+import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits } from './runtime-state';
+import { refreshActiveGameScoreboard } from './scoreboard';
+import { flushShotTelemetry } from './telemetry-flush';
+
+/** Who ends the game decides what may be lost with it. */
+type EndedBy =
+  /** Goes on without shots that a board has forgotten: there must always be a way to end a game. */
+  | 'operator'
+  /** The limits ran out: shots that a board has forgotten are made up where their number is certain. */
+  | 'limits'
+  /** Inside another procedure, which has read the boards already. */
+  | 'recovery';
+
+export function finish(game: GameContext, reason: string): Promise<void> {
+  return scheduleEnd(game, { status: 'finished', reason }, 'operator');
+}
+
+/** The game did not take place. */
+export function cancel(game: GameContext, reason: string): Promise<void> {
+  return scheduleEnd(game, { status: 'cancelled', reason }, 'operator');
+}
+
+export function finishAutomatically(game: GameContext, reason: string): Promise<void> {
+  return scheduleEnd(game, { status: 'finished', reason }, 'limits');
+}
+
+async function scheduleEnd(game: GameContext, end: GameEnd, by: EndedBy): Promise<void> {
+  if (by === 'operator') game.automaticFinish.failed = false;
+  await withPauseRequested(game, () => game.operations.schedule(() => endGame(game, end, by)));
+  const isFinishedDuel = game.phase === 'finished' && (game.activeGame?.lanes.length ?? 0) > 1;
+  if (end.status === 'finished' && isFinishedDuel) {
+    unawaited(refreshActiveGameScoreboard(game), 'load the final score of a duel');
+  }
+}
+
+/** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */
+export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 'recovery'): Promise<void> {
+  game.requireCanOperateGames();
+  const detail = game.requireActiveGame();
+  const proven = by === 'limits' && sourceShotExhaustionProven(game, detail);
+  await game.exclusive(async () => {
+    const phaseBefore = game.phase;
+    game.phase = 'finishing';
+    game.notify();
+    try {
+      await markStopping(game, detail.game.id);
+      await closeGame(game, { proven, mayLoseShots: by === 'operator' });
+      await leaveGame(game, await recordEnd(game, detail, end));
+    } catch (error) {
+      game.phase = phaseBefore;
+      game.notify();
+      throw error;
+    }
+  });
+}
+
+/** From now on a restart ends the local game instead of going on with it. */
+async function markStopping(game: GameContext, gameId: string): Promise<void> {
+  if (!game.ownsOffline(gameId)) return;
+  await game.collaborators.offlineGameGateway?.markStopping(gameId);
+  game.endingGameId = gameId;
+}
+
+/** Nothing is fired any more, and everything that was fired is stored. */
+export async function closeGame(
+  game: GameContext,
+  { proven, mayLoseShots }: { readonly proven: boolean; readonly mayLoseShots: boolean },
+): Promise<void> {
+  if (proven) {
+    await persistCurrentBoardLimitsForResume(game);
+    await flushShotTelemetry(game);
+  } else {
+    // When the end fails the game may still be paused and go on.
+    unawaited(persistKnownBoardLimits(game), 'keep what the boards have left');
+  }
+  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+  await closeSourceShots(game, { proven, mayLoseShots });
+  await flushShotTelemetry(game);
+  await tellCaptureClosed(game);
+}
+
+/** The targets' evidence is a help to the shots, never a condition for them. */
+async function tellCaptureClosed(game: GameContext): Promise<void> {
+  const { markTargetSourceCaptureClosed, ownershipKey: shotOwnershipKey } = game.collaborators;
+  if (shotOwnershipKey === undefined) return;
+  const { id: gameId } = game.requireActiveGame().game;
+  try {
+    await markTargetSourceCaptureClosed({ gameId, shotOwnershipKey, closedAtUtc: game.now() });
+  } catch (error) {
+    logFailure('close the evidence of a game', error);
+  }
+}

@@ -1,0 +1,145 @@
+import { messageOf, StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import { isHalfExhausted, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import type { RangeGameDetail } from '@/features/range/domain';
+import { boardsAreConfirmedStopped, lockBoards, matchBleDevices } from './boards';
+import { finishSourceShotCaptures, hasFrozenSourceShotLane } from './captures';
+import { recoveringTail } from './close-source-shots';
+import { sourceShotExhaustionProven } from './exhausted-tail';
+import { endGame } from './finish';
+import { startTicker, stopTicker } from './game-clock';
+import type { GameContext, RestoredTerminalAction } from './game-context';
+import { dropGame } from './launch';
+import { leaveGame } from './leave-game';
+import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
+import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+import {
+  persistKnownBoardLimits,
+  runtimeStateFor,
+  saveActiveGameSnapshot,
+  trySaveActiveGameSnapshot,
+} from './runtime-state';
+import { observeShotTelemetry } from './shot-telemetry';
+import { flushShotTelemetry } from './telemetry-flush';
+
+export interface RestoredEnd {
+  /** `pause`: block the boards again. `finish`: the game ran out. `cleanup`: it has ended elsewhere. */
+  readonly action: RestoredTerminalAction;
+  /** Nothing of the game stays on the screen. */
+  readonly forgetToIdle?: boolean;
+}
+
+/** Brings the boards of a restored game in line with what is known of it, now or when they are ready. */
+export async function settleOrRecord(game: GameContext, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
+  try {
+    await settle(game, detail, end);
+  } catch (error) {
+    showSettlingFailure(game, error, { ...end, retryArmed: true });
+    stopTicker(game);
+    await trySaveActiveGameSnapshot(game, detail);
+  }
+}
+
+export function showSettlingFailure(
+  game: GameContext,
+  error: unknown,
+  { action, forgetToIdle = false, retryArmed }: RestoredEnd & { readonly retryArmed: boolean },
+): void {
+  logFailure(`${action} a restored game`, error);
+  game.recoveryPending('restored_terminal_recovery_pending', { retryArmed });
+  game.recovery.restoredAction = action;
+  game.recovery.forgetToIdle = forgetToIdle;
+  game.phase = 'error';
+  game.errorMessage =
+    error instanceof RestoredHardwareUnavailable
+      ? boardIsAway
+      : `Безопасное завершение восстановленной игры ожидает точную проверку платы и RAM-буфера: ${messageOf(error)}`;
+  game.notify();
+}
+
+export async function settle(game: GameContext, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
+  game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
+  await loadRestoredSourceShotState(game, detail, { exact: false });
+  const boards = requireExactRestoredHardware(game, detail);
+  const proven = sourceShotExhaustionProven(game, detail);
+  const ranOut =
+    end.action === 'pause' && (pausedGameRanOut(game, detail) || [...boards.values()].some(isHalfExhausted));
+  const action = ranOut ? 'finish' : end.action;
+  if (action !== 'pause' || !boardsAreConfirmedStopped(game)) await closeBoards(game, detail, { action, proven });
+  game.recoveryDone();
+  game.automaticFinish.failed = false;
+  if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' });
+  else if (action === 'pause') await stayPaused(game, detail);
+  else await cleanUp(game, detail, end);
+}
+
+/** Stored zeros: the game was paused in the moment in which it ran out. */
+function pausedGameRanOut(game: GameContext, detail: RangeGameDetail): boolean {
+  const stored = runtimeStateFor(game, detail)?.devices;
+  for (const { deviceId } of detail.lanes) {
+    const left = stored?.get(deviceId);
+    if (!left) return false;
+    if (left.remainingShots === 0 || left.remainingTimeSeconds === 0) return true;
+  }
+  return false;
+}
+
+interface BoardWork {
+  readonly action: RestoredTerminalAction;
+  readonly proven: boolean;
+}
+
+/** None of these games may be shot on, so the boards are blocked even when their last shots cannot be read. */
+async function closeBoards(game: GameContext, detail: RangeGameDetail, work: BoardWork): Promise<void> {
+  try {
+    await recoveringTail(game, work.proven, () => readAndBlock(game, detail, work));
+  } catch (error) {
+    if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+    const wasSwitchedOff = error instanceof KeloSourceShotSessionLostException && error.kind === 'noSession';
+    if (work.action !== 'pause' || !wasSwitchedOff) throw error;
+    // The shots of a paused game were read when it was paused.
+    await finishSourceShotCaptures(game);
+    await flushShotTelemetry(game);
+  }
+}
+
+async function readAndBlock(game: GameContext, detail: RangeGameDetail, { action }: BoardWork): Promise<void> {
+  const boards = boardIds(game, detail);
+  if (hasFrozenSourceShotLane(game)) {
+    await loadRestoredSourceShotState(game, detail, { exact: true });
+    await prepareRestoredSourceShotCaptures(game);
+  }
+  await saveActiveGameSnapshot(game, detail);
+  await persistKnownBoardLimits(game, { blockedByConsole: action === 'pause' });
+  await flushShotTelemetry(game);
+  if (boardIds(game, detail).join() !== boards.join()) {
+    throw new StateError('Физическая плата изменилась во время восстановления игры.');
+  }
+  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+  await finishSourceShotCaptures(game);
+  await flushShotTelemetry(game);
+}
+
+function boardIds(game: GameContext, detail: RangeGameDetail): string[] {
+  return [...requireExactRestoredHardware(game, detail).values()].map(({ id }) => id);
+}
+
+async function stayPaused(game: GameContext, detail: RangeGameDetail): Promise<void> {
+  game.phase = 'paused';
+  game.boardsLocked = true;
+  game.errorMessage = undefined;
+  await saveActiveGameSnapshot(game, detail);
+  startTicker(game);
+  observeShotTelemetry(game);
+  game.notify();
+}
+
+async function cleanUp(game: GameContext, detail: RangeGameDetail, { forgetToIdle }: RestoredEnd): Promise<void> {
+  game.errorMessage = undefined;
+  game.activeDraft = undefined;
+  await leaveGame(game, detail);
+  if (!forgetToIdle) return;
+  dropGame(game);
+  game.phase = 'idle';
+  game.notify();
+}
