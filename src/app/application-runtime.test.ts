@@ -1,0 +1,101 @@
+import { SEED_PASSWORD } from '@sim/server/seed/accounts';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { ApplicationRuntime } from './application-runtime';
+import { presentScreen } from './present-screen';
+import { WholeConsole } from './testing/whole-console';
+
+let tablet: WholeConsole;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+});
+afterEach(async () => {
+  await tablet.end();
+  vi.useRealTimers();
+});
+
+it('works at the location of the last time, also after a restart without the server', async () => {
+  tablet = await WholeConsole.signedIn();
+  await tablet.user.workspace.selectLocation('loc_north');
+  await tablet.atLocation('loc_north');
+
+  tablet.play({ outage: true });
+  await tablet.restart();
+  await until(() => tablet.screen === 'shell', 'the shell');
+  expect(tablet.location.operations.scope.locationId).toBe('loc_north');
+  expect(tablet.location.operations.devices).not.toEqual([]);
+});
+
+it('goes where the person went last, whatever arrives later of the places before', async () => {
+  tablet = await WholeConsole.signedIn();
+  const { workspace } = tablet.user;
+  const arrive = tablet.wire.hold('offline.bootstrap');
+  await workspace.selectLocation('loc_north');
+  await until(() => tablet.wire.sent.filter((action) => action === 'offline.bootstrap').length > 1, 'the download');
+  expect(tablet.screen).toBe('Подготавливаем оборудование…');
+  await workspace.selectLocation('loc_arena');
+  await tablet.atLocation('loc_arena');
+  arrive();
+  await passTime(1000);
+  expect(tablet.location.operations.scope.locationId).toBe('loc_arena');
+  expect(tablet.location.operations.devices.map(({ id }) => id)).toContain('dev_1');
+});
+
+it('lets a person leave in the middle of an opening and come back at once', async () => {
+  tablet = new WholeConsole();
+  const arrive = tablet.wire.hold('offline.bootstrap');
+  await tablet.signIn('owner');
+  await until(() => tablet.wire.sent.includes('offline.bootstrap'), 'the download');
+  const first = tablet.user;
+  await tablet.user.logout();
+  await tablet.signIn('owner');
+  arrive();
+  await tablet.atLocation('loc_arena');
+  expect(tablet.user).not.toBe(first);
+  expect(first.location.runtime).toBeUndefined();
+});
+
+describe('a session that ends while a game runs', () => {
+  it('stops the boards, and the game reaches the server with the next sign-in', async () => {
+    tablet = await WholeConsole.signedIn();
+    const { games, shots } = tablet.wire.server.world;
+    const known = new Set(games.keys());
+    await tablet.playOn(1);
+    tablet.board(1).fire(3, 100);
+    await passTime(1000);
+
+    tablet.play({ session: 'revoke' });
+    await tablet.location.operations.refresh();
+    expect(tablet.screen).toBe('signIn');
+    await until(() => tablet.isBlocked(1), 'a blocked board');
+
+    await tablet.signIn('owner');
+    await tablet.atLocation('loc_arena');
+    const sold = () => [...games.values()].find(({ id }) => !known.has(id));
+    await until(() => sold()?.status === 'finished', 'the game on the server');
+    expect(shots.filter(({ gameId }) => gameId === sold()?.id)).toHaveLength(3);
+  });
+});
+
+it('erases a deleted account only when nothing of it is open any more', async () => {
+  tablet = await WholeConsole.signedIn('operator');
+  const { userId } = tablet.user;
+  const files = [`kelo_outbox_${userId}.sqlite`, `kelo_offline_${userId}.sqlite`];
+  const exist = () => Promise.all(files.map((file) => tablet.platform.sqlite.exists(file)));
+  expect(await exist()).toEqual([true, true]);
+  await tablet.application.session.deleteAccount(SEED_PASSWORD);
+  expect(await exist()).toEqual([false, false]);
+  expect([...tablet.platform.secure.entries.keys()].join()).not.toMatch(/session|offline_grant/);
+});
+
+it.each([
+  ['', 'В сборке нет ключей проверки. Обратитесь к администратору и установите корректную сборку Kelo Range.'],
+  ['{"key":"short"}', 'Ключи проверки в этой сборке повреждены. Обратитесь к администратору.'],
+])('asks nobody to sign in when the build trusts the keys "%s"', (trustedKeysJson, message) => {
+  tablet = new WholeConsole();
+  const application = new ApplicationRuntime(tablet.platform, { showPairingNotice: async () => {}, trustedKeysJson });
+  application.start();
+  expect(presentScreen(application)).toMatchObject({ name: 'notConfigured', message });
+  expect(application.session.state).toBe('restoring');
+});

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { WholeConsole } from './testing/whole-console';
+
+let tablet: WholeConsole;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  tablet = await WholeConsole.signedIn();
+});
+afterEach(async () => {
+  await tablet.end();
+  vi.useRealTimers();
+});
+
+it('signs out when every board is blocked, also one that is armed without a game', async () => {
+  await tablet.playOn(1);
+  const { id } = await tablet.seen(2);
+  await done(tablet.user.fleet.startGame({ deviceId: id, shots: 20, timeSeconds: 255, semiAutomaticOnly: false }));
+  await done(tablet.user.logout());
+  expect([tablet.isBlocked(1), tablet.isBlocked(2)]).toEqual([true, true]);
+  expect(tablet.screen).toBe('signIn');
+});
+
+it('refuses to sign out while a board does not answer, and works on once it does', async () => {
+  await tablet.playOn(1);
+  tablet.board(1).faults.loseWrites = 1000;
+  const leaving = failureOf(tablet.user.logout());
+  expect(tablet.user.isLoggingOut).toBe(true);
+  expect(await leaving).toMatchObject({
+    code: 'hardware_stop_failed',
+    message: 'Не удалось отправить нулевые лимиты всем платам. Проверьте подключение и повторите выход.',
+  });
+  expect([tablet.screen, tablet.user.isLoggingOut]).toEqual(['shell', false]);
+
+  tablet.board(1).faults.loseWrites = 0;
+  await until(() => tablet.isBlocked(1), 'a blocked board');
+  await done(tablet.user.logout());
+  expect(tablet.screen).toBe('signIn');
+});
+
+it('stays at a location where somebody plays, and touches no board there', async () => {
+  await tablet.playOn(1);
+  const change = failureOf(tablet.user.workspace.selectLocation('loc_north'));
+  expect(await change).toMatchObject({ code: 'active_lane_games_exist', statusCode: 409 });
+  await passTime(1000);
+  expect(tablet.isBlocked(1)).toBe(false);
+  expect(tablet.location.operations.scope.locationId).toBe('loc_arena');
+});
+
+it('stays at a location with a board that cannot be blocked', async () => {
+  const board = await tablet.seen(2);
+  // Only shots count: a board without seconds left belongs to no running game.
+  const { fleet } = tablet.user;
+  await done(fleet.startGame({ deviceId: board.id, shots: 20, timeSeconds: 1, semiAutomaticOnly: false }));
+  tablet.board(2).fire(1, 0);
+  await until(() => tablet.board(2).limits.timeSeconds === 0, 'the end of the time');
+  tablet.board(2).faults.loseWrites = 1000;
+  expect(await failureOf(tablet.user.workspace.selectLocation('loc_north'))).toMatchObject({
+    code: 'hardware_stop_failed',
+    message: 'Не удалось остановить все платы. Точка не переключена из соображений безопасности.',
+  });
+  tablet.board(2).faults.loseWrites = 0;
+});

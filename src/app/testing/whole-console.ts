@@ -1,0 +1,122 @@
+import { BoardYard } from '@sim/boards/board-yard';
+import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { SEED_PASSWORD } from '@sim/server/seed/accounts';
+import { type Switches, setSwitches } from '@sim/server/switches';
+import { Wire } from '@/features/auth/testing/tablet';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
+import { createMemoryPlatform, ServerHttp } from '@/platform/sim/memory';
+import { SimCentral } from '@/platform/sim/sim-central';
+import { ApplicationRuntime } from '../application-runtime';
+import type { LocationRuntime } from '../location-runtime';
+import { presentScreen } from '../present-screen';
+import type { UserRuntime } from '../user-runtime';
+
+/** The console from its root on, at a range of its own. Goes with the timers of the test. */
+export class WholeConsole {
+  readonly wire = new Wire();
+  readonly yard = new BoardYard();
+  readonly platform;
+  readonly pairingNotices: string[] = [];
+  application: ApplicationRuntime;
+
+  constructor() {
+    const radio = new SimCentral(this.yard);
+    const http = new ServerHttp(this.wire);
+    this.platform = createMemoryPlatform({ http, clock: timerClock, ble: radio, boards: radio });
+    this.application = this.start();
+  }
+
+  static async signedIn(name = 'owner'): Promise<WholeConsole> {
+    const console = new WholeConsole();
+    await console.signIn(name);
+    await console.atLocation('loc_arena');
+    return console;
+  }
+
+  async signIn(name: string): Promise<void> {
+    await until(() => this.screen === 'signIn', 'the sign-in screen');
+    const { session } = this.application;
+    await Promise.all([session.login({ email: `${name}@range.test`, password: SEED_PASSWORD }), passTime(100)]);
+  }
+
+  async restart(): Promise<void> {
+    await this.end();
+    this.application = this.start();
+  }
+
+  async end(): Promise<void> {
+    let hasEnded = false;
+    void this.application.end().then(() => {
+      hasEnded = true;
+    });
+    await until(() => hasEnded, 'the end of the console');
+  }
+
+  /** The name of what fills the window; of a splash, its text. */
+  get screen(): string {
+    const screen = presentScreen(this.application);
+    return screen.name === 'splash' ? screen.status : screen.name;
+  }
+
+  get user(): UserRuntime {
+    if (!this.application.user) throw new Error('Nobody is at work.');
+    return this.application.user;
+  }
+
+  get location(): LocationRuntime {
+    const { runtime } = this.user.location;
+    if (!runtime) throw new Error('No location is open.');
+    return runtime;
+  }
+
+  async atLocation(locationId: string): Promise<void> {
+    const isThere = () => this.application.user?.location.runtime?.operations.scope.locationId === locationId;
+    await until(() => isThere() && this.location.operations.state === 'ready', `the location ${locationId}`);
+  }
+
+  play(switches: Switches & { readonly session?: 'revoke' | 'expire' }): void {
+    setSwitches(this.wire.server.world, { ...switches });
+  }
+
+  /** By number: 1 is "PLX-0001". Boards 1 to 4 are switched on. */
+  board(number: number): VirtualBoard {
+    const board = this.yard.board(`PLX-000${number}`);
+    if (!board) throw new Error(`There is no board ${number}.`);
+    return board;
+  }
+
+  /** The board as the console sees it, once it is ready. */
+  async seen(number: number): Promise<KeloDeviceSnapshot> {
+    const { radioId } = this.board(number).make;
+    const find = () => this.user.fleet.devices.find(({ id, phase }) => id === radioId && phase === 'ready');
+    await until(() => find() !== undefined, `board ${number} to be ready`);
+    return find() as KeloDeviceSnapshot;
+  }
+
+  /** Somebody plays the usual game of the location on the board. */
+  async playOn(number: number): Promise<void> {
+    const { laneGames, gameProfiles } = this.location;
+    const board = await this.seen(number);
+    await until(() => laneGames.gameStartBlockedReason(board) === undefined, 'a lane that may start');
+    const profile = gameProfiles.defaultProfile;
+    if (!profile) throw new Error('The location sells no games.');
+    void laneGames.start(board, profile);
+    await until(() => laneGames.isRunning(board) && !this.isBlocked(number), 'a running game');
+  }
+
+  isBlocked(number: number): boolean {
+    const { shots, timeSeconds } = this.board(number).limits;
+    return shots === 0 && timeSeconds === 0;
+  }
+
+  private start(): ApplicationRuntime {
+    const application = new ApplicationRuntime(this.platform, {
+      showPairingNotice: async ({ displayName }) => {
+        this.pairingNotices.push(displayName);
+      },
+    });
+    application.start();
+    return application;
+  }
+}
