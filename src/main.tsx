@@ -3,7 +3,9 @@ import '@fontsource/martian-mono/800.css';
 import '@fontsource/pt-mono/400.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { ApplicationRuntime } from '@/app/application-runtime';
 import { KeloApp } from '@/app/kelo-app';
+import { showBlePairingCompletedDialog } from '@/core/bluetooth/pairing-dialog';
 import { registerBundledFontLicenses } from '@/core/licenses';
 import { createWebPlatform } from '@/platform/web';
 
@@ -14,8 +16,11 @@ const platform = import.meta.env.DEV
   ? (await import('@/platform/development')).createDevelopmentPlatform()
   : createWebPlatform();
 
+const application = new ApplicationRuntime(platform, { showPairingNotice: showBlePairingCompletedDialog });
+application.start();
+
 createRoot(document.getElementById('root') as HTMLElement).render(
   <StrictMode>
-    <KeloApp platform={platform} />
+    <KeloApp application={application} />
   </StrictMode>,
 );

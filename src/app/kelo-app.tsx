@@ -1,63 +1,73 @@
-import Button from '@mui/material/Button';
-import Container from '@mui/material/Container';
 import CssBaseline from '@mui/material/CssBaseline';
 import { ThemeProvider } from '@mui/material/styles';
-import Typography from '@mui/material/Typography';
-import { useEffect, useState } from 'react';
+import { useLayoutEffect } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
-import { OverlayHost, PlatformContext, type ScreenPlatform } from '@/core/ui';
-import { RangeSessionController } from '@/features/auth/application/session-controller';
+import { OverlayHost, overlays, PlatformContext, useBackGesture } from '@/core/ui';
 import { AuthFlowScreen } from '@/features/auth/presentation/auth-flow-screen';
+import {
+  RangeOfflineConfigurationGate,
+  RangeOfflineReadinessGate,
+} from '@/features/offline/presentation/offline-gates';
+import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
+import { WorkspaceSetupScreen } from '@/features/workspace/presentation/workspace-setup-screen';
+import type { ApplicationRuntime } from './application-runtime';
+import { type PresentScreen, presentScreen } from './present-screen';
 import { RangeSplash } from './range-splash';
 
-const reconnectEveryMs = 5000;
-
-export function KeloApp({ platform }: { platform: ScreenPlatform }) {
-  const [session] = useState(() => new RangeSessionController(platform));
-  useEffect(() => unawaited(session.initialize(), 'restore the session'), [session]);
+export function KeloApp({ application }: { application: ApplicationRuntime }) {
   return (
     <ThemeProvider theme={AppTheme.dark}>
       <CssBaseline />
-      <PlatformContext value={platform}>
-        <PresentScreen session={session} />
+      <PlatformContext value={application.platform}>
+        <Window application={application} />
         <OverlayHost />
       </PlatformContext>
     </ThemeProvider>
   );
 }
 
-function PresentScreen({ session }: { session: RangeSessionController }) {
-  const { state } = useNotifier(session);
-  if (state === 'restoring') return <RangeSplash status="Восстанавливаем сессию…" />;
-  if (state === 'signedOut') return <AuthFlowScreen session={session} />;
-  return <HomePage session={session} />;
+function Window({ application }: { application: ApplicationRuntime }) {
+  const screen = presentScreen(useNotifier(application));
+  // Whatever lies over a screen works with its controllers.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it goes when the screen is another one
+  useLayoutEffect(() => () => overlays.clear(), [screen.key]);
+  useBackGesture(() => false);
+  return <Screen key={screen.key} screen={screen} application={application} />;
 }
 
-function HomePage({ session }: { session: RangeSessionController }) {
-  const { user, state, isBusy } = useNotifier(session);
-  useEffect(() => {
-    if (state !== 'signedInOffline') return;
-    const timer = setInterval(() => unawaited(session.revalidate(), 'confirm the session'), reconnectEveryMs);
-    return () => clearInterval(timer);
-  }, [session, state]);
-  return (
-    <Container maxWidth="xs" sx={{ py: 6, textAlign: 'center' }}>
-      <Typography variant="h2" component="h1" data-testid="home-user" gutterBottom>
-        {user?.displayName}
-      </Typography>
-      <Typography color="textSecondary" gutterBottom>
-        {state === 'signedIn' ? 'На связи' : 'Без связи'}
-      </Typography>
-      <Button
-        data-testid="home-logout"
-        variant="outlined"
-        disabled={isBusy}
-        onClick={() => unawaited(session.logout(), 'sign out')}
-      >
-        Выйти
-      </Button>
-    </Container>
-  );
+function Screen({ screen, application }: { screen: PresentScreen; application: ApplicationRuntime }) {
+  const { session, platform } = application;
+  switch (screen.name) {
+    case 'notConfigured':
+      return <RangeOfflineConfigurationGate message={screen.message} />;
+    case 'splash':
+      return <RangeSplash status={screen.status} />;
+    case 'signIn':
+      return <AuthFlowScreen session={session} />;
+    case 'workspace':
+      return <WorkspaceSetupScreen workspace={screen.user.workspace} session={session} />;
+    case 'closedLocation':
+      return (
+        <RangeOfflineReadinessGate
+          message={screen.gate.message}
+          retry={() => unawaited(screen.user.location.retry(), 'retry the offline readiness')}
+          logout={() => screen.user.logout()}
+          busy={screen.gate.isRetrying || screen.user.isLoggingOut}
+          retryAvailableAt={screen.gate.retryAvailableAt}
+          clock={platform.clock}
+        />
+      );
+    case 'shell':
+      return (
+        <RangeAppShell
+          session={session}
+          workspace={screen.user.workspace}
+          operations={screen.location.operations}
+          onLogout={() => screen.user.logout()}
+          logoutInProgress={screen.user.isLoggingOut}
+        />
+      );
+  }
 }
