@@ -60,7 +60,7 @@ async function blockUntilSafe(link: BoardLink, session: BoardSession): Promise<v
     try {
       await blockBoard(link, session);
     } catch (error) {
-      logFailure(`block ${link.id}`, error, logPrefix);
+      if (session.open) logFailure(`block ${link.id}`, error, logPrefix);
       await session.schedule.pause(retryMs);
     }
   }
