@@ -1,19 +1,13 @@
 import type { VirtualBoard } from '@sim/boards/virtual-board';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { isConfirmedStopped, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { withFakeTime } from '../testing/fake-time';
 import { passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
 
 const boards = [1, 2];
 const steps = 25;
 
-beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+withFakeTime();
 
 /** The same numbers for the same seed. */
 function dice(seed: number) {

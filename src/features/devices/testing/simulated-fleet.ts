@@ -3,6 +3,7 @@ import type { VirtualBoard } from '@sim/boards/virtual-board';
 import { boardImage } from '@sim/server/firmware/board-image';
 import { vi } from 'vitest';
 import { sleep } from '@/core/async';
+import { messageOf } from '@/core/errors';
 import { instantFromUs } from '@/core/time/instant';
 import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
 import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } from '@/features/firmware/domain';
@@ -31,6 +32,11 @@ export async function until(state: () => boolean, what = 'the expected state'): 
     await passTime(50);
   }
   throw new Error(`Waited a minute for ${what}.`);
+}
+
+/** What the operator sees of a command: "done", or the text of its failure. */
+export function outcome(command: Promise<unknown>): Promise<string> {
+  return command.then(() => 'done', messageOf);
 }
 
 /** Releases 10.7.0 and 10.8.0 for every simulated board. */

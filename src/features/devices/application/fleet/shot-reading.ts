@@ -1,6 +1,7 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import {
+  type KeloSourceShotCapabilityState,
   type KeloSourceShotCapture,
   KeloSourceShotEvent,
   KeloSourceShotSessionLostException,
@@ -70,7 +71,10 @@ export async function readOpenSession(
     }
     return status;
   } catch (error) {
-    if (isCurrent() && error instanceof KeloSourceShotSessionLostException) journal.loss = error;
+    if (isCurrent() && error instanceof KeloSourceShotSessionLostException) {
+      journal.loss = error;
+      show(link, 'error');
+    }
     throw error;
   }
 }
@@ -165,7 +169,8 @@ export async function watchShotMemory(fleet: FleetContext, link: BoardLink, sess
     const { journal, snapshot } = link;
     if (journal.isOpen && !journal.loss) {
       failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
-      if (session.open) showHealth(link, failures);
+      if (failures >= failuresUntilError) show(link, 'error');
+      if (failures === 0) show(link, 'available');
     } else if (snapshot.sourceShotCapability === 'error') {
       failures = 0;
       await session.schedule.pause(probeMs);
@@ -185,9 +190,6 @@ async function readQuietly(fleet: FleetContext, link: BoardLink, session: BoardS
   }
 }
 
-function showHealth(link: BoardLink, failures: number): void {
-  const broken = link.journal.loss !== undefined || failures >= failuresUntilError;
-  const { sourceShotCapability } = link.snapshot;
-  if (broken && sourceShotCapability !== 'error') link.update({ sourceShotCapability: 'error' });
-  if (failures === 0 && !broken && sourceShotCapability === 'error') link.update({ sourceShotCapability: 'available' });
+function show(link: BoardLink, sourceShotCapability: KeloSourceShotCapabilityState): void {
+  if (link.snapshot.sourceShotCapability !== sourceShotCapability) link.update({ sourceShotCapability });
 }

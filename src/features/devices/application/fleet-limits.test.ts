@@ -1,0 +1,220 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { ArgumentError } from '@/core/errors';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { withFakeTime } from '../testing/fake-time';
+import { outcome, passTime, type SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
+
+withFakeTime();
+let range: SimulatedFleet;
+beforeEach(async () => {
+  range = await startSimulatedFleet();
+});
+afterEach(() => range.fleet.dispose());
+
+const blocked = { shots: 0, timeSeconds: 0 };
+const start = (board = 1, shots = 20, timeSeconds = 30) =>
+  range.fleet.startGame({ deviceId: range.id(board), semiAutomaticOnly: true, shots, timeSeconds });
+const stop = (board = 1) => range.fleet.stopGame(range.id(board));
+
+describe('a game on a board', () => {
+  it('arms it, counts down and blocks it again', async () => {
+    await start();
+    expect(range.device(1).limits).toEqual({ shots: 20, timeSeconds: 30 });
+    expect(range.board(1).semiAutomaticOnly).toBe(true);
+    range.board(1).fire(3, 50);
+    await passTime(2500);
+    expect(range.device(1).limits).toEqual({ shots: 17, timeSeconds: 28 });
+    await stop();
+    expect(range.device(1).hasCanonicalIdleLimits).toBe(true);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+
+  it.each([
+    [0, 30],
+    [20, 256],
+    [255, 255],
+  ])('refuses %i shots in %i seconds before any write', async (shots, seconds) => {
+    await expect(start(1, shots, seconds)).rejects.toBeInstanceOf(ArgumentError);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+
+  it('is confirmed although the first shot falls before the board is read', async () => {
+    range.board(1).faults.answerDelayMs = 100;
+    const starting = start();
+    range.board(1).limitsChanged.listen(({ shots }) => shots === 20 && range.board(1).pullTrigger());
+    await passTime(500);
+    await starting;
+    expect(range.device(1).limits).toEqual({ shots: 19, timeSeconds: 30 });
+  });
+
+  it('takes one command of a board at a time, boards side by side', async () => {
+    range.board(1).faults.answerDelayMs = 100;
+    const first = outcome(start(1));
+    expect(await outcome(stop(1))).toBe('Команда для этой платы уже выполняется');
+    expect(await outcome(start(2))).toBe('done');
+    await passTime(1000);
+    expect(await first).toBe('done');
+  });
+
+  it('has counted the last shot of a board without a shot memory when it is stopped', async () => {
+    range.board(1).fit('countersOnly');
+    await passTime(5000);
+    await range.ready(1);
+    expect(range.device(1).sourceShotCapability).toBe('absent');
+    await start();
+    range.board(1).statisticsChanged.close(); // The report of the last shot never arrives.
+    range.board(1).fire(2, 10);
+    await passTime(100);
+    await stop();
+    expect(range.device(1).statistics?.totalShots).toBe(range.board(1).statistics.totalShots);
+  });
+});
+
+describe('a command that the board does not confirm', () => {
+  it.each([
+    ['start', 'Плата не ответила на команду запуска'],
+    ['stop', 'Плата не ответила на команду остановки'],
+  ])('leaves the board to a safety stop: %s', async (command, text) => {
+    if (command === 'stop') await start();
+    range.board(1).faults.loseAnswers = 1;
+    const seen = new Set<boolean>();
+    range.fleet.listen(() => seen.add(range.device(1).requiresSafetyStop));
+    const result = outcome(command === 'start' ? start() : stop());
+    await passTime(5000);
+    expect(await result).toBe(text);
+    await until(() => range.device(1).hasCanonicalIdleLimits);
+    expect([...seen]).toEqual([false, true]);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+
+  it('is made up for after a lost link, and no game starts before', async () => {
+    range.board(1).faults.answerDelayMs = 200;
+    const starting = outcome(start());
+    await passTime(150);
+    range.board(1).moveInRange(false);
+    expect(await starting).toBe('Плата отключилась во время запуска игры');
+    expect(range.device(1)).toMatchObject({ phase: 'reconnectWaiting', requiresSafetyStop: true });
+    expect(await outcome(start())).toBe('Сначала дождитесь подтверждения безопасной блокировки платы');
+    expect(range.board(1).limits.shots).toBe(20);
+    range.board(1).moveInRange(true);
+    await until(() => range.device(1).hasCanonicalIdleLimits);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+
+  it('cannot arm the board behind the back of the stop', async () => {
+    range.board(1).faults.answerDelayMs = 12_000; // The write arrives after 6 s, when nobody waits any more.
+    const starting = outcome(start());
+    await passTime(4000);
+    range.board(1).faults.answerDelayMs = 0;
+    await passTime(1000);
+    expect(await starting).toBe('Плата не ответила на команду запуска');
+    await passTime(30_000);
+    expect(range.device(1).hasCanonicalIdleLimits).toBe(true);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+
+  it('shares the attempt of the safety stop with whoever stops the board', async () => {
+    range.board(1).faults.loseAnswers = 1;
+    const starting = outcome(start());
+    await passTime(4990);
+    range.board(1).faults.answerDelayMs = 100;
+    await passTime(10);
+    await starting;
+    const stopping = outcome(stop());
+    await passTime(1000);
+    expect(await stopping).toMatch(/done|отключилась/);
+    await until(() => range.device(1).hasCanonicalIdleLimits);
+  });
+});
+
+describe('a lost link', () => {
+  it('keeps the counters of a running board, which goes on by itself', async () => {
+    await start();
+    range.board(1).fire(1);
+    range.board(1).moveInRange(false);
+    expect(range.device(1)).toMatchObject({ phase: 'reconnectWaiting', limits: { shots: 19, timeSeconds: 30 } });
+    range.board(1).fire(2, 10);
+    await passTime(2000);
+    range.board(1).moveInRange(true);
+    await range.ready(1);
+    expect(range.board(1).limits.shots).toBe(17);
+    expect(range.device(1).limits).toEqual(range.board(1).limits);
+  });
+
+  it('never lets a board that was unlocked meanwhile pass as blocked', async () => {
+    range.board(1).initialShots = 5;
+    const shown: unknown[] = [];
+    range.fleet.listen(() => {
+      const { phase, limits } = range.device(1);
+      if (phase === 'readingInfo' || phase === 'ready') shown.push(limits);
+    });
+    range.board(1).powerCycle();
+    await passTime(100);
+    await range.ready(1);
+    expect(shown).not.toContainEqual(blocked);
+    expect(range.device(1).limits).toEqual({ shots: 5, timeSeconds: 255 });
+  });
+
+  it('lets a stop wait for a board that has only just connected', async () => {
+    range.board(1).initialShots = 5;
+    range.board(1).powerCycle();
+    range.board(1).faults.answerDelayMs = 100;
+    expect(await outcome(stop())).toBe('Для остановки дождитесь подключения платы');
+    await until(() => range.device(1).phase === 'readingInfo');
+    const stopping = outcome(stop());
+    await passTime(3000);
+    expect(await stopping).toBe('done');
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+});
+
+describe('added shots and seconds', () => {
+  const add = (change: { shots?: number; timeSeconds?: number }) =>
+    range.fleet.addLimitAllowance(range.id(1), new KeloLimitAllowanceChange(change));
+
+  it('are exact, also while the seconds run', async () => {
+    await start();
+    range.board(1).fire(1);
+    range.board(1).faults.answerDelayMs = 700;
+    const adding = add({ timeSeconds: 10 });
+    await passTime(3000);
+    const { before, after } = await adding;
+    expect(after).toEqual({ shots: before.shots, timeSeconds: before.timeSeconds + 10 });
+    expect(range.device(1).limits).toEqual(range.board(1).limits);
+    expect(range.board(1).semiAutomaticOnly).toBe(true);
+  });
+
+  it('never exceed what the board can count, nor change an unlimited counter', async () => {
+    await start(1, 250, 255);
+    expect(await outcome(add({ shots: 5 }))).toBe('Остаток выстрелов на плате не может превышать 254.');
+    expect(range.device(1).requiresSafetyStop).toBe(false);
+    expect((await add({ shots: 4, timeSeconds: 9 })).after).toEqual({ shots: 254, timeSeconds: 255 });
+  });
+
+  it('block the board when they are not confirmed', async () => {
+    await start();
+    range.board(1).faults.loseAnswers = 1;
+    const adding = outcome(add({ shots: 5 }));
+    await passTime(5000);
+    expect(await adding).toBe('Плата не ответила при изменении лимитов');
+    await until(() => range.device(1).hasCanonicalIdleLimits);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+});
+
+describe('the sound of a shot', () => {
+  it('is told before the change, once for each report, and only for shots', async () => {
+    const told: string[] = [];
+    range.fleet.shotLimitDecreaseEvents.listen(({ previousShots, shots }) => told.push(`${previousShots} to ${shots}`));
+    await start(1, 3, 30);
+    range.fleet.listen(() => told.push('change'));
+    range.board(1).pullTrigger();
+    expect(told.slice(0, 2)).toEqual(['3 to 2', 'change']);
+    range.board(1).limitsChanged.emit({ shots: 0, timeSeconds: 30 });
+    range.board(1).limitsChanged.emit(blocked);
+    await stop();
+    await start(1, 255, 30);
+    range.board(1).limitsChanged.emit({ shots: 254, timeSeconds: 30 });
+    expect(told.filter((line) => line !== 'change')).toEqual(['3 to 2', '2 to 0']);
+  });
+});

@@ -1,0 +1,211 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { ArgumentError } from '@/core/errors';
+import { KeloSourceShotCapture, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { withFakeTime } from '../testing/fake-time';
+import { outcome, passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
+
+withFakeTime();
+let range: SimulatedFleet;
+let deviceId: string;
+beforeEach(async () => {
+  range = await startSimulatedFleet();
+  deviceId = range.id(1);
+});
+afterEach(() => range.fleet.dispose());
+
+const sequences = () => range.shots.map(({ sequence }) => sequence);
+const pending = () => range.fleet.pendingSourceShotEvents(deviceId).map(({ sequence }) => sequence);
+const next = () => range.fleet.currentSourceShotCapture(deviceId)?.nextSequence;
+
+async function play(shots = 30): Promise<KeloSourceShotCapture> {
+  await range.fleet.prepareSourceShotCapture({ deviceId });
+  await range.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots, timeSeconds: 100 });
+  return range.fleet.currentSourceShotCapture(deviceId) as KeloSourceShotCapture;
+}
+
+function confirm(...numbers: number[]): void {
+  for (const shot of range.shots.filter(({ sequence }) => numbers.includes(sequence))) {
+    range.fleet.confirmSourceShotProcessed(deviceId, shot.captureKey);
+  }
+}
+
+async function finish(): Promise<string> {
+  const result = range.fleet.finishSourceShotCapture(deviceId).then(
+    () => 'done',
+    (error) => (error instanceof KeloSourceShotSessionLostException ? error.kind : error.message),
+  );
+  await passTime(16_000);
+  return result;
+}
+
+describe('the shots of a game', () => {
+  it('are published once each, and stay until they are stored', async () => {
+    await play();
+    range.board(1).fire(3, 20);
+    await passTime(100);
+    await Promise.all([range.fleet.drainSourceShotBuffer(deviceId), range.fleet.drainSourceShotBuffer(deviceId)]);
+    expect(sequences()).toEqual([1, 2, 3]);
+    expect(next()).toBe(1);
+    confirm(2);
+    expect([next(), pending()]).toEqual([1, [1, 3]]);
+    confirm(1);
+    expect([next(), pending()]).toEqual([3, [3]]);
+    expect(range.fleet.isSourceShotProcessed(deviceId, range.shots[0]?.captureKey ?? '')).toBe(true);
+  });
+
+  it('are read to the last one after the stop, and can still be stored then', async () => {
+    await play();
+    range.board(1).fire(4, 10);
+    await passTime(35);
+    await range.fleet.stopGame(deviceId);
+    expect(await finish()).toBe('done');
+    expect(sequences()).toEqual([1, 2, 3, 4]);
+    expect(next()).toBeUndefined();
+    confirm(1, 2, 3, 4);
+    expect(pending()).toEqual([]);
+  });
+
+  it('come after a lost link in order, without gap or repeat', async () => {
+    await play();
+    range.board(1).fire(2, 10);
+    await passTime(50);
+    range.board(1).moveInRange(false);
+    range.board(1).fire(5, 10);
+    await passTime(3000);
+    expect(await outcome(range.fleet.drainSourceShotBuffer(deviceId))).toBe('RPC выстрелов Palvex сейчас недоступен');
+    range.board(1).moveInRange(true);
+    await until(() => range.shots.length === 7);
+    expect(sequences()).toEqual([1, 2, 3, 4, 5, 6, 7]);
+  });
+
+  it('carry the moment of the shot in server time, however late they are read', async () => {
+    range.serverClock.aheadUs = 7e6;
+    await play();
+    range.board(1).moveInRange(false);
+    await passTime(1000);
+    const firedUs = Date.now() * 1000 + 7e6;
+    range.board(1).pullTrigger();
+    await passTime(20_000);
+    range.serverClock.usable = false; // Signed out meanwhile.
+    range.board(1).moveInRange(true);
+    await until(() => range.shots.length === 1);
+    const [shot] = range.shots;
+    expect(Math.abs((shot?.occurredAt ?? 0) - firedUs)).toBeLessThan(1000);
+    expect(shot).toMatchObject({ serverClockAnchored: true });
+    expect(shot?.clockUncertaintyUs).toBeLessThan(75_000);
+  });
+});
+
+describe('a capture', () => {
+  it('is not opened while the server time is unknown, nor without the hardware id', async () => {
+    range.fleet.dispose();
+    range = new SimulatedFleet({ yard: range.yard });
+    range.serverClock.usable = false;
+    await range.fleet.start();
+    await range.ready(1);
+    expect(await outcome(play())).toMatch('Время сервера ещё не известно');
+    range.serverClock.usable = true;
+    range.board(1).faults.chipIdMissing = true;
+    range.board(1).dropLink();
+    await until(() => range.device(1).sourceShotCapability === 'error' && range.isReady(1));
+    expect(await outcome(play())).toBe('Плата не сообщила свой идентификатор');
+    range.board(1).faults.chipIdMissing = false;
+    await until(() => range.device(1).sourceShotCapability === 'available');
+    expect(await outcome(play())).toBe('done');
+  });
+
+  it('is false for a board that only counts', async () => {
+    range.board(1).fit('countersOnly');
+    await passTime(3000);
+    await range.ready(1);
+    expect(await range.fleet.prepareSourceShotCapture({ deviceId })).toBe(false);
+  });
+
+  it('drops what nobody stored of an older one', async () => {
+    await play();
+    range.board(1).pullTrigger();
+    await passTime(100);
+    range.fleet.abandonSourceShotCapture(deviceId);
+    expect([next(), pending()]).toEqual([undefined, []]);
+    await range.fleet.stopGame(deviceId);
+    await play();
+    expect([next(), pending()]).toEqual([1, []]);
+  });
+
+  it('is abandoned also when the board is gone', async () => {
+    await play();
+    range.board(1).switchPower(false);
+    range.fleet.abandonSourceShotCapture(deviceId);
+    range.fleet.abandonSourceShotCapture('nobody');
+    expect(await finish()).toBe('done');
+  });
+});
+
+describe('a console that was started again', () => {
+  async function restarted(): Promise<void> {
+    range.fleet.dispose();
+    range = await startSimulatedFleet({ yard: range.yard });
+  }
+  const resume = (expectedCapture?: KeloSourceShotCapture) =>
+    range.fleet.prepareSourceShotCapture({ deviceId, resumeExistingSession: true, expectedCapture });
+  const at = (capture: KeloSourceShotCapture, changes: object) =>
+    new KeloSourceShotCapture({ ...capture, nextSequence: 3, ...changes });
+
+  it('goes on behind the last stored shot', async () => {
+    const capture = await play();
+    range.board(1).fire(4, 10);
+    await passTime(100);
+    await restarted();
+    expect(await resume(at(capture, {}))).toBe(true);
+    expect([sequences(), next()]).toEqual([[3, 4], 3]);
+  });
+
+  it('never attaches to anything else', async () => {
+    const capture = await play();
+    range.board(1).fire(8, 10);
+    await passTime(200);
+    range.board(1).ring.capacity = 4;
+    await restarted();
+    await expect(resume()).rejects.toBeInstanceOf(ArgumentError);
+    const lost = async (changes: object) => {
+      const kind = await resume(at(capture, changes)).catch((error: KeloSourceShotSessionLostException) => error.kind);
+      expect(next()).toBeUndefined();
+      return kind;
+    };
+    expect(await lost({})).toBe('unreadEventsEvicted');
+    expect(await lost({ sessionId: capture.sessionId + 1 })).toBe('captureReplaced');
+    expect(await lost({ deviceIdentity: 'ANOTHER' })).toBe('physicalIdentityMismatch');
+    range.board(1).powerCycle();
+    await passTime(100);
+    await range.ready(1);
+    expect(await lost({})).toBe('noSession');
+    expect(range.shots).toEqual([]);
+  });
+});
+
+describe('a board that forgets its shots', () => {
+  it('tells it once; what was read can still be stored and counted from', async () => {
+    await play();
+    range.board(1).fire(2, 10);
+    await passTime(50);
+    range.board(1).powerCycle();
+    await until(() => range.device(1).sourceShotCapability === 'error');
+    await until(() => range.device(1).sourceShotCapability === 'available' && range.isReady(1));
+    await range.fleet.stopGame(deviceId);
+    expect(await outcome(range.fleet.drainSourceShotBuffer(deviceId))).toMatch('потеряла журнал');
+    expect(await finish()).toBe('noSession');
+    confirm(1, 2);
+    expect([next(), pending()]).toEqual([3, []]);
+    expect(await finish()).toBe('done');
+  });
+
+  it('is told apart from one that began a new journal', async () => {
+    await play();
+    range.board(1).openSession();
+    range.board(1).pullTrigger();
+    await until(() => range.device(1).sourceShotCapability === 'error');
+    await range.fleet.stopGame(deviceId);
+    expect(await finish()).toBe('captureReplaced');
+    expect(range.shots).toEqual([]);
+  });
+});
