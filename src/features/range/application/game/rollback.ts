@@ -76,7 +76,7 @@ async function blockLaunchedBoards(
     return;
   }
   if (launch) await stopBoards(game, boardsOf(launch), { confirmed: false });
-  for (const bleId of sourceShots.captureBoards) collaborators.fleet.abandonSourceShotCapture(bleId);
+  for (const bleId of [...sourceShots.captureBoards]) collaborators.fleet.abandonSourceShotCapture(bleId);
 }
 
 /** The same request gives the game that the lost answer was about. */
