@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { cdp, page } from 'vitest/browser';
 import { RangeApiException } from '@/core/api';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeLocationScope } from '@/features/range/domain';
@@ -8,6 +8,15 @@ import { RangeAccountPrivacyScreen } from './account-privacy-screen';
 import { RangeAccountScreen } from './account-screen';
 
 let tablet: ScreenTablet;
+
+/** A finger on the glass, as the browser itself reports it. */
+async function pullDown(pixels: number): Promise<void> {
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
+    cdp().send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
+  await touch('touchStart', 300);
+  for (let y = 0; y <= pixels; y += 20) await touch('touchMove', 300 + y);
+  await touch('touchEnd');
+}
 
 describe('the account screen', () => {
   const openDevices = vi.fn();
@@ -97,6 +106,18 @@ describe('the account screen', () => {
     await save.click();
     await expect.element(name).not.toBeInTheDocument();
     await expect.element(screen.getByTestId('location-card-loc_arena')).toHaveTextContent(/Основной зал.*Москва/);
+  });
+
+  it('shows what others have changed when it is pulled down', async () => {
+    const { screen, workspace } = await showAccount('owner');
+    const answer = vi.spyOn(tablet.session, 'authorizedGet');
+    await pullDown(40);
+    expect(answer).not.toHaveBeenCalledWith('organization.list');
+    await pullDown(200);
+    await expect.element(screen.getByLabelText('Обновление')).toBeVisible();
+    await expect.element(screen.getByLabelText('Обновление')).not.toBeInTheDocument();
+    expect(answer).toHaveBeenCalledWith('organization.list');
+    expect(workspace.state).toBe('ready');
   });
 
   it('leaves room for the keyboard', async () => {
