@@ -86,15 +86,27 @@ describe('a start on the server', () => {
 
 describe('a start that fails', () => {
   it('blocks every board and takes the game back when one does not confirm its limits', async () => {
+    const { fleet } = console_.boards;
+    const startGame = fleet.startGame.bind(fleet);
+    vi.spyOn(fleet, 'startGame').mockImplementation((request) => {
+      if (request.deviceId === console_.boards.id(2)) console_.boards.board(2).faults.loseWrites = 1;
+      return startGame(request);
+    });
+    expect(await failureOf(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })))).toMatchObject({
+      message: 'Не все платы подтвердили лимиты. Игра остановлена безопасно.',
+    });
+    expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
+    expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+    expect(game).toMatchObject({ phase: 'error', activeGame: undefined });
+  });
+
+  it('takes the game back when a board goes away during the countdown', async () => {
     const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => game.phase === 'countdown');
     console_.boards.board(2).moveInRange(false);
-    expect(await failureOf(start)).toMatchObject({
-      message: 'Не все платы подтвердили лимиты. Игра остановлена безопасно.',
-    });
-    expect(limits(1)).toEqual(blocked);
+    expect(await failureOf(start)).toBeDefined();
+    expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
     expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
-    expect(game).toMatchObject({ phase: 'error', activeGame: undefined });
   });
 
   it('hands the cancel to the queue when the server cannot take it now', async () => {
