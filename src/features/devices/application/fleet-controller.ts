@@ -245,6 +245,7 @@ export class MultiKeloFleetController extends KeloFleetController {
     link.connectFailures = 0;
     this.scan.askAgain();
     await this.resume();
+    if (link.session) return;
     const { clock } = this.context.options;
     if (clock.monotonicUs() - link.heardAtUs <= recentlyHeardUs) this.parts.connector.request(link, true);
     else link.update({ phase: 'discovered', statusText: undefined });

@@ -7,6 +7,7 @@ import {
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
 } from '@/features/devices/domain';
+import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import { secureBoard } from './board-pairing';
 import { BoardSession, isLinkLost } from './board-session';
@@ -87,8 +88,8 @@ async function readEverything(
   const initialShots = await readLimits(link, session);
   await readIdentity(link, session);
   parts.lanes.adopt(link);
-  await refreshStatistics(link, session);
-  const battery = await session.run((board) => board.readBattery()).catch(() => null);
+  await whereOffered(refreshStatistics(link, session));
+  const battery = await whereOffered(session.run((board) => board.readBattery()));
   await probeShotMemory(fleet, link, session);
   link.connectFailures = 0;
   link.update({
@@ -96,6 +97,16 @@ async function readEverything(
     batteryPercent: battery ?? link.snapshot.batteryPercent,
     initialShots: settingOf(initialShots),
   });
+}
+
+/** A board that refuses to tell something is still a board; one that does not answer has to be linked anew. */
+async function whereOffered<T>(reading: Promise<T>): Promise<T | undefined> {
+  try {
+    return await reading;
+  } catch (error) {
+    if (error instanceof BoardLinkError && (error.kind === 'rejected' || error.kind === 'malformed')) return undefined;
+    throw error;
+  }
 }
 
 async function readLimits(link: BoardLink, session: BoardSession): Promise<number | null> {

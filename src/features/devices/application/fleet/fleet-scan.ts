@@ -1,4 +1,4 @@
-import { SingleFlight } from '@/core/async';
+import { SingleFlight, withTimeout } from '@/core/async';
 import { logFailure, logLine } from '@/core/log';
 import type { Unsubscribe } from '@/core/state';
 import { instantFromUs } from '@/core/time/instant';
@@ -11,6 +11,8 @@ import { logPrefix } from './context';
 import type { LaneNumbers } from './lane-numbers';
 
 const scanRetryMs = 5000;
+/** The target hub waits for this scan too: a store that never opens must not hold it up. */
+const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
 const signalEveryUs = 1e6;
 
@@ -62,7 +64,7 @@ export class FleetScan {
 
   private async loadLanes(): Promise<void> {
     try {
-      await this.lanes.load();
+      await withTimeout(this.lanes.load(), preferencesMs);
     } catch (error) {
       logLine(`Could not load board preferences: ${error}`);
       this.show('Не удалось загрузить настройки рубежей. Нажмите «Повторить»');

@@ -84,8 +84,9 @@ function chipIdOf(link: BoardLink): string {
 }
 
 export function currentCapture(link: BoardLink | undefined): KeloSourceShotCapture | undefined {
-  if (link?.session?.connection.shots) chipIdOf(link);
-  return link?.journal.capture;
+  const capture = link?.journal.capture;
+  if (!capture && link?.session?.connection.shots) chipIdOf(link);
+  return capture;
 }
 
 export async function drainCapture(fleet: FleetContext, deviceId: string): Promise<void> {

@@ -1,0 +1,232 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
+import type { BleAdvertisement } from '@/platform/ports';
+import { boardPreferencesKey } from '../data/board-preferences';
+import { withFakeTime } from '../testing/fake-time';
+import { outcome, passTime, SimulatedFleet, startSimulatedFleet } from '../testing/simulated-fleet';
+
+withFakeTime();
+let range: SimulatedFleet;
+beforeEach(() => {
+  range = new SimulatedFleet();
+});
+afterEach(() => range.fleet.dispose());
+
+const phases = () => range.fleet.devices.map(({ name, phase }) => `${name} ${phase}`);
+
+async function startAll(): Promise<void> {
+  await range.fleet.start();
+  await range.ready(1, 2, 3, 4);
+}
+
+describe('finding boards', () => {
+  it('connects every board in reach, known or not, and reads it', async () => {
+    await startAll();
+    expect(phases()).toEqual(['Kelo 1 ready', 'Kelo 2 ready', 'Kelo 3 ready', 'Kelo 4 ready']);
+    expect(range.device(3)).toMatchObject({
+      serialNumber: 'PLX-0003',
+      model: 'Palvex v2',
+      firmwareVersion: '10.7.0',
+      isV2: true,
+      batteryPercent: 87,
+      limitsSafetyCapability: 'verifiedReadback',
+      statistics: range.board(3).statistics,
+      hasCanonicalIdleLimits: true,
+    });
+  });
+
+  it('leaves hubs and other equipment to others, and lets them hear the same scan', async () => {
+    const heard = new Set<string>();
+    const scan = range.yard.scan.bind(range.yard);
+    const others: BleAdvertisement[] = [
+      { id: 'hub', names: ['Kelo Target 7'], services: [], rssi: -50, connectable: true },
+      {
+        id: 'nameless hub',
+        names: ['Kelo'],
+        services: ['8F4E1801-9D52-4F5B-8F5D-1E8A3C5B7A01'],
+        rssi: -50,
+        connectable: true,
+      },
+      { id: 'lock', names: ['Kelo', 'Tornvale'], services: [], rssi: -50, connectable: true },
+    ];
+    const scans = vi.spyOn(range.yard, 'scan').mockImplementation((listener) => {
+      const timer = setInterval(() => others.forEach(listener), 100);
+      const stop = scan(listener);
+      return () => {
+        clearInterval(timer);
+        stop();
+      };
+    });
+    range.radio.onAdvertisement(({ id }) => heard.add(id));
+    await Promise.all([range.fleet.resume(), range.fleet.resume()]);
+    await range.fleet.resume();
+    expect(scans).toHaveBeenCalledTimes(1);
+    await range.ready(1, 2, 3, 4);
+    expect(range.fleet.devices).toHaveLength(4);
+    expect([...heard]).toEqual(expect.arrayContaining(['hub', 'nameless hub', 'lock']));
+  });
+
+  it('waits for Bluetooth, and tells what is missing', async () => {
+    range.radio.switchAdapter('off');
+    await range.fleet.resume();
+    expect(range.fleet.scanProblem).toBe('Включите Bluetooth');
+    range.radio.switchAdapter('on');
+    await range.ready(1, 2, 3, 4);
+    expect(range.fleet.scanProblem).toBeUndefined();
+  });
+
+  it('never lets an absent board keep the radio from a present one', async () => {
+    await startAll();
+    for (const number of [1, 2, 3]) range.board(number).moveInRange(false);
+    await passTime(20_000);
+    range.board(4).dropLink();
+    await passTime(2500);
+    expect(phases()).toEqual([
+      'Kelo 1 reconnectWaiting',
+      'Kelo 2 reconnectWaiting',
+      'Kelo 3 reconnectWaiting',
+      'Kelo 4 ready',
+    ]);
+    range.board(2).moveInRange(true);
+    await passTime(2000);
+    expect(range.isReady(2)).toBe(true);
+  });
+
+  it('ends a running command and tells nothing more when it is disposed', async () => {
+    await startAll();
+    range.board(1).faults.answerDelayMs = 1000;
+    const stopping = outcome(range.fleet.stopGame(range.id(1)));
+    range.fleet.dispose();
+    const told = vi.fn();
+    range.fleet.listen(told);
+    expect(await stopping).toBe('Плата отключилась во время остановки');
+    expect(range.yard.boards.some(({ connected }) => connected)).toBe(false);
+    await passTime(60_000);
+    expect(told).not.toHaveBeenCalled();
+    expect(vi.getTimerCount()).toBeLessThanOrEqual(1);
+  });
+});
+
+describe('lane numbers', () => {
+  it('are kept under the board and its serial number, and order the list', async () => {
+    await startAll();
+    await range.fleet.setLaneNumber(range.id(4), 1);
+    await range.fleet.setLaneNumber(range.id(2), 2);
+    expect(range.fleet.devices.map(({ name }) => name)).toEqual(['Kelo 4', 'Kelo 2', 'Kelo 1', 'Kelo 3']);
+    range.fleet.dispose();
+    range = await startSimulatedFleet({ preferences: range.preferences });
+    expect(range.device(4).laneNumber).toBe(1);
+    await range.fleet.clearSavedLaneNumberForSerial(' plx-0004 ');
+    expect(range.device(4).laneNumber).toBeUndefined();
+    expect(range.preferences.values.get(boardPreferencesKey)).toBe(
+      JSON.stringify({ boards: { [range.id(2)]: 2 }, serials: { 'PLX-0002': 2 } }),
+    );
+  });
+
+  it('return to the old one when the new one is not stored', async () => {
+    await startAll();
+    await range.fleet.setLaneNumber(range.id(1), 7);
+    range.preferences.refuseWrites = true;
+    expect(await outcome(range.fleet.setLaneNumber(range.id(1), 8))).toBe('Не удалось сохранить номер рубежа');
+    expect(range.device(1)).toMatchObject({ laneNumber: 7, lanePending: false });
+    expect(await outcome(range.fleet.setLaneNumber(range.id(1), 1000))).toBe('Номер рубежа должен быть от 1 до 999');
+    expect(await outcome(range.fleet.setLaneNumber('nobody', 1))).toBe('Плата больше не доступна');
+  });
+
+  it('start anew when the stored document is damaged, and are asked for again when it cannot be read', async () => {
+    range.preferences.values.set(boardPreferencesKey, '{');
+    range.preferences.opening = 'fails';
+    await range.fleet.resume();
+    expect(range.fleet.scanProblem).toBe('Не удалось загрузить настройки рубежей. Нажмите «Повторить»');
+    range.preferences.opening = 'works';
+    await range.fleet.resume();
+    await range.ready(1);
+    expect(range.preferences.values.has(boardPreferencesKey)).toBe(false);
+  });
+});
+
+describe('settings of a board', () => {
+  beforeEach(startAll);
+  const rename = (suffix: string) => outcome(range.fleet.renameBluetoothDevice(range.id(1), suffix));
+
+  it.each([
+    ['kelo  Alpha', 'done', 'Kelo Alpha'],
+    ['Стрелки', 'done', 'Kelo Стрелки'],
+    ['Стрелкам', 'Полное имя Bluetooth должно занимать не более 20 байт', 'Kelo 1'],
+    ['fifteen letters', 'Имя после «Kelo» должно быть не длиннее 14 символов', 'Kelo 1'],
+    ['a\u0007b', 'Имя Bluetooth не должно содержать управляющие символы', 'Kelo 1'],
+    [' Kelo ', 'Введите имя Bluetooth-устройства', 'Kelo 1'],
+  ])('name %j: %s', async (suffix, result, name) => {
+    expect(await rename(suffix)).toBe(result);
+    expect(range.device(1).name).toBe(name);
+  });
+
+  it('keeps the new name while the board still advertises the old one', async () => {
+    await rename('Alpha');
+    range.board(1).dropLink();
+    await passTime(500);
+    expect(range.device(1).name).toBe('Kelo Alpha');
+    await range.ready(1);
+    range.board(1).powerCycle();
+    await passTime(100);
+    await range.ready(1);
+    expect(range.device(1).name).toBe('Kelo Alpha');
+  });
+
+  it('sets the shots at power-on, and says when it did not', async () => {
+    const id = range.id(1);
+    await range.fleet.setInitialShots(id, 12);
+    expect(range.device(1).initialShots).toEqual({
+      phase: 'ready',
+      value: 12,
+      text: 'Сохранено. Настройка применится после следующего включения.',
+    });
+    range.board(1).faults.loseWrites = 1;
+    const saving = outcome(range.fleet.setInitialShots(id, 30));
+    expect(await outcome(range.fleet.stopGame(id))).toBe('Команда для этой платы уже выполняется');
+    await passTime(5000);
+    expect(await saving).toBe('Настройка не сохранена. Проверьте подключение и попробуйте ещё раз.');
+    expect(range.device(1).initialShots).toMatchObject({ phase: 'failed', value: 12 });
+    range.board(1).initialShots = 3;
+    await range.fleet.refreshInitialShots(id);
+    expect(range.device(1).initialShots).toEqual({ phase: 'ready', value: 3 });
+    range.board(1).fit('oldFirmware');
+    await passTime(100);
+    await range.ready(1);
+    expect(await outcome(range.fleet.setInitialShots(id, 5))).toBe('Требуется прошивка 10.6.1 или новее');
+  });
+
+  it('keeps a board of the location reachable', async () => {
+    await range.fleet.keepBluetoothAvailable(range.id(1));
+    expect(range.board(1).autoOff).toBe(false);
+  });
+});
+
+describe('pairing', () => {
+  it('is told when a board was paired', async () => {
+    const paired: BlePairingCompleted[] = [];
+    range.fleet.pairingCompletedEvents.listen((event) => paired.push(event));
+    Object.assign(range.board(2).bonds, { phone: false, board: false });
+    await startAll();
+    expect(paired).toEqual([{ remoteId: range.id(2), displayName: 'Kelo 2', kind: 'palvex' }]);
+  });
+
+  it('forgets the phone key of a board that was reset, and pairs anew', async () => {
+    range.board(1).bonds.board = false;
+    await startAll();
+    expect(range.board(1).bonds).toEqual({ phone: true, board: true });
+  });
+
+  it('waits for the operator when the board belongs to another phone', async () => {
+    range.board(1).bonds.phone = false;
+    await range.fleet.start();
+    await range.ready(2, 3, 4);
+    await passTime(60_000);
+    expect(range.device(1).phase).toBe('failed');
+    expect(range.fleet.pairingRecoveryIssueFor(range.id(1))?.reason).toBe('phoneBondMissing');
+    range.board(1).bonds.board = false;
+    await range.fleet.retryPairing(range.id(1));
+    await range.ready(1);
+    expect(range.fleet.pairingRecoveryIssueFor(range.id(1))).toBeUndefined();
+  });
+});
