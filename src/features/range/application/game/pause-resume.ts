@@ -23,6 +23,8 @@ import {
 import { observeShotTelemetry } from './shot-telemetry';
 import { flushShotTelemetry } from './telemetry-flush';
 
+const notPaused = 'Игра сейчас не находится на паузе.';
+
 /** Blocks the boards, stores every shot, and only then records the pause. */
 export function pause(game: GameContext): Promise<void> {
   return withPauseRequested(game, () => game.operations.schedule(() => pauseNow(game)));
@@ -68,6 +70,8 @@ async function resumeNow(game: GameContext): Promise<void> {
     });
   }
   const paused = game.requireActiveGame();
+  // A running game would get the shots of its last pause a second time.
+  if (game.phase !== 'paused') throw new StateError(notPaused);
   const draft = game.activeDraft;
   if (!draft) {
     throw new RangeApiException({
@@ -127,7 +131,7 @@ async function pauseAgain(game: GameContext): Promise<void> {
 /** Why the game cannot go on now, for the operator. */
 export function resumeBlockedReason(game: GameContext): string | undefined {
   const { activeGame, activeDraft } = game;
-  if (game.phase !== 'paused' || activeGame?.game.status !== 'paused') return 'Игра сейчас не находится на паузе.';
+  if (game.phase !== 'paused' || activeGame?.game.status !== 'paused') return notPaused;
   if (game.recovery.pending) return 'Дождитесь безопасной блокировки платы и чтения RAM-буфера.';
   if (!activeDraft) return 'Не сохранились параметры этой игры. Её можно только завершить.';
   try {
