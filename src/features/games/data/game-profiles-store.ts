@@ -64,6 +64,6 @@ export class GameProfilesStore {
 
   private async persist(preferences: Preferences, state: GameCatalogueState): Promise<void> {
     const isWritten = await preferences.set(this.effectiveStorageKey, encodeCatalogue(state));
-    if (!isWritten) throw new StateError('Failed to persist game profiles.');
+    if (!isWritten) throw new Error('Failed to persist game profiles.');
   }
 }

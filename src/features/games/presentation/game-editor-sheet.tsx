@@ -89,7 +89,8 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
       <Box ref={fields} onTouchMove={hideKeyboard}>
         <GameFields
           form={form}
-          faults={isSubmitted ? faults : {}}
+          // Once stored, the new game's own name is taken.
+          faults={isSubmitted && !isSaving ? faults : {}}
           disabled={isSaving}
           focusesName={!profile}
           onChange={setForm}
@@ -124,7 +125,7 @@ function useSavingGame() {
     } catch (failure) {
       if (!alive()) return;
       setSaving(false);
-      setError(operatorText(failure, fallback, { any: true }));
+      setError(operatorText(failure, fallback, { state: true }));
     }
   };
   return { isSaving, error, forgetError: () => setError(undefined), run };

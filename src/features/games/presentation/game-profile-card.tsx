@@ -12,7 +12,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { count, limitLabel, shotsWord } from '@/core/text';
 import type { GameProfile } from '../domain';
-import { GameBadge } from './game-badge';
+import { GameBadge, GameName } from './game-labels';
 
 export interface GameProfileCardProps {
   readonly profile: GameProfile;
@@ -62,9 +62,7 @@ export function GameProfileCard({ profile, isDefault, canChoose, onEdit, ...prop
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, pr: 6, minHeight: 48 }}>
           <LeadingIcon isDefault={isDefault} isChoosing={props.isChoosing} />
           <Box sx={{ minWidth: 0 }}>
-            <Typography variant="h3" component="span" noWrap sx={{ display: 'block' }}>
-              {name}
-            </Typography>
+            <GameName name={name} />
             {isDefault && <GameBadge k={`default-game-indicator-${id}`} text="ОСНОВНАЯ" />}
           </Box>
         </Box>

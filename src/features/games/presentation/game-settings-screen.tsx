@@ -9,8 +9,8 @@ import { useNotifier } from '@/core/state';
 import { EmptyCard, openSheet, operatorText, showSnack, useAlive } from '@/core/ui';
 import type { GameProfilesController } from '../application/game-profiles-controller';
 import type { GameProfile } from '../domain';
-import { GameBadge } from './game-badge';
 import { GameEditorSheet } from './game-editor-sheet';
+import { GameBadge } from './game-labels';
 import { GameProfileCard } from './game-profile-card';
 
 /** The games of the location, and which of them a short press of Play starts. */
@@ -40,7 +40,7 @@ function GamePresets({ games }: { games: GameProfilesController }) {
     try {
       await games.setDefaultProfile(profile.id);
     } catch (error) {
-      const text = operatorText(error, 'Не удалось выбрать игру по умолчанию', { any: true });
+      const text = operatorText(error, 'Не удалось выбрать игру по умолчанию', { state: true });
       if (alive()) showSnack(text, { tone: 'error' });
     } finally {
       if (alive()) setChoosingId(undefined);

@@ -16,7 +16,7 @@ import {
   firstSelection,
   type ManualLimitAllowanceSelection,
 } from './allowance-choice';
-import { GameBadge } from './game-badge';
+import { GameBadge } from './game-labels';
 
 export type { ManualLimitAllowanceSelection };
 

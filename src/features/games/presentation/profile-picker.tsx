@@ -7,7 +7,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
 import { EmptyCard, Sheet } from '@/core/ui';
 import type { GameProfile } from '../domain';
-import { GameBadge } from './game-badge';
+import { GameBadge, GameName } from './game-labels';
 
 const purposes = {
   /** The game begins with the tap. */
@@ -76,9 +76,8 @@ function ProfileTile({ profile, isDefault, purpose, onPick }: ProfileTileProps) 
       aria-label={`${verb} ${name}. ${summary}. ${priceLabel}`}
       onClick={() => onPick(profile)}
       sx={{
-        px: 2,
-        py: 1.5,
-        gap: 2,
+        p: 1.5,
+        gap: 1.5,
         textAlign: 'left',
         borderRadius: 1,
         border: 1,
@@ -90,15 +89,18 @@ function ProfileTile({ profile, isDefault, purpose, onPick }: ProfileTileProps) 
       <Icon sx={{ color: isDefault ? 'primary.main' : 'text.secondary' }} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
-          <Typography variant="h3" component="span" noWrap>
-            {name}
-          </Typography>
+          <GameName name={name} />
           {isDefault && <GameBadge text="ПО УМОЛЧАНИЮ" />}
         </Box>
-        <Typography variant="body2" color="textSecondary" noWrap sx={{ my: 0.25 }}>
+        <Typography color="textSecondary" noWrap sx={{ fontSize: 13 }}>
           {summary}
         </Typography>
-        <Typography data-testid={`game-picker-price-${id}`} color="primary" noWrap sx={{ fontWeight: 700 }}>
+        <Typography
+          data-testid={`game-picker-price-${id}`}
+          color="primary"
+          noWrap
+          sx={{ fontSize: 18, fontWeight: 700 }}
+        >
           {priceLabel}
         </Typography>
       </Box>

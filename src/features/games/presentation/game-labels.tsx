@@ -1,0 +1,30 @@
+import Typography from '@mui/material/Typography';
+
+/** In the narrower of the two fonts: games often differ only at the end of their names. */
+export function GameName({ name }: { name: string }) {
+  return (
+    <Typography component="span" noWrap sx={{ display: 'block', fontSize: 16, fontWeight: 700 }}>
+      {name}
+    </Typography>
+  );
+}
+
+export function GameBadge({ k, text }: { k?: string; text: string }) {
+  return (
+    <Typography
+      component="span"
+      data-testid={k}
+      sx={{
+        flex: 'none',
+        px: 0.75,
+        borderRadius: 0.5,
+        fontSize: 11,
+        fontWeight: 700,
+        color: 'primary.contrastText',
+        bgcolor: 'primary.main',
+      }}
+    >
+      {text}
+    </Typography>
+  );
+}
