@@ -147,7 +147,8 @@ async function storeSourceShotEvent(game: GameContext, event: KeloSourceShotEven
   const bleId = event.transportDeviceId;
   if (!detail || !sourceShots.active || !sourceShots.captureBoards.has(bleId) || !recorder?.isRecording) return;
   const lane = detail.lanes.find(({ deviceId }) => game.bleIdsByDevice.get(deviceId) === bleId);
-  const bound = lane && sourceShots.boundCaptures.get(lane.deviceId);
+  if (!lane) return;
+  const bound = sourceShots.boundCaptures.get(lane.deviceId);
   if (!bound?.ownsEvent(event)) return;
   if (!event.serverClockAnchored) throw new StateError('Выстрел Palvex не привязан к серверным часам');
 
@@ -212,7 +213,8 @@ export async function finishSourceShotCaptures(game: GameContext): Promise<void>
 
 /**
  * A lost session reaches the caller as such when it cannot be mistaken: shots are gone for good, or every board has
- * forgotten its session and nothing else went wrong, so that the missing shots may be counted.
+ * forgotten its session and nothing else went wrong, so that the missing shots may be counted. When only some boards
+ * have, the loss is the cause of the error.
  */
 export function throwCaptureFailures(failures: readonly unknown[], boards: number, prefix: string): void {
   if (failures.length === 0) return;
@@ -220,5 +222,6 @@ export function throwCaptureFailures(failures: readonly unknown[], boards: numbe
   const beyondRecovery = lost.find(({ kind }) => kind !== 'noSession');
   if (beyondRecovery) throw beyondRecovery;
   if (lost.length === boards && failures.length === boards) throw lost[0];
-  throw new StateError(`${prefix}: ${messageOf(failures[0])}`);
+  const cause = lost.length === failures.length ? lost[0] : undefined;
+  throw new StateError(`${prefix}: ${messageOf(failures[0])}`, { cause });
 }

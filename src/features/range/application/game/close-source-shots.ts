@@ -1,3 +1,4 @@
+import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { finishSourceShotCaptures } from './captures';
@@ -16,8 +17,7 @@ export async function closeSourceShots(game: GameContext, { proven, mayLoseShots
   try {
     await recoveringTail(game, proven, () => finishSourceShotCaptures(game));
   } catch (error) {
-    const isDisputed = error instanceof KeloSourceShotSessionLostException && error.kind !== 'noSession';
-    if (!mayLoseShots || isDisputed) throw error;
+    if (!mayLoseShots || !isForgotten(error)) throw error;
     logFailure('read the last shots of a game', error);
     // The fleet tells a forgotten session once. Whatever else can be read is still required.
     await finishSourceShotCaptures(game);
@@ -33,4 +33,10 @@ export async function recoveringTail(game: GameContext, proven: boolean, work: (
     const detail = game.requireActiveGame();
     if (!(await tryRecoverExhaustedSourceTail(game, { lost, detail, proven }))) throw lost;
   }
+}
+
+/** Boards that were switched off since have lost what was not read yet, and nothing else went wrong. */
+export function isForgotten(error: unknown): boolean {
+  const lost = error instanceof StateError && error.cause ? error.cause : error;
+  return lost instanceof KeloSourceShotSessionLostException && lost.kind === 'noSession';
 }

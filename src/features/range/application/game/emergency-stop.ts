@@ -1,4 +1,3 @@
-import { RangeApiException } from '@/core/api';
 import { tryAll } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
@@ -14,7 +13,13 @@ import { storedLimitsCompleteGame } from './lane-completion';
 import { leaveGame } from './leave-game';
 import { recordTransition } from './record-transition';
 import { boardsAreReadyForRecovery } from './restored-hardware';
-import { knownBoardStates, persistKnownBoardLimits, runtimeStateFor, saveActiveGameSnapshot } from './runtime-state';
+import {
+  knownBoardStates,
+  persistKnownBoardLimits,
+  resumeLimitsUnavailable,
+  runtimeStateFor,
+  saveActiveGameSnapshot,
+} from './runtime-state';
 import { flushShotTelemetry } from './telemetry-flush';
 
 /**
@@ -52,62 +57,41 @@ export function runEmergencyUnawaited(game: GameContext, reason: string): void {
 async function stop(game: GameContext, reason: string): Promise<void> {
   if (!game.activeGame || game.phase === 'finished') return;
   game.emergencyStopRunning = true;
-  const ahead = blockBoardsAhead(game);
   try {
-    await game.operations.schedule(
-      async () => {
-        await ahead;
-        await stopNow(game, { reason, blockedAhead: ahead !== undefined });
-      },
-      { waits: true },
-    );
+    await game.operations.schedule(() => stopNow(game, reason), { waits: true });
   } finally {
     game.emergencyStopRunning = false;
     game.notify();
   }
 }
 
-/** Another operation may hold the game for as long as a server takes to answer. The guns do not wait for that. */
-function blockBoardsAhead(game: GameContext): Promise<void> | undefined {
-  if (game.phase !== 'running' || game.boardsLocked || game.operations.idle) return undefined;
-  unawaited(persistKnownBoardLimits(game), 'keep what the boards have left');
-  return lockBoards(game).catch((error) => logFailure('block the boards at once', error));
-}
-
-interface Stop {
-  readonly reason: string;
-  /** This very stop has blocked the boards before its turn came. */
-  readonly blockedAhead: boolean;
-}
-
-async function stopNow(game: GameContext, stop: Stop): Promise<void> {
+async function stopNow(game: GameContext, reason: string): Promise<void> {
   const detail = game.activeGame;
   if (!detail || game.phase === 'finished') return;
   const wasPending = game.recovery.pending;
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
-    await closeBoards(game, detail, stop);
+    await closeBoards(game, detail, reason);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
     const retryArmed = !wasPending || !boardsAreReadyForRecovery(game, detail);
-    game.recoveryPending(stop.reason, { retryArmed });
+    game.recoveryPending(reason, { retryArmed });
     game.phase = 'error';
-    game.errorMessage = closingFailureText(error, stop.reason);
+    game.errorMessage = closingFailureText(error, reason);
     game.notify();
     throw error;
   }
   game.recoveryDone();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
   else if (isComplete) await endGame(game, { status: 'finished', reason: 'recovered_limit' });
-  else await pauseStoppedGame(game, stop.reason);
+  else await pauseStoppedGame(game, reason);
 }
 
 /** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
-async function closeBoards(game: GameContext, detail: RangeGameDetail, stop: Stop): Promise<void> {
+async function closeBoards(game: GameContext, detail: RangeGameDetail, reason: string): Promise<void> {
   const proven = sourceShotExhaustionProven(game, detail);
   const allKnown = remaindersAreKnown(game, detail);
-  const isOwnTrouble = ownTrouble.has(stop.reason);
-  const blockedByConsole = stop.blockedAhead || (isOwnTrouble && (game.boardsLocked || game.recovery.pending));
+  const blockedByConsole = ownTrouble.has(reason) && (game.boardsLocked || game.recovery.pending);
   const [failure] = await tryAll(
     [
       () => persistKnownBoardLimits(game, { blockedByConsole }),
@@ -118,13 +102,7 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, stop: Sto
     'parallel',
   );
   if (failure) throw failure;
-  if (!allKnown) {
-    throw new RangeApiException({
-      code: 'resume_limits_unavailable',
-      message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
-      statusCode: 409,
-    });
-  }
+  if (!allKnown) throw resumeLimitsUnavailable();
   await closeSourceShots(game, { proven });
 }
 

@@ -1,10 +1,10 @@
 import { messageOf, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { isHalfExhausted, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { isHalfExhausted } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import { boardsAreConfirmedStopped, lockBoards, matchBleDevices } from './boards';
 import { finishSourceShotCaptures, hasFrozenSourceShotLane } from './captures';
-import { recoveringTail } from './close-source-shots';
+import { isForgotten, recoveringTail } from './close-source-shots';
 import { sourceShotExhaustionProven } from './exhausted-tail';
 import { endGame } from './finish';
 import { startTicker, stopTicker } from './game-clock';
@@ -95,8 +95,7 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, work: Boa
     await recoveringTail(game, work.proven, () => readAndBlock(game, detail, work));
   } catch (error) {
     if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
-    const wasSwitchedOff = error instanceof KeloSourceShotSessionLostException && error.kind === 'noSession';
-    if (work.action !== 'pause' || !wasSwitchedOff) throw error;
+    if (work.action !== 'pause' || !isForgotten(error)) throw error;
     // The shots of a paused game were read when it was paused.
     await finishSourceShotCaptures(game);
     await flushShotTelemetry(game);

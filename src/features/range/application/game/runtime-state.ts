@@ -55,14 +55,16 @@ export function setRuntimeDeviceStates(game: GameContext, devices: DeviceStates)
 
 /** Before a pause: the game goes on later with exactly these shots and seconds. */
 export async function persistCurrentBoardLimitsForResume(game: GameContext): Promise<void> {
-  if (!currentBoardRuntimeStates(game)) {
-    throw new RangeApiException({
-      code: 'resume_limits_unavailable',
-      message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
-      statusCode: 409,
-    });
-  }
+  if (!currentBoardRuntimeStates(game)) throw resumeLimitsUnavailable();
   await persistKnownBoardLimits(game);
+}
+
+export function resumeLimitsUnavailable(): RangeApiException {
+  return new RangeApiException({
+    code: 'resume_limits_unavailable',
+    message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
+    statusCode: 409,
+  });
 }
 
 /**

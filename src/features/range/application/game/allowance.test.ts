@@ -1,0 +1,91 @@
+import { describe, expect, it, vi } from 'vitest';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const blocked = { shots: 0, timeSeconds: 0 };
+const add = (shots: number, timeSeconds = 0) =>
+  on.game.addLimitAllowance(new KeloLimitAllowanceChange({ shots, timeSeconds }));
+
+describe('adding shots and seconds to a running game', () => {
+  it.each([
+    ['more than the operator may give at once', [100, 0], 'Можно добавить от 1 до 99 выстрелов за одну корректировку.'],
+    ['more shots than a board can count', [60, 0], 'Остаток выстрелов на плате не может превышать 254.'],
+    ['more seconds than a board can count', [0, 60], 'Остаток времени на плате не может превышать 4 мин 14 сек.'],
+  ])('refuses %s', async (_, [shots = 0, seconds = 0], message) => {
+    await on.start({ shotLimit: 200, timeLimitMs: 200_000 });
+    expect(on.game.maxLimitShotAllowanceAddition).toBe(54);
+    expect(on.game.maxLimitTimeAllowanceAdditionSeconds).toBe(54);
+    expect(await failureOf(add(shots, seconds))).toMatchObject({ message });
+    expect(on.board(1).limits.shots).toBe(200);
+  });
+
+  it('refuses seconds where the game counts none, and seconds alone where the shots are gone', async () => {
+    await on.start({ shotLimit: 5 });
+    expect(on.game.maxLimitTimeAllowanceAdditionSeconds).toBeUndefined();
+    expect(await failureOf(add(0, 5))).toMatchObject({
+      code: 'limit_allowance_unavailable',
+      message: 'В этой игре нет конечного лимита времени.',
+    });
+    await done(on.game.finish());
+    await on.start({ shotLimit: 5, timeLimitMs: 60_000 });
+    await on.shoot(1, 5);
+    expect(await failureOf(add(0, 5))).toMatchObject({ message: 'Добавьте выстрелы: их остаток уже равен нулю.' });
+  });
+
+  it('tells the server exactly what was given, also within the time for corrections', async () => {
+    await on.start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    await done(add(5));
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.adjustments).toMatchObject([
+      { shotsAmount: 5, remainingShotsBefore: 0, remainingShotsAfter: 5, timeAmountMs: 0 },
+    ]);
+    expect(on.game.limitMaximumsForServerDevice('dev_1')?.shotLimit).toBe(5);
+    await passTime(60_000);
+    expect(on.game.phase).toBe('running');
+  });
+
+  it('blocks the board when the correction cannot be stored, and the game can go on without it', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    const store = vi.spyOn(on.console_.outbox, 'enqueueRequest').mockRejectedValueOnce(new Error('disk full'));
+    expect(await failureOf(add(5))).toMatchObject({
+      code: 'local_statistics_write_failed',
+      message: 'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',
+    });
+    expect(on.board(1).limits).toEqual(blocked);
+    await passTime(60_000);
+    expect(on.game).toMatchObject({
+      phase: 'running',
+      limitAllowanceBlockedReason: 'Изменить лимиты можно только в активной игре.',
+    });
+    store.mockRestore();
+    await done(on.game.pause());
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
+  it('does not take a board that the fleet has blocked after a lost write for an exhausted game', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.board(1).faults.loseWrites = 1;
+    expect(await failureOf(add(5))).toBeDefined();
+    await on.console_.boards.ready(1);
+    await passTime(60_000);
+    expect(on.board(1).limits).toEqual(blocked);
+    expect(on.onServer.status).not.toBe('finished');
+    if (on.game.phase === 'running') await done(on.game.pause());
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
+  it('is not for duels', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 5 });
+    expect(on.game.limitAllowanceBlockedReason).toBe('Не удалось однозначно определить рубеж игры.');
+    expect(on.game.beginLimitAllowanceEdit()).toBe(false);
+  });
+});

@@ -1,0 +1,93 @@
+import { describe, expect, it, vi } from 'vitest';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const blocked = { shots: 0, timeSeconds: 0 };
+
+describe('an emergency stop', () => {
+  it('blocks the board that can be reached within a second, and the other when it is back', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await Promise.all([on.shoot(1, 6), on.shoot(2, 3)]);
+    on.board(2).moveInRange(false);
+    await passTime(1000);
+    expect(on.board(1).limits).toEqual(blocked);
+    await on.becomes('error');
+    expect(on.game).toMatchObject({
+      isHardwareRecoveryPending: true,
+      errorMessage:
+        'Не удалось подтвердить остановку и получить все выстрелы. Игра сохранена; ожидаем готовность платы.',
+    });
+    expect(await failureOf(on.game.resume())).toMatchObject({ code: 'shot_buffer_recovery_pending' });
+    on.board(2).fire(5, 100);
+    await passTime(5000);
+    on.board(2).moveInRange(true);
+    await on.becomes('paused');
+    expect(on.game.errorMessage).toBeUndefined();
+    expect(on.board(2).limits).toEqual(blocked);
+    // What was fired out of reach is counted, what stood on the blocked board is kept.
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 12]);
+    await done(on.game.finish());
+    expect(on.storedShots).toBe(14);
+  });
+
+  it('blocks every board, also when one has not told what it has left', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    const showLimits = on.hideLimits(2);
+    expect(await failureOf(on.game.emergencyStop('device_disconnected'))).toBeDefined();
+    expect([on.board(1).limits, on.board(2).limits]).toEqual([blocked, blocked]);
+    expect(on.game).toMatchObject({ phase: 'error', isHardwareRecoveryPending: true });
+    showLimits();
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+
+  it('runs once for all who ask, and tells the server why', async () => {
+    await on.start();
+    const pause = vi.spyOn(on.console_.operations, 'pauseGame');
+    const stops = [on.game.emergencyStop('device_disconnected'), on.game.emergencyStop('user_logout')];
+    await done(Promise.all(stops));
+    expect(on.game).toMatchObject({ phase: 'paused', errorMessage: undefined });
+    const payload = { emergency_reason: 'device_disconnected' };
+    expect(pause).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ payload }));
+  });
+
+  it.each([
+    ['shot_rpc_failure', 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.'],
+    ['user_logout', 'Связь с платой потеряна. Рубеж остановлен.'],
+  ])('for %s keeps the paused game for a later restore', async (reason, errorMessage) => {
+    await on.start();
+    await on.shoot(1, 6);
+    await done(on.game.emergencyStop(reason));
+    expect(on.game).toMatchObject({ phase: 'error', errorMessage });
+    expect(on.onServer.status).toBe('paused');
+    await done(on.game.restoreActiveGame());
+    expect(on.game.phase).toBe('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
+  it.each(['running', 'paused'])('ends a %s game whose boards were blocked for the whole location', async (phase) => {
+    await on.start();
+    if (phase === 'paused') await done(on.game.pause());
+    else await done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
+    await done(on.game.emergencyStop('operator_stop_all'));
+    expect(on.game.phase).toBe('finished');
+    expect(on.onServer).toMatchObject({ status: 'finished', endReason: 'recovered_limit' });
+  });
+
+  it('after a pause that failed does not take the blocked boards for an exhausted game', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.console_.tablet.play({ fail: { 'game.pause': { status: 403, code: 'forbidden', times: 1 } } });
+    await failureOf(on.game.pause());
+    await done(on.game.emergencyStop('device_disconnected'));
+    expect(on.game.phase).toBe('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+});

@@ -1,0 +1,134 @@
+import { describe, expect, it, vi } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const blocked = { shots: 0, timeSeconds: 0 };
+
+describe('the end of a game', () => {
+  it('that the server cannot confirm now blocks the board, keeps the game, and is sent once', async () => {
+    await on.start();
+    await on.shoot(1, 3);
+    on.console_.tablet.play({ outage: true });
+    expect(await failureOf(on.game.finish())).toMatchObject({ code: 'terminal_transition_pending' });
+    expect(await failureOf(on.game.finish('again'))).toMatchObject({ code: 'terminal_transition_pending' });
+    expect(on.board(1).limits).toEqual(blocked);
+    await passTime(60_000);
+    expect(on.game.phase).toBe('running');
+    on.console_.tablet.play({ outage: false });
+    const sent = await on.transitionsDuring(() => done(on.game.finish('and again')));
+    expect(sent).toEqual(['game.finish']);
+    expect(on.onServer).toMatchObject({ status: 'finished', endReason: 'manual' });
+    expect(on.storedShots).toBe(3);
+    expect(on.game.phase).toBe('finished');
+  });
+
+  it('after a failed one the game can still be paused and go on with what it had left', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.console_.tablet.play({ fail: { 'game.finish': { status: 403, code: 'forbidden', times: 1 } } });
+    expect(await failureOf(on.game.finish())).toMatchObject({
+      code: 'forbidden',
+      message: 'Сервер не подтвердил завершение игры. Повторите Stop.',
+    });
+    await done(on.game.pause());
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+    await done(on.game.finish());
+    expect(on.onServer.status).toBe('finished');
+  });
+
+  it.each([
+    ['with the queue', {}],
+    ['without it', { outbox: undefined, offlineGameGateway: undefined }],
+  ])('succeeds %s when the server has ended the game already', async (_, without) => {
+    await on.start();
+    on.onServer.status = 'cancelled';
+    if ('outbox' in without) Reflect.set(Reflect.get(on.game, 'game'), 'outbox', undefined);
+    await done(on.game.finish());
+    expect(on.game).toMatchObject({ phase: 'finished', activeGame: { game: { status: 'cancelled' } } });
+  });
+
+  it('does not depend on the evidence of the targets', async () => {
+    on.game = on.console_.orchestrator({
+      markTargetSourceCaptureClosed: () => Promise.reject(new Error('store is full')),
+      retainTargetSourceShot: () => Promise.reject(new Error('store is full')),
+    });
+    await on.start();
+    await on.shoot(1, 3);
+    await done(on.game.finish());
+    expect(on.storedShots).toBe(3);
+  });
+
+  it.each([
+    ['one lane', [1]],
+    ['a duel in which one board was switched off', [1, 2]],
+  ])('is always open to the operator, also when a board has forgotten its shots: %s', async (_, boards) => {
+    await on.start({ boards, shotLimit: 20 });
+    for (const board of boards) await on.shoot(board, 3);
+    on.board(1).powerCycle();
+    await until(() => on.game.phase === 'error', 'the emergency stop');
+    await on.console_.boards.ready(...boards);
+    await on.settles();
+    await done(on.game.finish());
+    expect(on.onServer.status).toBe('finished');
+    expect(on.storedShots).toBe(3 * boards.length);
+    expect(boards.map((board) => on.board(board).limits)).toEqual(boards.map(() => blocked));
+  });
+
+  it('leaves a finished game alone: its board may serve the next one', async () => {
+    await on.start();
+    await done(on.game.finish());
+    const next = on.console_.orchestrator({ ownershipKey: 'next' });
+    await done(next.createAndStart(on.console_.draft()));
+    expect(await failureOf(on.game.finish())).toMatchObject({ message: 'Активная игра не найдена.' });
+    await done(on.game.emergencyStop('device_disconnected'));
+    expect(on.board(1).limits.shots).toBe(10);
+  });
+
+  it('of a duel brings its final score', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(2, 4);
+    await done(on.game.finish());
+    await until(() => on.game.activeGame?.lanes[1]?.shotsCount === 4, 'the final score');
+  });
+});
+
+describe('a game whose limits ran out', () => {
+  it('ends for the seconds too, after the time for a correction', async () => {
+    await on.start({ timeLimitMs: 5000 });
+    on.board(1).fire(1);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    expect(on.game.shotCorrectionWindow).toMatchObject({ remainingSeconds: 30 });
+    await passTime(15_000);
+    expect(on.game.shotCorrectionWindow?.progress).toBeCloseTo(0.5, 1);
+    await on.becomes('finished');
+    expect(on.onServer.endReason).toBe('time_limit');
+  });
+
+  it('is not ended again and again when that fails', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 3 });
+    on.console_.tablet.play({ fail: { 'game.finish': { status: 403, code: 'forbidden' } } });
+    const sent = await on.transitionsDuring(async () => {
+      await Promise.all([on.shoot(1, 3), on.shoot(2, 3)]);
+      await passTime(60_000);
+    });
+    expect(sent).toEqual(['game.finish']);
+    expect(on.game.errorMessage).toBe('Сервер не подтвердил завершение игры. Повторите Stop.');
+    on.console_.tablet.play({ fail: {} });
+    await done(on.game.finish());
+    expect(on.onServer.status).toBe('finished');
+  });
+
+  it('stops at once when its shots cannot be stored', async () => {
+    await on.start();
+    const store = vi.spyOn(on.console_.outbox, 'enqueueShot').mockRejectedValue(new Error('disk full'));
+    on.board(1).fire(3, 200);
+    await until(() => on.game.phase === 'error', 'the emergency stop');
+    expect(on.board(1).limits).toEqual(blocked);
+    store.mockRestore();
+    await done(on.game.finish());
+    expect(on.storedShots).toBe(on.board(1).statistics.totalShots - on.board(1).make.totalShots);
+  });
+});

@@ -1,0 +1,125 @@
+import { describe, expect, it } from 'vitest';
+import { StateError } from '@/core/errors';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const blocked = { shots: 0, timeSeconds: 0 };
+
+describe('a pause', () => {
+  it.each([
+    ['answers with a page of its proxy', { fail: { 'game.pause': { status: 502, times: 1 } } }],
+    ['fails', { fail: { 'game.pause': { status: 500, code: 'internal_error', times: 1 } } }],
+    ['does not answer', { lose: { 'game.pause': 1 } }],
+  ])('is kept for the queue when the server %s', async (_, fault) => {
+    await on.start();
+    on.console_.tablet.play(fault);
+    await done(on.game.pause());
+    expect(on.game.phase).toBe('paused');
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.status).toBe('paused');
+  });
+
+  it('is kept for the queue while another request of the console keeps the server busy', async () => {
+    await on.start();
+    on.console_.tablet.play({ delay: { 'game.detail': 5000 } });
+    const reading = on.console_.operations.loadGameDetail(on.onServer.id);
+    await done(on.game.pause());
+    expect(on.game.phase).toBe('paused');
+    await done(reading);
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.status).toBe('paused');
+  });
+
+  it('that is refused neither ends the game nor loses what was left', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    on.console_.tablet.play({ fail: { 'game.pause': { status: 403, code: 'forbidden', times: 1 } } });
+    expect(await failureOf(on.game.pause())).toMatchObject({ code: 'forbidden' });
+    expect(on.board(1).limits).toEqual(blocked);
+    await passTime(60_000);
+    expect(on.game.phase).toBe('running');
+    await done(on.game.pause());
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+
+  it('waits for nothing and changes nothing while a board has not told its limits', async () => {
+    await on.start();
+    on.hideLimits(1);
+    expect(await failureOf(on.game.pause())).toMatchObject({ code: 'resume_limits_unavailable' });
+    expect(on.board(1).limits.shots).toBe(20);
+    expect(on.game).toMatchObject({ phase: 'running', isPauseRequested: false });
+  });
+});
+
+describe('a resume', () => {
+  it('does not overtake a pause that still waits in the queue', async () => {
+    await on.start();
+    on.console_.tablet.play({ outage: true });
+    await done(on.game.pause());
+    on.console_.tablet.play({ outage: false });
+    await done(on.game.resume());
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.status).toBe('running');
+    expect(on.game.phase).toBe('running');
+  });
+
+  it('counts the pause, and the game goes on with its time', async () => {
+    await on.start({ timeLimitMs: 60_000 });
+    await on.shoot(1, 2);
+    await done(on.game.pause());
+    const { elapsedMilliseconds } = on.game;
+    await passTime(12_500);
+    expect(on.game.elapsedMilliseconds).toBe(elapsedMilliseconds);
+    await done(on.game.resume());
+    expect(on.game.activeGame?.game.pauseAccumulatedMs).toBeGreaterThanOrEqual(12_500);
+    expect(on.board(1).limits.timeSeconds).toBeGreaterThan(55);
+  });
+
+  it('that may not arm its boards leaves the game paused, for the server too', async () => {
+    let isStopping = false;
+    const hardwareArmGuard = () => {
+      if (isStopping) throw new StateError('stopping');
+    };
+    on.game = on.console_.orchestrator({ hardwareArmGuard });
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    isStopping = true;
+    expect(await failureOf(on.game.resume())).toMatchObject({ message: 'stopping' });
+    expect(on.game.phase).toBe('paused');
+    expect(on.onServer.status).toBe('paused');
+    isStopping = false;
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+
+  it('that loses a board while arming it blocks all, and the game can be taken up again', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    on.board(2).faults.loseWrites = 1;
+    expect(await failureOf(on.game.resume())).toBeDefined();
+    expect(on.board(1).limits).toEqual(blocked);
+    await until(() => !on.game.isHardwareRecoveryPending, 'the recovery');
+    await on.settles();
+    expect(on.board(2).limits).toEqual(blocked);
+    expect(on.onServer.status).toBe('paused');
+    await done(on.game.restoreActiveGame());
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+
+  it('is refused when a limit had run out, with the reason shown before', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 5 });
+    await on.shoot(1, 5);
+    await done(on.game.pause());
+    const text = 'Один из лимитов уже закончился. Игру можно только завершить.';
+    expect(on.game.resumeBlockedReason).toBe(text);
+    expect(await failureOf(on.game.resume())).toMatchObject({ code: 'resume_limit_exhausted', message: text });
+    await done(on.game.finish());
+    expect(on.onServer.status).toBe('finished');
+  });
+});

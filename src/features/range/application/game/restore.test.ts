@@ -1,0 +1,139 @@
+import { describe, expect, it } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const blocked = { shots: 0, timeSeconds: 0 };
+
+describe('a restore while the game is played', () => {
+  it('takes no shots from the player who is still at it', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 5, timeLimitMs: 200_000 });
+    await on.shoot(1, 5);
+    await done(on.game.restoreActiveGame());
+    expect(on.game.phase).toBe('running');
+    await on.shoot(2, 5);
+    await on.becomes('finished');
+    await done(on.console_.outbox.synchronize());
+    expect(on.storedShots).toBe(10);
+  });
+
+  it('leaves the time for a correction open', async () => {
+    await on.start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    await done(on.game.restoreActiveGame());
+    expect(on.game.phase).toBe('running');
+    expect(on.game.shotCorrectionWindow?.remainingSeconds).toBeGreaterThan(25);
+  });
+
+  it('ends it when it has ended elsewhere', async () => {
+    await on.start();
+    await on.shoot(1, 3);
+    on.onServer.status = 'cancelled';
+    await done(on.game.restoreActiveGame());
+    expect(on.game).toMatchObject({ phase: 'finished', activeGame: { game: { status: 'cancelled' } } });
+    expect(on.board(1).limits).toEqual(blocked);
+    await on.restart();
+    expect(on.game.phase).toBe('idle');
+  });
+});
+
+describe('a restart', () => {
+  it('goes on with a duel in which one player is done', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 5, timeLimitMs: 200_000 });
+    await on.shoot(1, 5);
+    await on.restart(1, 2);
+    expect(on.game.phase).toBe('running');
+    await on.shoot(2, 5);
+    await on.becomes('finished');
+    expect(on.onServer.endReason).toBe('limits_reached');
+    expect(on.storedShots).toBe(10);
+  });
+
+  it('goes on with the time for a correction until it is over', async () => {
+    await on.start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    await passTime(5000);
+    await on.restart(1);
+    expect(on.game.phase).toBe('running');
+    expect(on.game.shotCorrectionWindow?.remainingSeconds).toBeLessThan(26);
+    await on.becomes('finished');
+    expect(on.onServer.endReason).toBe('shot_limit');
+  });
+
+  it('ends a game that ran out meanwhile', async () => {
+    await on.start({ shotLimit: 5 });
+    on.board(1).fire(5, 1000);
+    await on.console_.crash();
+    await passTime(10_000);
+    on.game = on.console_.orchestrator();
+    await done(on.game.restoreActiveGame());
+    expect(on.game.phase).toBe('finished');
+    expect(on.onServer).toMatchObject({ status: 'finished', endReason: 'restored_terminal_recovery' });
+    expect(on.storedShots).toBe(5);
+  });
+
+  it('blocks the board of a paused game again that has unlocked itself, and keeps what was left', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    on.board(1).initialShots = 30;
+    on.board(1).powerCycle();
+    await on.restart(1, 2);
+    expect(on.game.phase).toBe('paused');
+    await until(() => on.game.canResume, 'a game that can go on');
+    expect(on.board(1).limits).toEqual(blocked);
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+
+  it('waits for a board that is away, and goes on with all its shots when it comes', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.board(1).moveInRange(false);
+    await on.restart(2);
+    expect(on.game.phase).toBe('error');
+    expect(on.game.isHardwareRecoveryPending).toBe(true);
+    await on.shoot(1, 2);
+    on.board(1).moveInRange(true);
+    await on.becomes('running');
+    await done(on.game.finish());
+    expect(on.storedShots).toBe(8);
+  });
+
+  it.each([
+    ['cannot be asked', { fail: { 'game.detail': { status: 503, code: 'unavailable' } } }, 'running'],
+    ['no longer knows the game', { fail: { 'game.detail': { status: 404, code: 'game_not_found' } } }, 'idle'],
+  ])('uses the stored game when the server %s', async (_, fault, phase) => {
+    await on.start();
+    await on.console_.crash(1);
+    on.console_.tablet.play(fault);
+    on.game = on.console_.orchestrator();
+    await done(on.game.restoreActiveGame());
+    expect(on.game.phase).toBe(phase);
+    expect(on.board(1).limits).toEqual(phase === 'idle' ? blocked : { shots: 20, timeSeconds: 255 });
+  });
+
+  it('ends the local game whose end had begun', async () => {
+    await on.startLocal();
+    await on.shoot(1, 3);
+    const id = on.game.activeGame?.game.id ?? '';
+    await on.console_.coordinator.markStopping(id);
+    await on.restart(1);
+    expect(on.game).toMatchObject({ phase: 'finished', activeGame: { game: { shotsCount: 3, status: 'finished' } } });
+    expect(on.board(1).limits).toEqual(blocked);
+  });
+
+  it('offers only the cancel for a start that never came to its end', async () => {
+    await on.start();
+    on.onServer.status = 'created';
+    await on.restart(1);
+    expect(on.game.errorMessage).toBe('Найден незавершённый запуск. Отмените игру перед созданием новой.');
+    expect(await failureOf(on.game.resume())).toBeDefined();
+    await done(on.game.cancel());
+    expect(on.onServer.status).toBe('cancelled');
+    expect(on.board(1).limits).toEqual(blocked);
+  });
+});
