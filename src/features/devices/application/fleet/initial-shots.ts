@@ -1,5 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import type { KeloInitialShotsSettingSnapshot } from '@/features/devices/domain';
 import { compareFirmwareVersions } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
@@ -31,12 +32,14 @@ export async function refreshInitialShots(fleet: FleetContext, deviceId: string)
     link.update({ initialShots: read === null ? { phase: 'unavailable' } : { phase: 'ready', value: read } });
   } catch (error) {
     logFailure(`refresh initial shots for ${deviceId}`, error);
-    const text = 'Не удалось обновить значение с платы';
-    link.update({
-      initialShots:
-        value === undefined ? { phase: 'unavailable' } : { phase: session.open ? 'failed' : 'ready', value, text },
-    });
+    link.update({ initialShots: afterFailure(session, value, 'Не удалось обновить значение с платы') });
   }
+}
+
+/** The old value stays. Without a link it is not the setting that failed. */
+function afterFailure(session: BoardSession, value: number | undefined, text: string): KeloInitialShotsSettingSnapshot {
+  if (value === undefined) return { phase: 'unavailable' };
+  return session.open ? { phase: 'failed', value, text } : { phase: 'ready', value };
 }
 
 async function readSetting(session: BoardSession): Promise<number | null> {
@@ -62,9 +65,7 @@ export async function setInitialShots(fleet: FleetContext, deviceId: string, val
       if ((await readSetting(session)) !== value) throw new BoardLinkError('rejected', 'The board kept another value.');
     } catch (error) {
       logFailure(`save initial shots for ${deviceId}`, error);
-      link.update({
-        initialShots: { phase: session.open ? 'failed' : 'ready', value: before, text: 'Настройка не сохранена' },
-      });
+      link.update({ initialShots: afterFailure(session, before, 'Настройка не сохранена') });
       if (session.open) {
         throw new StateError('Настройка не сохранена. Проверьте подключение и попробуйте ещё раз.');
       }

@@ -1,0 +1,44 @@
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+
+/** A game command of a lane that is under way. */
+export type CompactGameAction = 'starting' | 'stopping' | 'resuming';
+export type CompactDeviceNoticeTone = 'info' | 'success' | 'warning' | 'error';
+
+/** A short-lived message inside a board's card. */
+export interface CompactDeviceNotice {
+  readonly message: string;
+  readonly tone: CompactDeviceNoticeTone;
+}
+
+type Action = (() => void) | undefined;
+
+/** Everything a card shows, and what can be done from it. An action that is missing cannot be taken now. */
+export interface CompactDeviceCardProps {
+  readonly device: KeloDeviceSnapshot;
+  readonly gameRunning?: boolean;
+  readonly gamePaused?: boolean;
+  readonly gameBusy?: boolean;
+  readonly pendingAction?: CompactGameAction;
+  readonly actionStatusText?: string;
+  readonly gameError?: string;
+  /** The lane's game waits for its board to come back and be verified. */
+  readonly awaitingHardwareRecovery?: boolean;
+  readonly notice?: CompactDeviceNotice;
+  /** The elapsed share of the time in which a game that ran out may be corrected. */
+  readonly correctionProgress?: number;
+  readonly correctionSecondsLeft?: number;
+  readonly maxShots?: number;
+  readonly maxSeconds?: number;
+  readonly limitEditBlockedReason?: string;
+  readonly blockedReason?: string;
+  /** Why the board's owner on the server keeps it out of use here. */
+  readonly bindingBlockedReason?: string;
+  readonly onStartDefaultGame?: Action;
+  readonly onChooseGame?: Action;
+  readonly onStop?: Action;
+  readonly onEditLimits?: Action;
+  readonly onResume?: Action;
+  readonly onOpenDetails?: Action;
+  readonly onFirmwareUpdates?: Action;
+  readonly onRetryPairing?: Action;
+}

@@ -1,0 +1,187 @@
+import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
+import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
+import type { DeviceList } from './device-list';
+import {
+  hasActiveGame,
+  isGameBusy,
+  isGamePaused,
+  isGameRunning,
+  isGroupGameDevice,
+  limitMaximumsFor,
+  shotCorrectionWindowFor,
+} from './lane-questions';
+
+/** What can be done now. Each has its function in the board's actions. */
+export interface CardPermissions {
+  readonly start: boolean;
+  readonly stop: boolean;
+  readonly resume: boolean;
+  readonly editLimits: boolean;
+  readonly updateFirmware: boolean;
+  /** Every release, from the board's information. Also while a game command runs. */
+  readonly chooseFirmware: boolean;
+  readonly retryPairing: boolean;
+  readonly editSettings: boolean;
+}
+
+type ShownInputs = Omit<CompactDeviceCardProps, `on${string}`>;
+
+export interface DeviceCardState {
+  readonly shown: ShownInputs;
+  readonly may: CardPermissions;
+}
+
+const halted = 'Сначала остановите все рубежи и дождитесь завершения команд.';
+
+const actionTexts: Record<CompactGameAction, string> = {
+  starting: 'Запускаем игру · отправляем лимиты…',
+  stopping: 'Останавливаем · считываем последние выстрелы…',
+  resuming: 'Продолжаем игру · проверяем лимиты…',
+};
+
+/** Some stop of all games runs: this list's own, or that of somebody who signs out. */
+export function isStoppingAll({ laneGames, state }: Pick<DeviceList, 'laneGames' | 'state'>): boolean {
+  return state.stoppingAll || laneGames.isStoppingAll;
+}
+
+export function cardState(
+  list: DeviceList,
+  board: KeloDeviceSnapshot,
+  resolutions: ResolutionsBySerial,
+): DeviceCardState {
+  const serial = serialKey(board.serialNumber);
+  const bindingReason = bindingBlockedReason(serial === null ? undefined : resolutions.get(serial));
+  return bindingReason === undefined ? ownBoard(list, board) : foreignBoard(list, board, bindingReason);
+}
+
+/** Somebody else holds it: it is shown, and nothing can be done with it. */
+function foreignBoard(list: DeviceList, device: KeloDeviceSnapshot, bindingReason: string): DeviceCardState {
+  const pendingAction = pendingActionOf(list, device, false);
+  return {
+    shown: {
+      device,
+      pendingAction,
+      actionStatusText: pendingAction && actionTexts[pendingAction],
+      notice: list.state.notice(device.id),
+      blockedReason: list.canOperateGames ? bindingReason : list.operateGamesDeniedReason,
+      bindingBlockedReason: bindingReason,
+    },
+    may: { ...nothing, retryPairing: mayRetryPairing(list, device) },
+  };
+}
+
+const nothing: CardPermissions = {
+  start: false,
+  stop: false,
+  resume: false,
+  editLimits: false,
+  updateFirmware: false,
+  chooseFirmware: false,
+  retryPairing: false,
+  editSettings: false,
+};
+
+function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState {
+  const { laneGames, state } = list;
+  const lane = laneState(list, device);
+  const pendingAction = pendingActionOf(list, device, lane.isActive);
+  const correction = shotCorrectionWindowFor(list, device);
+  const maximums = lane.isActive ? limitMaximumsFor(list, device) : undefined;
+  const may = permissions(list, device, lane);
+  return {
+    shown: {
+      device,
+      gameRunning: lane.isRunning,
+      gamePaused: lane.isPaused,
+      gameBusy: lane.isBusy,
+      awaitingHardwareRecovery: lane.isRecovering,
+      pendingAction,
+      actionStatusText: pendingAction && actionTexts[pendingAction],
+      gameError: laneGames.errorForDevice(device),
+      notice: state.notice(device.id),
+      correctionProgress: correction?.progress,
+      correctionSecondsLeft: correction?.remainingSeconds,
+      maxShots: maximums?.shotLimit,
+      maxSeconds: maximums?.timeLimitSeconds,
+      limitEditBlockedReason: may.editLimits ? laneGames.limitAllowanceBlockedReason(device) : undefined,
+      blockedReason: list.canOperateGames ? gameBlockedReason(list, device, lane) : list.operateGamesDeniedReason,
+    },
+    may,
+  };
+}
+
+interface LaneState {
+  readonly isActive: boolean;
+  readonly isRunning: boolean;
+  readonly isPaused: boolean;
+  readonly isRecovering: boolean;
+  readonly isBusy: boolean;
+  readonly isInGroup: boolean;
+  readonly startBlockedReason: string | undefined;
+}
+
+function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
+  const isActive = hasActiveGame(list, board);
+  const isRunning = isGameRunning(list, board);
+  const isPaused = isGamePaused(list, board);
+  const isRecovering = list.laneGames.isAwaitingHardwareRecovery(board);
+  const isBeingStopped = isStoppingAll(list) && (isActive || isRunning || isPaused);
+  return {
+    isActive,
+    isRunning,
+    isPaused,
+    isRecovering,
+    isBusy: !isRecovering && (isGameBusy(list, board) || isBeingStopped),
+    isInGroup: isGroupGameDevice(list, board),
+    startBlockedReason: startBlockedReason(list, board),
+  };
+}
+
+function pendingActionOf(
+  list: DeviceList,
+  board: KeloDeviceSnapshot,
+  isActive: boolean,
+): CompactGameAction | undefined {
+  const isStopping = list.laneGames.isStopping(board) || (isStoppingAll(list) && isActive);
+  return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : undefined);
+}
+
+function startBlockedReason({ laneGames }: DeviceList, board: KeloDeviceSnapshot): string | undefined {
+  if (board.isCachedRecord) return 'Плата не подключена';
+  return laneGames.gameStartBlockedReason(board) ?? (laneGames.commandsHalted ? halted : undefined);
+}
+
+/** Why the game button does nothing. */
+function gameBlockedReason(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneState): string | undefined {
+  const { fleet, groupOrchestrator, laneGames } = list;
+  if (lane.isPaused) {
+    const reason = lane.isInGroup ? groupOrchestrator.resumeBlockedReason : laneGames.resumeBlockedReason(board);
+    return reason ?? (laneGames.commandsHalted ? halted : undefined);
+  }
+  const updating = fleet.firmwareUpdateInProgress ? 'Дождитесь завершения обновления оборудования' : undefined;
+  return lane.startBlockedReason ?? updating;
+}
+
+function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneState): CardPermissions {
+  const { canOperateGames, canConfigureEquipment, fleet, groupOrchestrator, laneGames } = list;
+  const mayResume = lane.isInGroup ? groupOrchestrator.canResume : laneGames.canResume(board);
+  const mayConfigure = canConfigureEquipment && !board.isCachedRecord;
+  const isFirmwareFree = !fleet.firmwareUpdateInProgress;
+  return {
+    start: canOperateGames && isFirmwareFree && lane.startBlockedReason === undefined,
+    // A game that survived a stop of all games must still be ended: nothing starts before.
+    stop: canOperateGames && !isStoppingAll(list),
+    resume: canOperateGames && !laneGames.commandsHalted && mayResume,
+    editLimits: canOperateGames && lane.isRunning && !lane.isInGroup,
+    updateFirmware: mayConfigure && isFirmwareFree && !lane.isBusy,
+    chooseFirmware: mayConfigure && isFirmwareFree,
+    retryPairing: mayRetryPairing(list, board),
+    editSettings: mayConfigure,
+  };
+}
+
+function mayRetryPairing({ fleet }: DeviceList, { id }: KeloDeviceSnapshot): boolean {
+  const reason = fleet.pairingRecoveryIssueFor(id)?.reason;
+  return reason === 'phoneBondMissing' || reason === 'pairingRequestFailed';
+}

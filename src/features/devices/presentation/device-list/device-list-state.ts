@@ -1,0 +1,92 @@
+import { ChangeNotifier } from '@/core/state';
+import type { CompactDeviceNotice, CompactGameAction } from '../card/card-inputs';
+
+/** What the board list itself knows: the commands given from it and the notices that they left. By board id. */
+export class DeviceListState extends ChangeNotifier {
+  /** Boards whose firmware is being chosen. */
+  readonly openFirmwareFlows = new Set<string>();
+  private readonly commands = new Map<string, CompactGameAction>();
+  private readonly notices = new Map<string, CompactDeviceNotice>();
+  private readonly noticeTimers = new Map<string, ReturnType<typeof setTimeout>>();
+  private shown = false;
+  private stopAll: { readonly isRunning: boolean; readonly error?: string } = { isRunning: false };
+
+  /** False once the list is gone: a flow that went on without it changes and shows nothing any more. */
+  get isShown(): boolean {
+    return this.shown;
+  }
+
+  /** Gives the function for the list's end. */
+  readonly show = (): (() => void) => {
+    this.shown = true;
+    return () => {
+      this.shown = false;
+      for (const timer of this.noticeTimers.values()) clearTimeout(timer);
+      this.noticeTimers.clear();
+      this.notices.clear();
+    };
+  };
+
+  // --- Commands of single boards
+
+  pendingAction(boardId: string): CompactGameAction | undefined {
+    return this.commands.get(boardId);
+  }
+
+  isBusy(boardId: string): boolean {
+    return this.commands.has(boardId);
+  }
+
+  /** False: the board still has a command under way. Otherwise it has this one until `endCommand`. */
+  beginCommand(boardId: string, action: CompactGameAction): boolean {
+    if (this.commands.has(boardId)) return false;
+    this.commands.set(boardId, action);
+    this.notify();
+    return true;
+  }
+
+  endCommand(boardId: string): void {
+    this.commands.delete(boardId);
+    this.notify();
+  }
+
+  // --- Notices in the cards
+
+  notice(boardId: string): CompactDeviceNotice | undefined {
+    return this.notices.get(boardId);
+  }
+
+  showNotice(boardId: string, notice: CompactDeviceNotice, forMs: number): void {
+    if (!this.shown) return;
+    clearTimeout(this.noticeTimers.get(boardId));
+    this.notices.set(boardId, notice);
+    const takeAway = () => {
+      this.noticeTimers.delete(boardId);
+      this.notices.delete(boardId);
+      this.notify();
+    };
+    this.noticeTimers.set(boardId, setTimeout(takeAway, forMs));
+    this.notify();
+  }
+
+  // --- Stop of all games
+
+  get stoppingAll(): boolean {
+    return this.stopAll.isRunning;
+  }
+
+  /** Why the last stop did not complete. */
+  get stopAllError(): string | undefined {
+    return this.stopAll.error;
+  }
+
+  beginStopAll(): void {
+    this.stopAll = { isRunning: true };
+    this.notify();
+  }
+
+  endStopAll(error?: string): void {
+    this.stopAll = { isRunning: false, error };
+    this.notify();
+  }
+}

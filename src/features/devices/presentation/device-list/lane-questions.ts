@@ -1,0 +1,75 @@
+import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import type { RangeGameLimitMaximums } from '@/features/range/application/game/allowance';
+import type { RangeShotCorrectionWindow } from '@/features/range/application/game/correction-window';
+import type { RangeServerGameLane } from '@/features/range/domain';
+import type { DeviceList } from './device-list';
+
+/*
+ * What the list asks about a board's game. A board of the running duel is asked of the duel, every other one of the
+ * one-lane games.
+ */
+
+type Group = Pick<DeviceList, 'groupOrchestrator'>;
+type Lanes = Pick<DeviceList, 'groupOrchestrator' | 'laneGames'>;
+
+const startingPhases: readonly string[] = ['preflight', 'creating', 'blocking', 'countdown'];
+const launchedPhases: readonly string[] = ['running', 'paused', 'finishing', 'error'];
+
+export function groupGameIsActive({ groupOrchestrator: { activeGame, phase } }: Group): boolean {
+  return activeGame !== undefined && phase !== 'idle' && phase !== 'finished';
+}
+
+export function groupGameIsStarting({ groupOrchestrator: { phase } }: Group): boolean {
+  return startingPhases.includes(phase);
+}
+
+export function groupGameNeedsStopAll({ groupOrchestrator: { activeGame, phase } }: Group): boolean {
+  return activeGame !== undefined && launchedPhases.includes(phase);
+}
+
+function groupLaneOf(list: Group, board: KeloDeviceSnapshot): RangeServerGameLane | undefined {
+  const serial = serialKey(board.serialNumber);
+  if (serial === null || !groupGameIsActive(list)) return undefined;
+  return list.groupOrchestrator.activeGame?.lanes.find((lane) => serialKey(lane.serialNumber) === serial);
+}
+
+/** The board takes part in the running duel. */
+export function isGroupGameDevice(list: Group, board: KeloDeviceSnapshot): boolean {
+  return groupLaneOf(list, board) !== undefined;
+}
+
+export function hasActiveGame(list: Lanes, board: KeloDeviceSnapshot): boolean {
+  return isGroupGameDevice(list, board) || list.laneGames.hasActiveGameForDevice(board);
+}
+
+/** Also a board that holds limits without a known game. */
+export function isGameRunning(list: Lanes, board: KeloDeviceSnapshot): boolean {
+  if (isGroupGameDevice(list, board)) return list.groupOrchestrator.phase !== 'paused';
+  return list.laneGames.isRunning(board);
+}
+
+export function isGamePaused(list: Lanes, board: KeloDeviceSnapshot): boolean {
+  if (isGroupGameDevice(list, board)) return list.groupOrchestrator.phase === 'paused';
+  return list.laneGames.isPaused(board);
+}
+
+export function isGameBusy(list: Lanes & Pick<DeviceList, 'state'>, board: KeloDeviceSnapshot): boolean {
+  const { groupOrchestrator, laneGames, state } = list;
+  const isGroupBusy = () => groupOrchestrator.isBusy || groupOrchestrator.hasPendingOperations;
+  return (
+    state.isBusy(board.id) || (isGroupGameDevice(list, board) && isGroupBusy()) || laneGames.isBusy(board)
+  );
+}
+
+export function limitMaximumsFor(list: Lanes, board: KeloDeviceSnapshot): RangeGameLimitMaximums | undefined {
+  const lane = groupLaneOf(list, board);
+  return lane
+    ? list.groupOrchestrator.limitMaximumsForServerDevice(lane.deviceId)
+    : list.laneGames.limitMaximumsFor(board);
+}
+
+export function shotCorrectionWindowFor(list: Lanes, board: KeloDeviceSnapshot): RangeShotCorrectionWindow | undefined {
+  return isGroupGameDevice(list, board)
+    ? list.groupOrchestrator.shotCorrectionWindow
+    : list.laneGames.shotCorrectionWindowFor(board);
+}

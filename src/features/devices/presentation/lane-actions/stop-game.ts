@@ -1,0 +1,28 @@
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { DeviceList } from '../device-list/device-list';
+import { hasActiveGame, isGamePaused, isGameRunning, isGroupGameDevice } from '../device-list/lane-questions';
+import { gameLaneLabel } from '../device-list/messages';
+import { commandLane } from './lane-command';
+
+/** Ends the board's game. A duel ends on both of its lanes. */
+export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
+  const hasGame = hasActiveGame(list, board) || isGameRunning(list, board) || isGamePaused(list, board);
+  if (!hasGame) return;
+  await commandLane(list, board, {
+    shownAs: 'stopping',
+    action: 'stop game',
+    failedPrefix: 'Остановка не завершена · ',
+    run: async () => {
+      if (isGroupGameDevice(list, board)) await list.groupOrchestrator.finish('duel_stop_from_lane');
+      else await list.laneGames.stop(board);
+      return {
+        notice: isOnline(list) ? 'Игра завершена · результат сохранён' : 'Результат сохранён на телефоне',
+        message: `Игра остановлена на ${gameLaneLabel(board)}`,
+      };
+    },
+  });
+}
+
+function isOnline({ operations }: DeviceList): boolean {
+  return operations.state === 'ready' && operations.session.state !== 'signedInOffline';
+}
