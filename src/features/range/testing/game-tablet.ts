@@ -10,7 +10,7 @@ import type { GameCollaborators } from '../application/game/game-context';
 import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
 import { type LaneGamesCollaborators, RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '../application/game/operation-gate';
-import type { RangeOperationsController } from '../application/operations-controller';
+import { RangeOperationsController } from '../application/operations-controller';
 import { SharedPreferencesRangeActiveGameStore } from '../data/active-game-store';
 import { SharedPreferencesRangeShotCheckpointStore } from '../data/shot-checkpoint-store';
 import { GameRuleOverrides, RangeGameDraft, RangeGameFinanceDraft, RangeGameLaneDraft } from '../domain';
@@ -47,6 +47,28 @@ export async function failureOf(work: Promise<unknown>): Promise<unknown> {
   return result.status === 'rejected' ? result.reason : undefined;
 }
 
+interface Page {
+  isAlive: boolean;
+}
+
+const never = new Promise<never>(() => undefined);
+
+/** What a killed page still asks for reaches nobody, and it hears no answer. */
+function askedBy<T extends object>(page: Page, target: T): T {
+  return new Proxy(target, {
+    get(object, name) {
+      const value = Reflect.get(object, name);
+      if (typeof value !== 'function') return value;
+      return (...args: unknown[]) => {
+        if (!page.isAlive) return never;
+        const answer = value.apply(object, args);
+        if (!(answer instanceof Promise)) return answer;
+        return answer.finally(() => (page.isAlive ? undefined : never));
+      };
+    },
+  });
+}
+
 /** A console in the arena with its boards in reach, its queue and its offline store, as one start of it makes them. */
 export class GameTablet {
   readonly tablet: SignedInTablet;
@@ -55,7 +77,8 @@ export class GameTablet {
   operations!: RangeOperationsController;
   outbox!: RangeOutboxService;
   coordinator!: RangeOfflineCoordinator;
-  private page!: KillableSqlite;
+  private page: Page = { isAlive: true };
+  private databases!: KillableSqlite;
   private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
 
@@ -72,25 +95,28 @@ export class GameTablet {
   }
 
   private async start(boards: readonly number[]): Promise<void> {
-    const { platform, session } = this.tablet;
-    this.page = new KillableSqlite(platform.sqlite);
+    const { platform } = this.tablet;
+    this.page = { isAlive: true };
+    const session = askedBy(this.page, this.tablet.session);
+    this.databases = new KillableSqlite(platform.sqlite);
     const availability = platformRangeNetworkAvailabilityChanges(platform.network);
-    this.outbox = await RangeOutboxService.open({ platform: { sqlite: this.page }, session, availability });
+    this.outbox = await RangeOutboxService.open({ platform: { sqlite: this.databases }, session, availability });
     this.coordinator = await RangeOfflineCoordinator.openFromBuildDefine({
-      platform: { ...platform, sqlite: this.page },
+      platform: { ...platform, sqlite: this.databases },
       session,
       appVersion: '1.0.0',
       scope: () => offlineArena,
       trustedKeysJson: __OFFLINE_TRUSTED_KEYS_JSON__,
     });
-    this.operations = this.tablet.open();
+    this.operations = new RangeOperationsController({ ...platform, scope: arena, session });
     await Promise.all([this.operations.refresh(), this.boards.fleet.start()]);
     await this.boards.ready(...boards);
   }
 
   /** The page is killed in the middle of whatever it does, and the console starts again. */
   async crash(...boards: readonly number[]): Promise<void> {
-    await this.page.kill();
+    this.page.isAlive = false;
+    await this.databases.kill();
     this.dispose();
     this.boards = new SimulatedFleet({ yard: this.boards.yard, preferences: this.boards.preferences });
     await this.start(boards);
@@ -106,7 +132,9 @@ export class GameTablet {
 
   /** What every game of this console works with. */
   private get collaborators() {
-    const { openPreferences, clock } = this.tablet.platform;
+    const { platform } = this.tablet;
+    const { page } = this;
+    const openPreferences = async () => askedBy(page, await platform.openPreferences());
     return {
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
@@ -117,7 +145,7 @@ export class GameTablet {
       operations: this.operations,
       outbox: this.outbox,
       serverClock: this.tablet.session.serverClock,
-      clock,
+      clock: platform.clock,
       markTargetSourceCaptureClosed: async () => undefined,
       retainTargetSourceShot: async () => undefined,
     };

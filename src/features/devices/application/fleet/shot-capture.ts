@@ -1,11 +1,12 @@
 import { sleep, withTimeout } from '@/core/async';
 import { ArgumentError, StateError } from '@/core/errors';
 import { logLine } from '@/core/log';
-import { KeloSourceShotCapture, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { ShotBuffer } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { type FleetContext, knownBoard, logPrefix } from './context';
+import { blockBoard } from './safety-stop';
 import { readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
 
 export interface PrepareSourceShotCaptureRequest {
@@ -116,13 +117,19 @@ export async function finishCapture(fleet: FleetContext, deviceId: string): Prom
 
 async function readToTheEnd(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   let newest: number | undefined;
+  let stoppedAgain = false;
   for (let read = 0; read < settling.reads; read += 1) {
     if (read > 0) await sleep(settling.everyMs);
     const status = await readNewShots(fleet, link, session);
     if (!status) return;
     if (status.newestSequence === newest) {
-      if (status.active) throw new StateError('Плата продолжает запись выстрелов после остановки');
-      return;
+      if (!status.active) return;
+      if (stoppedAgain || !showsZero(link.snapshot)) {
+        throw new StateError('Плата продолжает запись выстрелов после остановки');
+      }
+      // The session was opened on a blocked board that was never armed after it: only the next stop ends it.
+      await blockBoard(link, session);
+      stoppedAgain = true;
     }
     newest = status.newestSequence;
   }

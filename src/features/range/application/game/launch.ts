@@ -4,7 +4,7 @@ import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
 import { startBoards } from './boards';
-import { activateNewSourceShotCaptures, prepareSourceShotCaptures } from './captures';
+import { activateNewSourceShotCaptures, bindCurrentSourceShotCaptures, prepareSourceShotCaptures } from './captures';
 import { clearCorrectionWindow } from './correction-window';
 import { startTicker, stopTicker, synchronizeTimer } from './game-clock';
 import type { GameContext, LaunchConfiguration } from './game-context';
@@ -76,10 +76,14 @@ export function requireHardwareArming(game: GameContext): void {
 
 export async function armLaunch(game: GameContext, launch: LaunchConfiguration): Promise<void> {
   const { sourceShots } = game;
+  const detail = game.requireActiveGame();
+  // A board that is armed without a confirmation may already shoot.
+  await bindCurrentSourceShotCaptures(game, detail);
+  sourceShots.active = sourceShots.captureBoards.size > 0;
   await startBoards(game, launch);
   await persistLaunchLimitsForResume(game, launch);
   sourceShots.prepared = sourceShots.captureBoards.size > 0;
-  await activateNewSourceShotCaptures(game, game.requireActiveGame());
+  await activateNewSourceShotCaptures(game, detail);
 }
 
 /** A pause before the boards' first word goes on with the limits that were just written. */

@@ -34,6 +34,7 @@ class Evening {
   }
 
   async playOne(): Promise<void> {
+    await this.console_.operations.refresh();
     const known = this.console_.gamesOnServer.length;
     const isDuel = this.random.next() < 0.3;
     const isLocal = !isDuel && this.random.next() < 0.5;
@@ -46,6 +47,7 @@ class Evening {
     });
     this.history.push(`\n${isLocal ? 'local' : 'online'} game on ${this.lanes}`);
     this.begin('start', () => (isLocal ? this.game.createAndStartOffline(draft) : this.game.createAndStart(draft)));
+    if (this.random.next() < 0.8) await until(() => ['running', 'error'].includes(this.game.phase), 'the start');
     for (let step = 0; step < steps; step += 1) {
       await this.step();
       await passTime(this.one([50, 400, 1500, 5000]));
@@ -130,6 +132,8 @@ class Evening {
     await delivered;
     const played = this.console_.gamesOnServer.slice(known);
     expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
+    // A start that failed may have armed a board for a moment; nobody pays for that game.
+    if (played.every(({ endReason }) => endReason === 'client_start_rollback')) return;
     const counted = this.lanes.map(
       (lane, index) => this.board(lane).statistics.totalShots - Number(this.countedBefore[index]),
     );

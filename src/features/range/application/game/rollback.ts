@@ -1,5 +1,6 @@
 import { isUnreachable, RangeApiException } from '@/core/api';
 import { logFailure } from '@/core/log';
+import { isConfirmedZero } from '@/features/devices/domain';
 import type { RangeGameDraft } from '@/features/range/domain';
 import { boardsOf, stopBoards } from './boards';
 import { finishSourceShotCaptures } from './captures';
@@ -42,17 +43,18 @@ export async function rollBackOnlineStart(
   const mayExist = progress.createAsked && isUnreachable(error);
   const gameId = progress.gameId ?? (mayExist ? await findCreatedGame(game, draft) : undefined);
   if (gameId !== undefined) await cancelOnServer(game, gameId);
-  if (progress.gameId !== undefined) await forgetActiveGame(game);
+  if (progress.gameId !== undefined) await forgetStartedGame(game, progress);
   dropGame(game);
 }
 
-export async function rollBackOfflineStart(game: GameContext, { launch, gameId }: StartProgress): Promise<void> {
+export async function rollBackOfflineStart(game: GameContext, progress: StartProgress): Promise<void> {
+  const { launch, gameId } = progress;
   await blockLaunchedBoards(game, { launch, recoveryReason: 'offline_start_rollback_pending' });
   if (gameId !== undefined) {
     try {
       await game.collaborators.offlineGameGateway?.cancelPreparedGame({ gameId, at: game.now(), reason });
     } finally {
-      await forgetActiveGame(game);
+      await forgetStartedGame(game, progress);
     }
   }
   dropGame(game);
@@ -65,7 +67,7 @@ async function blockLaunchedBoards(
 ): Promise<void> {
   const { sourceShots, collaborators } = game;
   clearCorrectionWindow(game);
-  if (launch && (sourceShots.prepared || sourceShots.active)) {
+  if (launch && sourceShots.prepared) {
     try {
       await stopBoards(game, boardsOf(launch), { confirmed: true });
       await finishSourceShotCaptures(game);
@@ -77,6 +79,12 @@ async function blockLaunchedBoards(
   }
   if (launch) await stopBoards(game, boardsOf(launch), { confirmed: false });
   for (const bleId of [...sourceShots.captureBoards]) collaborators.fleet.abandonSourceShotCapture(bleId);
+}
+
+/** When the controls are gone in the middle of it, a board may stay armed: the next run must find the game then. */
+async function forgetStartedGame(game: GameContext, { launch }: StartProgress): Promise<void> {
+  const areBlocked = launch?.lanes.every(({ bleId }) => isConfirmedZero(game.board(bleId)));
+  if (areBlocked || !game.disposed) await forgetActiveGame(game);
 }
 
 /** The same request gives the game that the lost answer was about. */

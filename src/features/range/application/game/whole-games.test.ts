@@ -2,7 +2,7 @@ import type { SimGame } from '@sim/server/game-records';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { done, GameTablet } from '@/features/range/testing/game-tablet';
+import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { RangeGameOrchestrator } from './game-orchestrator';
 
 let console_: GameTablet;
@@ -80,6 +80,21 @@ describe.each(['on the server', 'without the server'])('a game %s', (place) => {
     await handOver();
     expect(console_.shotsOnServer(played().id)).toEqual(upTo(20));
   });
+});
+
+it('gives a running game no shots for a resume that comes too late, and leaves the boards of a finished one alone', async () => {
+  await done(game.createAndStart(console_.draft()));
+  await shoot(1, 4);
+  expect(await failureOf(game.resume())).toMatchObject({ message: 'Игра сейчас не находится на паузе.' });
+  expect(console_.boards.board(1).limits.shots).toBe(6);
+  await done(game.finish());
+  await done(console_.operations.refresh());
+  const next = console_.orchestrator({ ownershipKey: 'next' });
+  await done(next.createAndStart(console_.draft()));
+  for (const late of [() => game.pause(), () => game.finish(), () => game.emergencyStop('user_logout')]) {
+    await failureOf(late());
+    expect(console_.boards.board(1).limits.shots).toBe(10);
+  }
 });
 
 it('plays a duel on two boards with both results', async () => {
