@@ -13,6 +13,7 @@ import {
 import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
 import { WorkspaceSetupScreen } from '@/features/workspace/presentation/workspace-setup-screen';
 import type { ApplicationRuntime } from './application-runtime';
+import { EquipmentTab } from './equipment-tab';
 import { type PresentScreen, presentScreen } from './present-screen';
 import { RangeSplash } from './range-splash';
 
@@ -67,6 +68,7 @@ function Screen({ screen, application }: { screen: PresentScreen; application: A
           operations={screen.location.operations}
           onLogout={() => screen.user.logout()}
           logoutInProgress={screen.user.isLoggingOut}
+          equipment={<EquipmentTab fleet={screen.user.fleet} location={screen.location} />}
         />
       );
   }

@@ -10,7 +10,7 @@ import SettingsIcon from '@mui/icons-material/Settings';
 import SettingsOutlinedIcon from '@mui/icons-material/SettingsOutlined';
 import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
-import { type ReactNode, useState } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
 import { useNotifier } from '@/core/state';
 import { EmptyCard } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
@@ -26,6 +26,7 @@ export interface RangeAppShellProps {
   /** Stops the games and the boards first. It may refuse. */
   readonly onLogout: () => Promise<void>;
   readonly logoutInProgress: boolean;
+  readonly equipment: ReactNode;
 }
 
 const destinations: readonly RangeNavigationDestination[] = [
@@ -36,12 +37,12 @@ const destinations: readonly RangeNavigationDestination[] = [
 ];
 
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
-export function RangeAppShell(props: RangeAppShellProps) {
+export function RangeAppShell({ equipment, ...props }: RangeAppShellProps) {
   const [selected, setSelected] = useState(0);
   const { locationId } = props.operations.scope;
   const contents = [
     <AccountTab key="range-locations-screen" {...props} />,
-    <NothingYet key={`range-equipment-${locationId}`} />,
+    <Fragment key={`range-equipment-${locationId}`}>{equipment}</Fragment>,
     <NothingYet key={`range-statistics-${locationId}`} />,
     <NothingYet key={`range-settings-${locationId}`} />,
   ];
@@ -99,7 +100,7 @@ function TabPanel({ label, isShown, children }: { label: string; isShown: boolea
   );
 }
 
-function AccountTab({ session, onLogout, ...rest }: RangeAppShellProps) {
+function AccountTab({ session, onLogout, ...rest }: Omit<RangeAppShellProps, 'equipment'>) {
   const { user, isBusy } = useNotifier(session);
   return user && <RangeAccountScreen user={user} {...rest} onLogout={onLogout} logoutAllowed={!isBusy} />;
 }

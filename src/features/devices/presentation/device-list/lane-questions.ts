@@ -56,9 +56,7 @@ export function isGamePaused(list: Lanes, board: KeloDeviceSnapshot): boolean {
 export function isGameBusy(list: Lanes & Pick<DeviceList, 'state'>, board: KeloDeviceSnapshot): boolean {
   const { groupOrchestrator, laneGames, state } = list;
   const isGroupBusy = () => groupOrchestrator.isBusy || groupOrchestrator.hasPendingOperations;
-  return (
-    state.isBusy(board.id) || (isGroupGameDevice(list, board) && isGroupBusy()) || laneGames.isBusy(board)
-  );
+  return state.isBusy(board.id) || (isGroupGameDevice(list, board) && isGroupBusy()) || laneGames.isBusy(board);
 }
 
 export function limitMaximumsFor(list: Lanes, board: KeloDeviceSnapshot): RangeGameLimitMaximums | undefined {

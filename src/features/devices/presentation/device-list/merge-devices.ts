@@ -1,6 +1,6 @@
+import { type Instant, instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
-import { type Instant, instantFromUs } from '@/core/time/instant';
 import { blockedSerials, resolutionsBySerial } from './bindings';
 import type { DeviceList } from './device-list';
 

@@ -201,6 +201,15 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   // --- Stop of all lanes
 
+  /** Nothing starts or resumes until `resumeCommands`; a lane can still be stopped. */
+  get commandsHalted(): boolean {
+    return this.lanes.halted;
+  }
+
+  get isStoppingAll(): boolean {
+    return this.lanes.stopAll.busy;
+  }
+
   /** Succeeds when every board is confirmed blocked. Lane commands stay halted in any case. */
   emergencyStopAll(reason: string): Promise<void> {
     return emergencyStopAll(this.lanes, reason);

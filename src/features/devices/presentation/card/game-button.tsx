@@ -1,0 +1,126 @@
+import InfoIcon from '@mui/icons-material/Info';
+import PlayArrowIcon from '@mui/icons-material/PlayArrow';
+import StopIcon from '@mui/icons-material/Stop';
+import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
+import CircularProgress from '@mui/material/CircularProgress';
+import IconButton from '@mui/material/IconButton';
+import Tooltip from '@mui/material/Tooltip';
+import { showSnack } from '@/core/ui';
+import type { GameControl } from './game-control';
+import { useLongPress } from './use-long-press';
+
+/** Starts, stops and resumes the lane's game. Disabled, it says why. */
+export function GameButton({ control }: { control: GameControl }) {
+  const { k, label, isEnabled, busyAction, onTap, onLongPress, finish } = control;
+  const isUsable = isEnabled && !busyAction;
+  const press = useLongPress({
+    onTap: () => {
+      if (onTap) onTap();
+      else if (!busyAction) explain(label);
+    },
+    onLongPress: busyAction ? undefined : onLongPress,
+  });
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'center', flex: 'none' }}>
+      <Tooltip
+        title={control.tooltip}
+        disableTouchListener={onLongPress !== undefined}
+        slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
+      >
+        <ButtonBase
+          data-testid={k}
+          aria-label={label}
+          aria-description={control.spokenDetail}
+          aria-disabled={!isUsable}
+          aria-busy={busyAction !== undefined}
+          {...press}
+          sx={hitArea}
+        >
+          <Circle control={control} isUsable={isUsable} />
+        </ButtonBase>
+      </Tooltip>
+      {finish && <FinishButton run={finish.run} />}
+    </Box>
+  );
+}
+
+/** Larger than the circle: it is hit without a look. */
+const hitArea = {
+  width: 72,
+  height: 72,
+  touchAction: 'manipulation',
+  userSelect: 'none',
+  WebkitTouchCallout: 'none',
+  '&:active > *': { transform: 'scale(0.92)' },
+} as const;
+
+function explain(reason: string): void {
+  showSnack(reason, { icon: <InfoIcon data-testid="play-blocked-message" /> });
+}
+
+function Circle({ control, isUsable }: { control: GameControl; isUsable: boolean }) {
+  const { look, busyAction, correction } = control;
+  const isStrong = isUsable || busyAction !== undefined;
+  const Icon = look === 'stop' ? StopIcon : PlayArrowIcon;
+  return (
+    <Box
+      sx={{
+        position: 'relative',
+        display: 'grid',
+        placeItems: 'center',
+        width: 48,
+        height: 48,
+        borderRadius: '50%',
+        border: 2,
+        color: colours[look],
+        borderColor: tint(isStrong ? 90 : 35),
+        bgcolor: tint(isStrong ? 26 : 10),
+        boxShadow: isUsable ? `0 0 14px ${tint(38)}` : 'none',
+        transition: 'transform 80ms',
+      }}
+    >
+      {busyAction ? <CircularProgress size={24} color="inherit" data-testid="game-action-progress" /> : <Icon />}
+      {correction !== undefined && <CorrectionRing share={correction} />}
+    </Box>
+  );
+}
+
+const colours = { start: 'success.main', stop: 'error.main', unavailable: 'text.secondary' } as const;
+
+function tint(percent: number): string {
+  return `color-mix(in srgb, currentColor ${percent}%, transparent)`;
+}
+
+function CorrectionRing({ share }: { share: number }) {
+  return (
+    <CircularProgress
+      variant="determinate"
+      value={share * 100}
+      size={60}
+      thickness={3}
+      data-testid="shot-correction-grace-ring"
+      aria-hidden
+      sx={{ position: 'absolute', color: 'primary.main' }}
+    />
+  );
+}
+
+function FinishButton({ run }: { run: (() => void) | undefined }) {
+  return (
+    <Tooltip title="Завершить игру">
+      <span>
+        <IconButton
+          data-testid="finish-paused-game-button"
+          aria-label="Завершить игру"
+          color="error"
+          disabled={!run}
+          onClick={run}
+          sx={{ width: 72 }}
+        >
+          <StopIcon />
+        </IconButton>
+      </span>
+    </Tooltip>
+  );
+}

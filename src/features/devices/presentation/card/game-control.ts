@@ -1,0 +1,121 @@
+import { isUpdating } from '@/features/devices/domain';
+import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
+
+const longestCorrection = 30;
+
+/** The one round button of a card: what it looks like, says and does now. */
+export interface GameControl {
+  readonly k: 'resume-game-button' | 'stop-game-button' | 'start-game-button';
+  readonly look: 'start' | 'stop' | 'unavailable';
+  readonly isEnabled: boolean;
+  /** Also the reason why it is disabled. */
+  readonly label: string;
+  readonly tooltip: string;
+  readonly spokenDetail: string | undefined;
+  readonly busyAction: CompactGameAction | undefined;
+  /** The elapsed share of the time for corrections, drawn as a ring. */
+  readonly correction: number | undefined;
+  readonly onTap: (() => void) | undefined;
+  readonly onLongPress: (() => void) | undefined;
+  /** Beside a paused game: ends it. */
+  readonly finish: { readonly run: (() => void) | undefined } | undefined;
+}
+
+const busyLabels: Readonly<Record<CompactGameAction, string>> = {
+  starting: 'Запускаем игру…',
+  stopping: 'Останавливаем игру…',
+  resuming: 'Продолжаем игру…',
+};
+
+export function gameControl(card: CompactDeviceCardProps): GameControl {
+  const { gameRunning: isRunning = false, gamePaused: isPaused = false } = card;
+  const busyAction = card.gameBusy ? (card.pendingAction ?? (isRunning ? 'stopping' : 'starting')) : undefined;
+  const may = permissions(card);
+  const isEnabled = isPaused ? may.resume : isRunning ? may.stop : may.start;
+  const correction = isRunning && !busyAction ? card.correctionProgress : undefined;
+  const isStopLook = isRunning || busyAction === 'stopping';
+  const isIdle = !isRunning && !isPaused && !busyAction;
+  const label = busyAction ? busyLabels[busyAction] : isEnabled ? enabledLabel(card) : gameBlockedText(card);
+  const mayEdit = isRunning && isEnabled && !busyAction && card.onEditLimits !== undefined;
+  return {
+    k: isPaused ? 'resume-game-button' : isStopLook ? 'stop-game-button' : 'start-game-button',
+    look: isStopLook ? 'stop' : isIdle && !isEnabled ? 'unavailable' : 'start',
+    isEnabled,
+    label,
+    tooltip: mayEdit ? `${label}\n${editHint(card)}` : label,
+    spokenDetail: spokenDetail(card, mayEdit),
+    busyAction,
+    correction: correction === undefined ? undefined : Math.min(Math.max(correction, 0), 1),
+    onTap: isEnabled ? (isPaused ? card.onResume : isRunning ? card.onStop : card.onStartDefaultGame) : undefined,
+    onLongPress: isEnabled && !isPaused ? (isRunning ? card.onEditLimits : card.onChooseGame) : undefined,
+    finish: isPaused && !busyAction ? { run: may.stop ? card.onStop : undefined } : undefined,
+  };
+}
+
+function permissions(card: CompactDeviceCardProps) {
+  const { device } = card;
+  const hasGame = card.gameRunning || card.gamePaused;
+  const isFree = !card.gameBusy && !isUpdating(device);
+  const isReady = isFree && device.phase === 'ready';
+  return {
+    start: !hasGame && isFree && device.hasCanonicalIdleLimits && card.onStartDefaultGame !== undefined,
+    stop: Boolean(hasGame) && isReady && card.onStop !== undefined,
+    resume: Boolean(card.gamePaused) && isReady && !device.requiresSafetyStop && card.onResume !== undefined,
+  };
+}
+
+/** No game, the board is there, and still nothing can start. */
+export function isPlayBlocked(card: CompactDeviceCardProps): boolean {
+  const isIdle = !card.gameRunning && !card.gamePaused && !card.gameBusy;
+  return isIdle && card.device.phase === 'ready' && !permissions(card).start;
+}
+
+/** Why the button does nothing. */
+export function gameBlockedText(card: CompactDeviceCardProps): string {
+  const { device, blockedReason } = card;
+  if (card.gameRunning || card.gamePaused) {
+    if (isUpdating(device)) return 'Управление недоступно во время обновления';
+    return blockedReason ?? 'Для продолжения дождитесь подключения платы';
+  }
+  return blockedReason !== undefined && !card.onStartDefaultGame ? blockedReason : ownReason(card);
+}
+
+function ownReason({ device }: CompactDeviceCardProps): string {
+  if (device.requiresSafetyStop) return 'Проверяем безопасную блокировку платы…';
+  if (device.phase === 'ready' && !device.hasCanonicalIdleLimits) {
+    return device.limits
+      ? 'Сначала остановите плату до подтверждённых лимитов 0/0'
+      : 'Проверяем подтверждённые лимиты платы…';
+  }
+  return isUpdating(device) ? 'Игра недоступна во время обновления' : 'Плата не подключена';
+}
+
+function enabledLabel({ gameRunning, gamePaused, correctionProgress }: CompactDeviceCardProps): string {
+  if (gamePaused) return 'Продолжить игру';
+  if (!gameRunning) return 'Запустить игру';
+  return correctionProgress === undefined ? 'Остановить игру' : 'Завершить игру сейчас';
+}
+
+function isCorrecting({ gameRunning, correctionProgress }: CompactDeviceCardProps): boolean {
+  return Boolean(gameRunning) && correctionProgress !== undefined;
+}
+
+function correctionSeconds({ correctionSecondsLeft = 0 }: CompactDeviceCardProps): number {
+  return Math.min(Math.max(correctionSecondsLeft, 0), longestCorrection);
+}
+
+function editHint(card: CompactDeviceCardProps): string {
+  const reason = card.limitEditBlockedReason?.trim();
+  if (reason) return reason;
+  const left = isCorrecting(card) ? ` · осталось ${correctionSeconds(card)} с` : '';
+  return `Удерживайте, чтобы изменить лимиты${left}`;
+}
+
+function spokenDetail(card: CompactDeviceCardProps, mayEdit: boolean): string | undefined {
+  const hint = card.limitEditBlockedReason?.trim() ? 'Узнать, почему нельзя изменить лимиты' : 'Изменить лимиты игры';
+  const parts = [
+    isCorrecting(card) && `Осталось ${correctionSeconds(card)} секунд для изменения лимитов`,
+    mayEdit && `Удерживайте: ${hint}`,
+  ];
+  return parts.filter(Boolean).join('. ') || undefined;
+}

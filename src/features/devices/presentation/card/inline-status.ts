@@ -1,0 +1,144 @@
+import { isConnected, isUpdating } from '@/features/devices/domain';
+import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
+import type { StatusTone } from './connection-status';
+import { gameBlockedText, isPlayBlocked } from './game-control';
+
+/** The one line under a board that says what matters most now. */
+export interface LaneStatus {
+  readonly slot: string;
+  readonly k: string;
+  readonly tone: StatusTone;
+  readonly message: string;
+  readonly detail?: string;
+  /** Instead of the message. */
+  readonly spoken?: string;
+  readonly isBusy?: boolean;
+  readonly progress?: number;
+  readonly action?: { readonly label: string; readonly run: () => void };
+}
+
+export type InlineStatus = LaneStatus | 'firmware' | undefined;
+
+/** The first one that has something to say is shown. */
+const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
+  ({ device }) => (isUpdating(device) ? 'firmware' : undefined),
+  hardwareRecovery,
+  gameAction,
+  correction,
+  ({ device }) => (device.firmwareUpdate.phase === 'failed' ? 'firmware' : undefined),
+  (card) => (card.notice?.tone === 'error' ? transient(card) : undefined),
+  ({ gameError }) => gameErrorStatus(gameError?.trim()),
+  binding,
+  limitsFirmware,
+  safetyStop,
+  paused,
+  transient,
+  playBlocked,
+  ({ device }) => (device.firmwareUpdate.phase === 'success' ? 'firmware' : undefined),
+  battery,
+];
+
+export function inlineStatus(card: CompactDeviceCardProps): InlineStatus {
+  for (const rule of rules) {
+    const status = rule(card);
+    if (status) return status;
+  }
+  return undefined;
+}
+
+function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
+  const { awaitingHardwareRecovery, device, gameError } = card;
+  if (!awaitingHardwareRecovery) return undefined;
+  if (isConnected(device) && device.sourceShotCapability === 'error') {
+    const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
+    return gameErrorStatus('Не удалось проверить выстрелы', detail);
+  }
+  const waiting = isConnected(device)
+    ? { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' }
+    : { message: 'Связь потеряна · переподключаем привод…', detail: 'Игра сохранена · продолжим после подключения' };
+  return { slot: 'hardware-recovery', k: 'lane-hardware-recovery-status', tone: 'info', isBusy: true, ...waiting };
+}
+
+function gameErrorStatus(message: string | undefined, detail?: string): InlineStatus {
+  return message ? { slot: 'game-error', k: 'lane-game-error-status', tone: 'error', message, detail } : undefined;
+}
+
+export const gameActionTexts: Readonly<Record<CompactGameAction, string>> = {
+  starting: 'Запускаем игру · отправляем лимиты…',
+  stopping: 'Останавливаем · считываем последние выстрелы…',
+  resuming: 'Продолжаем игру · проверяем лимиты…',
+};
+
+function gameAction(card: CompactDeviceCardProps): InlineStatus {
+  const { gameBusy, gameRunning, gamePaused, pendingAction } = card;
+  if (!gameBusy && !pendingAction) return undefined;
+  const action = pendingAction ?? (gameRunning || gamePaused ? 'stopping' : 'starting');
+  const message = card.actionStatusText ?? gameActionTexts[action];
+  return { slot: 'game-action', k: 'lane-game-action-status', tone: 'info', isBusy: true, message };
+}
+
+function correction(card: CompactDeviceCardProps): InlineStatus {
+  const { gameRunning, correctionProgress, correctionSecondsLeft, onEditLimits } = card;
+  if (!gameRunning || correctionProgress === undefined) return undefined;
+  return {
+    slot: 'correction',
+    k: 'lane-correction-status',
+    tone: 'info',
+    message:
+      correctionSecondsLeft === undefined
+        ? 'Можно изменить лимиты игры'
+        : `Можно изменить лимиты · осталось ${correctionSecondsLeft} с`,
+    progress: correctionProgress,
+    ...(onEditLimits && { detail: 'Или удерживайте Stop', action: { label: 'ИЗМЕНИТЬ', run: onEditLimits } }),
+  };
+}
+
+function transient({ notice }: CompactDeviceCardProps): InlineStatus {
+  return notice && { slot: 'transient', k: 'lane-transient-notice', tone: notice.tone, message: notice.message };
+}
+
+function binding({ bindingBlockedReason }: CompactDeviceCardProps): InlineStatus {
+  const message = bindingBlockedReason?.trim();
+  return message ? { slot: 'binding', k: 'device-binding-status', tone: 'warning', message } : undefined;
+}
+
+function limitsFirmware({ device, onFirmwareUpdates }: CompactDeviceCardProps): InlineStatus {
+  const messages: Partial<Record<typeof device.limitsSafetyCapability, string>> = {
+    unavailable: 'Эта прошивка не поддерживает безопасный запуск игр',
+    firmwareUpdateRequired: 'Обновите прошивку для безопасного запуска игр',
+  };
+  const message = messages[device.limitsSafetyCapability];
+  if (!message) return undefined;
+  const action = onFirmwareUpdates && { label: 'ОБНОВИТЬ', run: onFirmwareUpdates };
+  return { slot: 'limits-firmware', k: 'device-limits-firmware-status', tone: 'warning', message, action };
+}
+
+function safetyStop({ device }: CompactDeviceCardProps): InlineStatus {
+  if (!device.requiresSafetyStop) return undefined;
+  const message = 'Проверяем безопасную блокировку платы…';
+  return { slot: 'safety-stop', k: 'device-safety-stop-status', tone: 'info', isBusy: true, message };
+}
+
+function paused({ gamePaused }: CompactDeviceCardProps): InlineStatus {
+  if (!gamePaused) return undefined;
+  const message = 'Игра на паузе · можно продолжить или завершить';
+  return { slot: 'paused', k: 'lane-paused-status', tone: 'neutral', message };
+}
+
+function playBlocked(card: CompactDeviceCardProps): InlineStatus {
+  const message = gameBlockedText(card);
+  if (!isPlayBlocked(card) || message === card.bindingBlockedReason) return undefined;
+  const spoken = `Запуск игры недоступен. ${message}`;
+  return { slot: 'play-blocked', k: 'play-blocked-reason', tone: 'neutral', message, spoken };
+}
+
+function battery({ device: { batteryPercent } }: CompactDeviceCardProps): InlineStatus {
+  if (batteryPercent === undefined || batteryPercent > 10) return undefined;
+  return {
+    slot: 'battery',
+    k: 'lane-battery-warning',
+    tone: 'error',
+    message: `Критически низкий заряд · ${batteryPercent}%`,
+    detail: 'Зарядите привод перед следующей игрой',
+  };
+}

@@ -1,0 +1,74 @@
+import Box from '@mui/material/Box';
+import Typography from '@mui/material/Typography';
+import { memo } from 'react';
+import type { KeloLimitsSnapshot } from '@/features/devices/domain';
+import { formatShots, formatTime, limitShare, timeLeft } from './limit-values';
+
+interface LimitsPanelProps {
+  readonly limits: KeloLimitsSnapshot | undefined;
+  readonly maxShots: number | undefined;
+  readonly maxSeconds: number | undefined;
+}
+
+/** What the customer still has. */
+export function LimitsPanel({ limits, maxShots, maxSeconds }: LimitsPanelProps) {
+  const seconds = limits && timeLeft(limits);
+  return (
+    <Box data-testid="limits-panel" sx={{ flex: 1, minWidth: 0, display: 'grid', gap: 0.75 }}>
+      <LimitMeter
+        k="shots-limit-track"
+        label="ВЫСТРЕЛЫ"
+        text={formatShots(limits?.shots)}
+        share={limitShare(limits?.shots, maxShots)}
+        isEmpty={limits?.shots === 0}
+      />
+      <LimitMeter
+        k="time-limit-track"
+        label="ВРЕМЯ"
+        text={formatTime(seconds)}
+        share={limitShare(seconds, maxSeconds)}
+        isEmpty={seconds === 0}
+      />
+    </Box>
+  );
+}
+
+interface LimitMeterProps {
+  readonly k: string;
+  readonly label: string;
+  readonly text: string;
+  readonly share: number;
+  readonly isEmpty: boolean;
+}
+
+const LimitMeter = memo(({ k, label, text, share, isEmpty }: LimitMeterProps) => {
+  const colour = isEmpty ? 'error.main' : text === '—' ? 'text.secondary' : 'text.primary';
+  return (
+    <Box role="img" aria-label={`${label}: ${text}`}>
+      <Box sx={{ display: 'flex', alignItems: 'baseline', justifyContent: 'space-between', gap: 1 }}>
+        <Typography component="span" color="textSecondary" sx={{ fontSize: 11 }}>
+          {label}
+        </Typography>
+        <Typography component="span" sx={{ fontSize: 20, lineHeight: 1.2, fontWeight: 700, color: colour }}>
+          {text}
+        </Typography>
+      </Box>
+      <Box
+        data-testid={k}
+        sx={{
+          height: 5,
+          borderRadius: 3,
+          overflow: 'hidden',
+          color: isEmpty ? 'error.main' : 'text.primary',
+          bgcolor: 'color-mix(in srgb, currentColor 16%, transparent)',
+        }}
+      >
+        <Box
+          data-testid="limit-track-fill"
+          style={{ transform: `scaleX(${share})` }}
+          sx={{ height: 1, bgcolor: 'primary.main', transformOrigin: 'left', transition: 'transform 200ms' }}
+        />
+      </Box>
+    </Box>
+  );
+});

@@ -1,0 +1,38 @@
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { CompactDeviceCardProps } from './card-inputs';
+
+/** All that a card shows of its board. The rest changes with every word from the board. */
+const shownFields = [
+  'id',
+  'name',
+  'phase',
+  'rssi',
+  'batteryPercent',
+  'model',
+  'limits',
+  'limitsSafetyCapability',
+  'requiresSafetyStop',
+  'sourceShotCapability',
+  'isCachedRecord',
+  'firmwareUpdate',
+  'laneNumber',
+  'statusText',
+] as const satisfies readonly (keyof KeloDeviceSnapshot)[];
+
+/** A card that would look the same is not drawn again. */
+export function sameCard(before: CompactDeviceCardProps, now: CompactDeviceCardProps): boolean {
+  const { device: seen, ...others } = before;
+  const { device, ...nowOthers } = now;
+  return shownFields.every((field) => isAlike(seen[field], device[field])) && isAlike(others, nowOthers, isAlike);
+}
+
+/** Equal, or records with equal fields. */
+function isAlike(a: unknown, b: unknown, same: (a: unknown, b: unknown) => boolean = Object.is): boolean {
+  if (Object.is(a, b)) return true;
+  if (!isRecord(a) || !isRecord(b)) return false;
+  return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((key) => same(a[key], b[key]));
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}

@@ -1,0 +1,44 @@
+import { type MouseEvent, type PointerEvent, useEffect, useRef } from 'react';
+
+const holdMs = 450;
+/** A finger that moves farther scrolls the list. */
+const slack = 12;
+
+export interface Press {
+  readonly onTap: () => void;
+  readonly onLongPress?: (() => void) | undefined;
+}
+
+/** Tells a tap from a long press; the finger's lifting after a long press is no tap. */
+export function useLongPress({ onTap, onLongPress }: Press) {
+  const hold = useRef<{ timer?: ReturnType<typeof setTimeout>; x: number; y: number; isDone: boolean }>(undefined);
+  const newest = useRef(onLongPress);
+  useEffect(() => {
+    newest.current = onLongPress;
+  });
+  const release = () => clearTimeout(hold.current?.timer);
+  useEffect(() => () => clearTimeout(hold.current?.timer), []);
+  return {
+    onPointerDown: (event: PointerEvent) => {
+      release();
+      hold.current = { x: event.clientX, y: event.clientY, isDone: false };
+      if (!onLongPress || event.button !== 0) return;
+      hold.current.timer = setTimeout(() => {
+        if (hold.current) hold.current.isDone = true;
+        newest.current?.();
+      }, holdMs);
+    },
+    onPointerMove: ({ clientX, clientY }: PointerEvent) => {
+      const from = hold.current;
+      if (from && Math.hypot(clientX - from.x, clientY - from.y) > slack) release();
+    },
+    onPointerUp: release,
+    onPointerLeave: release,
+    onPointerCancel: release,
+    onContextMenu: (event: MouseEvent) => event.preventDefault(),
+    onClick: () => {
+      if (!hold.current?.isDone) onTap();
+      hold.current = undefined;
+    },
+  };
+}

@@ -1,0 +1,80 @@
+import Box from '@mui/material/Box';
+import type { ReactNode } from 'react';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { CompactDeviceCard } from './card/compact-device-card';
+import { DeviceBindingAttentionCard, EmptyDeviceList, OfflineDeviceCacheBanner } from './device-list/banners';
+import { resolutionsBySerial, resolutionsForAttention } from './device-list/bindings';
+import type { ListActions } from './device-list/board-actions';
+import { cardState } from './device-list/card-state';
+import type { DeviceList, DeviceListInputs } from './device-list/device-list';
+import { listedDevices } from './device-list/merge-devices';
+import { useDeviceList } from './device-list/use-device-list';
+
+export interface DeviceListScreenProps extends DeviceListInputs {
+  /** Leads back to a running duel. */
+  readonly duelLaunchPanel?: ReactNode;
+}
+
+/** Every shot-counting board of the location, with the games on them. */
+export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScreenProps) {
+  const { list, actions } = useDeviceList(inputs);
+  const boards = listedDevices(list);
+  return (
+    <Box data-testid="device-list" sx={{ height: '100%', overflowY: 'auto', overscrollBehaviorY: 'contain' }}>
+      <Box
+        sx={{
+          minHeight: '100%',
+          maxWidth: 1400,
+          mx: 'auto',
+          p: 1.5,
+          display: 'flex',
+          flexDirection: 'column',
+          gap: 1,
+        }}
+      >
+        <Notices list={list} />
+        {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
+        {duelLaunchPanel}
+        {boards.length === 0 && <EmptyDeviceList />}
+      </Box>
+    </Box>
+  );
+}
+
+function Notices({ list: { fleet, operations } }: { list: DeviceList }) {
+  const { pendingDeviceResolutions, canManageDeviceHandovers, isMutating, devicesCachedAt } = operations;
+  return (
+    <>
+      {(operations.isUsingCachedDevices || operations.state === 'offlineReady') && (
+        <OfflineDeviceCacheBanner cachedAt={devicesCachedAt} />
+      )}
+      {resolutionsForAttention(pendingDeviceResolutions, fleet.devices).map((resolution) => (
+        <DeviceBindingAttentionCard
+          key={resolution.serialNumber}
+          resolution={resolution}
+          canManageHandovers={canManageDeviceHandovers}
+          isBusy={isMutating}
+          onAction={() => {}}
+        />
+      ))}
+    </>
+  );
+}
+
+interface BoardCardsProps {
+  readonly list: DeviceList;
+  readonly actions: ListActions;
+  readonly boards: readonly KeloDeviceSnapshot[];
+}
+
+function BoardCards({ list, actions, boards }: BoardCardsProps) {
+  const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
+  return (
+    <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 360px), 1fr))' }}>
+      {boards.map((board) => {
+        const { shown, may } = cardState(list, board, resolutions);
+        return <CompactDeviceCard key={board.id} {...shown} {...actions.allowed(board.id, may)} />;
+      })}
+    </Box>
+  );
+}
