@@ -4,7 +4,7 @@ import Dialog from '@mui/material/Dialog';
 import DialogActions from '@mui/material/DialogActions';
 import DialogContent from '@mui/material/DialogContent';
 import DialogTitle from '@mui/material/DialogTitle';
-import type { FormEvent, ReactNode } from 'react';
+import type { FormEvent, ReactElement, ReactNode } from 'react';
 import { ProgressButton } from './buttons';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs, openSheet } from './overlays';
@@ -69,6 +69,7 @@ export interface ConfirmQuestion {
   readonly title: string;
   readonly text: ReactNode;
   readonly confirm: string;
+  readonly confirmIcon?: ReactElement;
   readonly confirmK?: string;
   readonly cancel?: string;
   readonly cancelK?: string;
@@ -97,6 +98,7 @@ export function ConfirmDialog(props: ConfirmQuestion & { readonly onAnswer: (yes
             data-testid={props.confirmK}
             variant="contained"
             color={props.destructive ? 'error' : 'primary'}
+            startIcon={props.confirmIcon}
             onClick={() => props.onAnswer(true)}
           >
             {props.confirm}

@@ -26,9 +26,15 @@ export function canSubmit({ shots, timeSeconds }: ManualLimitAllowanceSelection,
   return timeSeconds > 0 || !bounds.timeRequired;
 }
 
-export function confirmationLabel({ shots, timeSeconds }: ManualLimitAllowanceSelection): string {
+/** "5 выстрелов и 30 сек", nothing for no addition. */
+export function allowanceLabel({ shots, timeSeconds }: ManualLimitAllowanceSelection): string {
   const parts: string[] = [];
   if (shots > 0) parts.push(count(shots, ...shotsWord));
   if (timeSeconds > 0) parts.push(compact(timeSeconds));
-  return parts.length === 0 ? 'Выберите, что добавить' : `Добавить ${parts.join(' и ')}`;
+  return parts.join(' и ');
+}
+
+export function confirmationLabel(selection: ManualLimitAllowanceSelection): string {
+  const label = allowanceLabel(selection);
+  return label ? `Добавить ${label}` : 'Выберите, что добавить';
 }

@@ -1,0 +1,121 @@
+import RenameIcon from '@mui/icons-material/DriveFileRenameOutline';
+import KeyIcon from '@mui/icons-material/Key';
+import NumbersIcon from '@mui/icons-material/Numbers';
+import PasswordIcon from '@mui/icons-material/Password';
+import QrCodeScannerIcon from '@mui/icons-material/QrCodeScanner';
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Divider from '@mui/material/Divider';
+import { useState } from 'react';
+import { DialogFrame, openSheet, ProgressButton } from '@/core/ui';
+import { RangeDeviceHandoverClaim, type RangeDeviceRecord } from '@/features/range/domain';
+import { ClaimField } from './claim-field';
+import { scanDeviceClaim } from './device-claim-scanner';
+import {
+  claimCodeInput,
+  type HandoverClaimFaults,
+  type HandoverClaimForm,
+  handoverClaimFaults,
+} from './handover-claim';
+import { type AcceptHandover, useHandoverClaim } from './use-handover-claim';
+
+interface HandoverOffer {
+  readonly accept: AcceptHandover;
+  readonly serialNumber?: string | undefined;
+  readonly displayName?: string | undefined;
+}
+
+/** The new owner takes over a board by the previous owner's code or QR. Nothing when it was not accepted. */
+export function showAcceptDeviceHandoverDialog(offer: HandoverOffer): Promise<RangeDeviceRecord | undefined> {
+  return openSheet<RangeDeviceRecord>((close) => <AcceptHandoverDialog {...offer} onClose={close} />);
+}
+
+interface AcceptHandoverDialogProps extends HandoverOffer {
+  readonly onClose: (accepted?: RangeDeviceRecord) => void;
+}
+
+function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onClose }: AcceptHandoverDialogProps) {
+  const [form, setForm] = useState<HandoverClaimForm>({ handoverId: '', claimCode: '', serialNumber, displayName });
+  const [faults, setFaults] = useState<HandoverClaimFaults>({});
+  const { isBusy, refusal, submit } = useHandoverClaim(accept, onClose);
+  const isFinal = refusal?.isFinal === true;
+  const isClosed = isBusy || isFinal;
+  const submitForm = () => {
+    const found = handoverClaimFaults(form);
+    setFaults(found);
+    if (Object.keys(found).length === 0) void submit(() => RangeDeviceHandoverClaim.code(form));
+  };
+  const scan = async () => {
+    const payload = await scanDeviceClaim();
+    if (payload !== undefined) await submit(() => RangeDeviceHandoverClaim.qr(payload, form.displayName));
+  };
+  const field = (name: keyof HandoverClaimForm) => ({
+    value: form[name],
+    fault: faults[name],
+    disabled: isClosed,
+    onInput: (text: string) => setForm((before) => ({ ...before, [name]: text })),
+  });
+  return (
+    <DialogFrame
+      k="accept-device-handover-dialog"
+      title="Получить привод"
+      locked={isBusy}
+      onSubmit={isFinal ? onClose : submitForm}
+      actions={
+        <>
+          <Button color="inherit" disabled={isBusy} onClick={() => onClose()}>
+            {isFinal ? 'Закрыть' : 'Отмена'}
+          </Button>
+          <ProgressButton
+            k="accept-device-handover-submit"
+            type="submit"
+            label={isFinal ? 'Закрыть' : 'Получить'}
+            busy={isBusy}
+          />
+        </>
+      }
+    >
+      <Box sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
+        <Button
+          data-testid="scan-device-claim-qr"
+          variant="outlined"
+          startIcon={<QrCodeScannerIcon />}
+          disabled={isClosed}
+          onClick={() => void scan()}
+        >
+          Сканировать QR
+        </Button>
+        <Divider sx={{ fontSize: 12, color: 'text.secondary' }}>ИЛИ ВВЕДИТЕ ДАННЫЕ</Divider>
+        <ClaimField k="claim-handover-id" label="ID передачи" hint="dho_…" icon={KeyIcon} {...field('handoverId')} />
+        <ClaimField
+          k="claim-code"
+          label="Код получения"
+          hint="XXXX-XXXX-XXXX"
+          icon={PasswordIcon}
+          capitals
+          accepts={claimCodeInput}
+          {...field('claimCode')}
+        />
+        <ClaimField
+          k="claim-serial-number"
+          label="Серийный номер — необязательно"
+          icon={NumbersIcon}
+          {...field('serialNumber')}
+        />
+        <ClaimField
+          k="claim-display-name"
+          label="Название в новой точке — необязательно"
+          icon={RenameIcon}
+          suggestions
+          {...field('displayName')}
+        />
+        {refusal && (
+          <Alert data-testid="accept-device-handover-error" severity="warning" variant="outlined">
+            {refusal.text}
+          </Alert>
+        )}
+      </Box>
+    </DialogFrame>
+  );
+}
