@@ -1,5 +1,6 @@
 import Box from '@mui/material/Box';
 import type { ReactNode } from 'react';
+import { unawaited } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
 import { DeviceBindingAttentionCard, EmptyDeviceList, OfflineDeviceCacheBanner } from './device-list/banners';
@@ -9,6 +10,7 @@ import { cardState } from './device-list/card-state';
 import type { DeviceList, DeviceListInputs } from './device-list/device-list';
 import { listedDevices } from './device-list/merge-devices';
 import { useDeviceList } from './device-list/use-device-list';
+import { handleBindingResolution } from './lane-actions/binding-resolution';
 
 export interface DeviceListScreenProps extends DeviceListInputs {
   /** Leads back to a running duel. */
@@ -41,7 +43,8 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
   );
 }
 
-function Notices({ list: { fleet, operations } }: { list: DeviceList }) {
+function Notices({ list }: { list: DeviceList }) {
+  const { fleet, operations } = list;
   const { pendingDeviceResolutions, canManageDeviceHandovers, isMutating, devicesCachedAt } = operations;
   return (
     <>
@@ -54,7 +57,7 @@ function Notices({ list: { fleet, operations } }: { list: DeviceList }) {
           resolution={resolution}
           canManageHandovers={canManageDeviceHandovers}
           isBusy={isMutating}
-          onAction={() => {}}
+          onAction={() => unawaited(handleBindingResolution(list, resolution), 'resolve the binding of a board')}
         />
       ))}
     </>

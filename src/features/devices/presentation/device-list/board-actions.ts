@@ -1,6 +1,7 @@
 import { unawaited } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { CompactDeviceCardProps } from '../card/card-inputs';
+import { addLimitAllowance } from '../lane-actions/add-limits';
 import { resumeGame } from '../lane-actions/resume-game';
 import { chooseAndStartGame, startDefaultGame } from '../lane-actions/start-game';
 import { stopGame } from '../lane-actions/stop-game';
@@ -15,6 +16,7 @@ const flows = {
   onStartDefaultGame: startDefaultGame,
   onChooseGame: chooseAndStartGame,
   onStop: stopGame,
+  onEditLimits: addLimitAllowance,
   onResume: resumeGame,
   onRetryPairing: ({ fleet }, { id }) => fleet.retryPairing(id),
 } satisfies Partial<Record<keyof CompactDeviceCardProps, Flow>>;
@@ -35,10 +37,11 @@ export class ListActions {
 
   /** Those that may be taken now. */
   allowed(boardId: string, may: CardPermissions): Partial<BoardActions> {
-    const { onStartDefaultGame, onChooseGame, onStop, onResume, onRetryPairing } = this.of(boardId);
+    const { onStartDefaultGame, onChooseGame, onStop, onEditLimits, onResume, onRetryPairing } = this.of(boardId);
     return {
       ...(may.start && { onStartDefaultGame, onChooseGame }),
       ...(may.stop && { onStop }),
+      ...(may.editLimits && { onEditLimits }),
       ...(may.resume && { onResume }),
       ...(may.retryPairing && { onRetryPairing }),
     };
