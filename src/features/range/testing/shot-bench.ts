@@ -3,6 +3,7 @@ import { sameJson } from '@/core/json';
 import { type Instant, instantFromMs } from '@/core/time/instant';
 import { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
+import type { ShotJournalOptions } from '../application/game/recorder/shot-journal';
 import {
   type RangeShotTelemetryReading,
   RangeShotTelemetryRecorder,
@@ -82,7 +83,7 @@ export class ShotBench {
     });
   }
 
-  recorder(): RangeShotTelemetryRecorder {
+  recorder(own: Partial<ShotJournalOptions> = {}): RangeShotTelemetryRecorder {
     this.endsAfter = Number.POSITIVE_INFINITY;
     const store = new SharedPreferencesRangeShotCheckpointStore(this.preferences.open);
     return new RangeShotTelemetryRecorder({
@@ -101,6 +102,7 @@ export class ShotBench {
           if (this.evidenceFails) throw new Error('No room for evidence.');
           this.evidence.push(event.captureKey);
         }),
+      ...own,
     });
   }
 
