@@ -20,6 +20,7 @@ import type { Clock } from '@/platform/ports';
 import type { RangeOperationsController } from '../operations-controller';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
 import { GameOperations, type RangeGameOperationGate } from './operation-gate';
+import type { RetainTargetSourceShot } from './recorder/shot-journal';
 import type { RangeShotTelemetryRecorder } from './recorder/shot-telemetry-recorder';
 
 export type RangePlayPhase =
@@ -100,15 +101,6 @@ export type GameOutbox = Pick<
 >;
 
 export type QueuedTransition = Parameters<GameOutbox['enqueueRequest']>[0];
-
-/** Keeps a shot for the targets' hits that may belong to it. */
-export type RetainTargetSourceShot = (shot: {
-  readonly event: KeloSourceShotEvent;
-  readonly gameId: string;
-  readonly gameLaneId: string;
-  readonly serverDeviceId: string;
-  readonly shotOwnershipKey: string;
-}) => Promise<void>;
 
 export type MarkTargetSourceCaptureClosed = (capture: {
   readonly gameId: string;

@@ -21,6 +21,15 @@ export type ShotSink = (shot: {
   readonly event: ShotEvent;
 }) => Promise<void>;
 
+/** Keeps a shot for the targets' hits that may belong to it. */
+export type RetainTargetSourceShot = (shot: {
+  readonly event: KeloSourceShotEvent;
+  readonly gameId: string;
+  readonly gameLaneId: string;
+  readonly serverDeviceId: string;
+  readonly shotOwnershipKey: string;
+}) => Promise<void>;
+
 export interface ShotJournalOptions {
   readonly organizationId: string;
   readonly locationId: string;
@@ -28,14 +37,7 @@ export interface ShotJournalOptions {
   readonly now: () => Instant;
   readonly checkpointStore: RangeShotCheckpointStore;
   readonly sink?: ShotSink | undefined;
-  /** Keeps a shot for the targets' hits that may belong to it. */
-  readonly retainTargetSourceShot: (shot: {
-    readonly event: KeloSourceShotEvent;
-    readonly gameId: string;
-    readonly gameLaneId: string;
-    readonly serverDeviceId: string;
-    readonly shotOwnershipKey: string;
-  }) => Promise<void>;
+  readonly retainTargetSourceShot: RetainTargetSourceShot;
 }
 
 /**
