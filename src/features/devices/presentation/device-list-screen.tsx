@@ -11,6 +11,9 @@ import type { DeviceList, DeviceListInputs } from './device-list/device-list';
 import { listedDevices } from './device-list/merge-devices';
 import { useDeviceList } from './device-list/use-device-list';
 import { handleBindingResolution } from './lane-actions/binding-resolution';
+import { stopAllGames } from './stop-all/stop-all-games';
+import { StopAllGamesPanel } from './stop-all/stop-all-panel';
+import { stopAllState } from './stop-all/stop-all-state';
 
 export interface DeviceListScreenProps extends DeviceListInputs {
   /** Leads back to a running duel. */
@@ -21,6 +24,7 @@ export interface DeviceListScreenProps extends DeviceListInputs {
 export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScreenProps) {
   const { list, actions } = useDeviceList(inputs);
   const boards = listedDevices(list);
+  const stopAll = stopAllState(list, boards);
   return (
     <Box data-testid="device-list" sx={{ height: '100%', overflowY: 'auto', overscrollBehaviorY: 'contain' }}>
       <Box
@@ -38,6 +42,9 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
         {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
         {duelLaunchPanel}
         {boards.length === 0 && <EmptyDeviceList />}
+        {stopAll && (
+          <StopAllGamesPanel state={stopAll} onPress={() => unawaited(stopAllGames(list, stopAll), 'stop all games')} />
+        )}
       </Box>
     </Box>
   );

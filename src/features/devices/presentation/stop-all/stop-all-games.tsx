@@ -1,0 +1,47 @@
+import { tryAll } from '@/core/async';
+import { logFailure } from '@/core/log';
+import { openSheet } from '@/core/ui';
+import type { DeviceList } from '../device-list/device-list';
+import { groupGameIsActive } from '../device-list/lane-questions';
+import { gameErrorMessage, showGameMessage } from '../device-list/messages';
+import { StopAllGamesConfirmation } from './stop-all-confirmation';
+import type { StopAllState } from './stop-all-state';
+
+const reason = 'operator_stop_all';
+
+/** Asks, then ends every game of the location and brings every board to 0/0. */
+export async function stopAllGames(list: DeviceList, { count, phase }: StopAllState): Promise<void> {
+  const { state } = list;
+  if (state.stoppingAll) return;
+  const isSure = await openSheet<boolean>((close) => (
+    <StopAllGamesConfirmation count={count} isRetry={phase === 'failed'} onAnswer={close} />
+  ));
+  if (!isSure || !state.isShown || state.stoppingAll) return;
+  state.beginStopAll();
+  try {
+    await stopEverything(list);
+    state.endStopAll();
+    showGameMessage(list, 'Все игры остановлены. Привода переведены в безопасное состояние.');
+  } catch (error) {
+    logFailure('stop all games', error);
+    const text = gameErrorMessage(error);
+    state.endStopAll(text);
+    showGameMessage(list, `Не все привода остановлены. ${text}`, { isError: true });
+  }
+}
+
+/** A lane that cannot be stopped does not keep the duel going. Starts are possible again when all has ended. */
+async function stopEverything(list: DeviceList): Promise<void> {
+  const { laneGames, groupOrchestrator } = list;
+  const [failure] = await tryAll(
+    [
+      () => laneGames.emergencyStopAll(reason),
+      async () => {
+        if (groupGameIsActive(list)) await groupOrchestrator.emergencyStop(reason);
+      },
+    ],
+    'series',
+  );
+  if (failure !== undefined) throw failure;
+  laneGames.resumeCommands();
+}

@@ -1,0 +1,50 @@
+import { count } from '@/core/text';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { isStoppingAll } from '../device-list/card-state';
+import type { DeviceList } from '../device-list/device-list';
+import { groupGameIsStarting, groupGameNeedsStopAll, isGroupGameDevice } from '../device-list/lane-questions';
+
+export interface StopAllState {
+  /** `failed`: something may still run, and nothing starts until a stop has succeeded. */
+  readonly phase: 'playing' | 'stopping' | 'failed';
+  /** Boards with a game, of those in the list. */
+  readonly count: number;
+  readonly title: string;
+  readonly subtitle: string;
+}
+
+/** What the operator is told of the stop of all games; nothing while there is nothing to stop. */
+export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapshot[]): StopAllState | undefined {
+  const { canOperateGames, laneGames, state } = list;
+  if (!canOperateGames) return undefined;
+  const active = boards.filter((board) => isLaunchedOrRecoverable(list, board)).length;
+  if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
+  if (state.stopAllError !== undefined || laneGames.commandsHalted) {
+    const subtitle = state.stopAllError ?? 'Новые игры будут недоступны до завершения проверки.';
+    return { phase: 'failed', count: active, title: 'Остановка не завершена', subtitle };
+  }
+  const isPlaying =
+    active > 0 ||
+    groupGameNeedsStopAll(list) ||
+    (!groupGameIsStarting(list) && laneGames.hasLaunchedOrRecoverableGames);
+  return isPlaying
+    ? { phase: 'playing', count: active, title: playingTitle(active), subtitle: stopsAtOnce }
+    : undefined;
+}
+
+const stopping = {
+  title: 'Останавливаем все игры…',
+  subtitle: 'Завершаем игры и проверяем безопасное состояние приводов.',
+} as const;
+
+const stopsAtOnce = 'Аварийная команда одновременно завершит все активные игры.';
+
+function playingTitle(active: number): string {
+  const isOne = active % 10 === 1 && active % 100 !== 11;
+  return `Сейчас ${isOne ? 'идёт' : 'идут'} ${count(active, 'игра', 'игры', 'игр')}`;
+}
+
+function isLaunchedOrRecoverable(list: DeviceList, board: KeloDeviceSnapshot): boolean {
+  if (isGroupGameDevice(list, board)) return groupGameNeedsStopAll(list);
+  return list.laneGames.hasLaunchedOrRecoverableGameForDevice(board);
+}
