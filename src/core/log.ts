@@ -18,10 +18,14 @@ export function logLine(text: string, detail = ''): void {
   console.debug(detail ? `${text}\n${detail}` : text);
 }
 
-/** Writes "Could not <action>: <error>" with the stack. Never pass tokens, bodies or passwords in `action`. */
+/** Writes "<what>: <error>" with the stack. Never pass tokens, bodies or passwords in `what`. */
+export function logError(what: string, error: unknown): void {
+  logLine(`${what}: ${error}`, error instanceof Error ? error.stack : undefined);
+}
+
+/** Writes "Could not <action>: <error>" with the stack. */
 export function logFailure(action: string, error: unknown, prefix = ''): void {
-  const stack = error instanceof Error ? (error.stack ?? '') : '';
-  logLine(`${prefix}Could not ${action}: ${error}`, stack);
+  logError(`${prefix}Could not ${action}`, error);
 }
 
 /** Marks work that nobody waits for; its failure is logged instead of being lost. */
