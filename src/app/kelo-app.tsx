@@ -65,6 +65,7 @@ function Screen({ screen, application }: { screen: PresentScreen; application: A
         <RangeAppShell
           session={session}
           workspace={screen.user.workspace}
+          fleet={screen.user.fleet}
           operations={screen.location.operations}
           onLogout={() => screen.user.logout()}
           logoutInProgress={screen.user.isLoggingOut}

@@ -14,14 +14,17 @@ import { Fragment, type ReactNode, useState } from 'react';
 import { useNotifier } from '@/core/state';
 import { EmptyCard } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { RangeAccountScreen } from './account/account-screen';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
+import { openRangeLocationDevices } from './location-devices';
 
 export interface RangeAppShellProps {
   readonly session: RangeSessionController;
   readonly workspace: RangeWorkspaceController;
+  readonly fleet: MultiKeloFleetController;
   readonly operations: RangeOperationsController;
   /** Stops the games and the boards first. It may refuse. */
   readonly onLogout: () => Promise<void>;
@@ -100,9 +103,10 @@ function TabPanel({ label, isShown, children }: { label: string; isShown: boolea
   );
 }
 
-function AccountTab({ session, onLogout, ...rest }: Omit<RangeAppShellProps, 'equipment'>) {
+function AccountTab({ session, fleet, ...rest }: Omit<RangeAppShellProps, 'equipment'>) {
   const { user, isBusy } = useNotifier(session);
-  return user && <RangeAccountScreen user={user} {...rest} onLogout={onLogout} logoutAllowed={!isBusy} />;
+  const openDevices = (operations: RangeOperationsController) => void openRangeLocationDevices({ operations, fleet });
+  return user && <RangeAccountScreen user={user} {...rest} openDevices={openDevices} logoutAllowed={!isBusy} />;
 }
 
 function NothingYet() {

@@ -1,4 +1,4 @@
-import { logLine } from '@/core/log';
+import { logError } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
@@ -45,14 +45,13 @@ export async function detachFromLocation({ fleet, operations }: Places, record: 
 export async function forgetSavedLane(
   fleet: DeviceList['fleet'],
   { id, serialNumber }: RangeDeviceRecord,
-  change: 'detached' | 'moved' | 'accepted',
+  change: 'detached' | 'moved' | 'accepted' | 'added',
 ): Promise<boolean> {
   try {
     await fleet.clearSavedLaneNumberForSerial(serialNumber);
     return true;
   } catch (error) {
-    const stack = error instanceof Error ? error.stack : undefined;
-    logLine(`Device ${id} was ${change}, but its local lane could not be cleared: ${error}`, stack);
+    logError(`Device ${id} was ${change}, but its local lane could not be cleared`, error);
     return false;
   }
 }
