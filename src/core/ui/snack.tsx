@@ -3,6 +3,7 @@ import Button from '@mui/material/Button';
 import Snackbar from '@mui/material/Snackbar';
 import type { ReactElement } from 'react';
 import { ChangeNotifier, useNotifier } from '@/core/state';
+import { overlays } from './overlays';
 
 export interface SnackOptions {
   readonly tone?: 'info' | 'success' | 'warning' | 'error';
@@ -44,6 +45,8 @@ export function showSnack(text: string, options: SnackOptions = {}): () => void 
 
 export function SnackHost() {
   const { current } = useNotifier(state);
+  // The buttons of a sheet are at its lower edge.
+  const isOverSheet = useNotifier(overlays).list.findLast(({ closing }) => !closing)?.kind === 'sheet';
   if (!current) return null;
   const hide = () => state.hide(current.id);
   const { action, ms = 4000 } = current;
@@ -54,7 +57,7 @@ export function SnackHost() {
       autoHideDuration={ms === 0 ? null : ms}
       onClose={(_, reason) => reason !== 'clickaway' && hide()}
       disableWindowBlurListener
-      anchorOrigin={{ vertical: 'bottom', horizontal: 'center' }}
+      anchorOrigin={{ vertical: isOverSheet ? 'top' : 'bottom', horizontal: 'center' }}
       // Taps go through it to the buttons that it covers.
       sx={{ zIndex: 2000, mb: 'env(safe-area-inset-bottom)', pointerEvents: 'none' }}
     >

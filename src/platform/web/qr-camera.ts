@@ -17,7 +17,7 @@ export const webQrCamera: QrCamera = {
     const close = () => {
       open = false;
       for (const track of stream.getTracks()) track.stop();
-      view.srcObject = null;
+      if (view.srcObject === stream) view.srcObject = null;
       removeEventListener('pagehide', close);
     };
     addEventListener('pagehide', close);
