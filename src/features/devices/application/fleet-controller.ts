@@ -25,6 +25,7 @@ import { type StartGameRequest, startGame, stopGame } from './fleet/game-limits'
 import { refreshInitialShots, setInitialShots } from './fleet/initial-shots';
 import { LaneNumbers } from './fleet/lane-numbers';
 import { addLimitAllowance } from './fleet/limit-allowance';
+import { requireSafetyStop } from './fleet/safety-stop';
 import { Schedule } from './fleet/schedule';
 import {
   abandonCapture,
@@ -146,6 +147,12 @@ export class MultiKeloFleetController extends KeloFleetController {
   /** Completes when the board has confirmed 0/0 and `devices` shows it. */
   stopGame(deviceId: string): Promise<void> {
     return stopGame(this.context, deviceId);
+  }
+
+  /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
+  blockWhenReached(deviceId: string): void {
+    const link = this.links.get(deviceId);
+    if (link) requireSafetyStop(link);
   }
 
   addLimitAllowance(deviceId: string, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {

@@ -20,6 +20,8 @@ class ScriptedFleet extends ChangeNotifier {
   devices: KeloDeviceSnapshot[] = [];
   readonly stopGame = vi.fn(async (id: string) => this.show(id, { limits: { shots: 0, timeSeconds: 0 } }));
 
+  readonly blockWhenReached = vi.fn();
+
   board(number: number, more: Partial<KeloDeviceSnapshotFields> = {}): void {
     const id = `ble_${number}`;
     this.devices.push(
@@ -96,6 +98,7 @@ describe('blocking the boards of a game', () => {
     expect(fleet.devices[1]?.limits?.shots).toBe(0);
     fleet.stopGame.mockRejectedValueOnce(new Error('gone'));
     await stopBoards(game, ['ble_1', 'ble_2'], { confirmed: false });
+    expect(fleet.blockWhenReached).toHaveBeenCalledExactlyOnceWith('ble_1');
   });
 });
 

@@ -4,6 +4,7 @@ import { logFailure } from '@/core/log';
 import { isConfirmedStopped, serialKey, showsZero } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameContext, LaunchConfiguration } from './game-context';
+import { changeRuntimeStateUnawaited } from './runtime-state';
 
 const boardMissing = 'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.';
 
@@ -39,8 +40,17 @@ export async function stopBoards(
 ): Promise<void> {
   const boards = [...new Set(bleIds)];
   if (confirmed && boards.length === 0) throw new StateError(boardMissing);
+  const { fleet } = game.collaborators;
+  const stop = async (bleId: string) => {
+    try {
+      await fleet.stopGame(bleId);
+    } catch (error) {
+      if (!confirmed) fleet.blockWhenReached(bleId);
+      throw error;
+    }
+  };
   const failures = await tryAll(
-    boards.map((bleId) => () => game.collaborators.fleet.stopGame(bleId)),
+    boards.map((bleId) => () => stop(bleId)),
     'parallel',
   );
   if (!confirmed) return;
@@ -53,6 +63,8 @@ export async function stopBoards(
 
 /** The confirmed stop of the whole game. A lane without a board counts as armed; the others are blocked in any case. */
 export async function lockBoards(game: GameContext): Promise<void> {
+  // For a restart in the middle of it; the boards do not wait for the storage.
+  changeRuntimeStateUnawaited(game, (state) => state.copyWith({ boardsLocked: true }));
   const boards = laneBoards(game);
   const known = boards.filter((bleId) => bleId !== undefined);
   try {
@@ -61,6 +73,11 @@ export async function lockBoards(game: GameContext): Promise<void> {
     game.boardsLocked ||= known.some((bleId) => mayBeBlockedByStop(game, bleId));
   }
   if (known.length < boards.length) throw new StateError(boardMissing);
+}
+
+/** Spares boards that are blocked beyond doubt a second stop. */
+export async function ensureBoardsLocked(game: GameContext): Promise<void> {
+  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
 }
 
 export function boardsAreConfirmedStopped(game: GameContext): boolean {

@@ -2,7 +2,7 @@ import { tryAll } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
-import { boardsAreConfirmedStopped, lockBoards } from './boards';
+import { ensureBoardsLocked } from './boards';
 import { closeSourceShots } from './close-source-shots';
 import { detailWithStatus } from './detail-with-status';
 import { sourceShotExhaustionProven } from './exhausted-tail';
@@ -93,12 +93,7 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, reason: s
   const allKnown = remaindersAreKnown(game, detail);
   const blockedByConsole = ownTrouble.has(reason) && (game.boardsLocked || game.recovery.pending);
   const [failure] = await tryAll(
-    [
-      () => persistKnownBoardLimits(game, { blockedByConsole }),
-      async () => {
-        if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
-      },
-    ],
+    [() => persistKnownBoardLimits(game, { blockedByConsole }), () => ensureBoardsLocked(game)],
     'parallel',
   );
   if (failure) throw failure;

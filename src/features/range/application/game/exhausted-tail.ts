@@ -3,7 +3,7 @@ import { logFailure, logLine } from '@/core/log';
 import { addMs, type Instant } from '@/core/time/instant';
 import type { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
-import { boardsAreConfirmedStopped, lockBoards } from './boards';
+import { ensureBoardsLocked } from './boards';
 import { requireRecorder, requireSourceShotEventsDurable } from './captures';
 import { correctionWindowMs } from './correction-window';
 import type { GameContext } from './game-context';
@@ -75,7 +75,7 @@ async function recoverTail(
 ): Promise<number> {
   const recorder = requireRecorder(game);
   const restored = requireExactRestoredHardware(game, detail);
-  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+  await ensureBoardsLocked(game);
   await requireSourceShotEventsDurable(game);
 
   const boards = new Set<string>();

@@ -1,5 +1,5 @@
 import { logFailure, unawaited } from '@/core/log';
-import { boardsAreConfirmedStopped, lockBoards } from './boards';
+import { ensureBoardsLocked } from './boards';
 import { closeSourceShots } from './close-source-shots';
 import { sourceShotExhaustionProven } from './exhausted-tail';
 import type { GameContext } from './game-context';
@@ -81,7 +81,7 @@ export async function closeGame(
     // When the end fails the game may still be paused and go on.
     unawaited(persistKnownBoardLimits(game), 'keep what the boards have left');
   }
-  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+  await ensureBoardsLocked(game);
   await closeSourceShots(game, { proven, mayLoseShots });
   await flushShotTelemetry(game);
   await tellCaptureClosed(game);

@@ -56,6 +56,7 @@ export type GameFleet = Pick<
   | 'listen'
   | 'startGame'
   | 'stopGame'
+  | 'blockWhenReached'
   | 'addLimitAllowance'
   | 'sourceShotEvents'
   | 'prepareSourceShotCapture'

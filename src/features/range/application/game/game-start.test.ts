@@ -100,6 +100,19 @@ describe('a start that fails', () => {
     expect(game).toMatchObject({ phase: 'error', activeGame: undefined });
   });
 
+  it('blocks a board that went away armed as soon as it is back', async () => {
+    const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
+    await until(() => game.phase === 'countdown');
+    console_.boards.board(2).faults.loseWrites = 1;
+    await until(() => limits(1).shots === 20);
+    console_.boards.board(1).moveInRange(false);
+    expect(await failureOf(start)).toBeDefined();
+    expect(limits(1).shots).toBe(20);
+    console_.boards.board(1).moveInRange(true);
+    await console_.boards.ready(1);
+    expect(limits(1)).toEqual(blocked);
+  });
+
   it('takes the game back when a board goes away during the countdown', async () => {
     const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => game.phase === 'countdown');

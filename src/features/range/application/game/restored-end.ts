@@ -2,7 +2,7 @@ import { messageOf, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { isHalfExhausted } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
-import { boardsAreConfirmedStopped, lockBoards, matchBleDevices } from './boards';
+import { boardsAreConfirmedStopped, ensureBoardsLocked, matchBleDevices } from './boards';
 import { finishSourceShotCaptures, hasFrozenSourceShotLane } from './captures';
 import { isForgotten, recoveringTail } from './close-source-shots';
 import { sourceShotExhaustionProven } from './exhausted-tail';
@@ -94,7 +94,7 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, work: Boa
   try {
     await recoveringTail(game, work.proven, () => readAndBlock(game, detail, work));
   } catch (error) {
-    if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+    await ensureBoardsLocked(game);
     if (work.action !== 'pause' || !isForgotten(error)) throw error;
     // The shots of a paused game were read when it was paused.
     await finishSourceShotCaptures(game);
@@ -114,7 +114,7 @@ async function readAndBlock(game: GameContext, detail: RangeGameDetail, { action
   if (boardIds(game, detail).join() !== boards.join()) {
     throw new StateError('Физическая плата изменилась во время восстановления игры.');
   }
-  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
+  await ensureBoardsLocked(game);
   await finishSourceShotCaptures(game);
   await flushShotTelemetry(game);
 }
