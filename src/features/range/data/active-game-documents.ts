@@ -138,6 +138,7 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       game_id: state.gameId,
       shot_limit_correction_deadline_utc: ifSet(state.shotLimitCorrectionDeadlineUtc, formatUtc),
       shot_exhaustion_proof_invalidated: state.shotExhaustionProofInvalidated || undefined,
+      boards_locked: state.boardsLocked || undefined,
       devices: Object.fromEntries([...state.devices].map(([id, device]) => [id, writeDevice(device)])),
     },
   }),
@@ -148,6 +149,7 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       gameId: f.text('game_id'),
       shotLimitCorrectionDeadlineUtc: f.timeOpt('shot_limit_correction_deadline_utc'),
       shotExhaustionProofInvalidated: f.flagOpt('shot_exhaustion_proof_invalidated'),
+      boardsLocked: f.flagOpt('boards_locked'),
       devices: devices && new Map(Object.keys(devices.json).map((id) => [id, readDevice(devices.object(id))])),
     });
   },

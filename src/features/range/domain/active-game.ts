@@ -30,16 +30,20 @@ export class RangeActiveGameRuntimeState extends record({
   /** End of the time in which the shots of a one-lane game may still be corrected. */
   shotLimitCorrectionDeadlineUtc: kept<Instant | undefined>(),
   shotExhaustionProofInvalidated: withDefault(kept<boolean>(), false),
+  /** The console has blocked the boards since they were armed: a board at 0/0 did not run out. */
+  boardsLocked: withDefault(kept<boolean>(), false),
   devices: withDefault(devices, new Map()),
 }) {
   copyWith({
     devices = this.devices,
     shotExhaustionProofInvalidated = this.shotExhaustionProofInvalidated,
+    boardsLocked = this.boardsLocked,
     shotLimitCorrectionDeadlineUtc = this.shotLimitCorrectionDeadlineUtc,
     clearShotLimitCorrectionDeadline = false,
   }: {
     devices?: DeviceStates;
     shotExhaustionProofInvalidated?: boolean;
+    boardsLocked?: boolean;
     shotLimitCorrectionDeadlineUtc?: Instant;
     clearShotLimitCorrectionDeadline?: boolean;
   }): RangeActiveGameRuntimeState {
@@ -47,6 +51,7 @@ export class RangeActiveGameRuntimeState extends record({
       gameId: this.gameId,
       devices,
       shotExhaustionProofInvalidated,
+      boardsLocked,
       shotLimitCorrectionDeadlineUtc: clearShotLimitCorrectionDeadline ? undefined : shotLimitCorrectionDeadlineUtc,
     });
   }

@@ -113,6 +113,20 @@ describe('a start that fails', () => {
     expect(limits(1)).toEqual(blocked);
   });
 
+  it('blocks a board that stayed armed even when the console is started again before it is back', async () => {
+    const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
+    await until(() => game.phase === 'countdown');
+    console_.boards.board(2).faults.loseWrites = 1;
+    await until(() => limits(1).shots === 20);
+    console_.boards.board(1).moveInRange(false);
+    await failureOf(start);
+    await console_.crash();
+    console_.boards.board(1).moveInRange(true);
+    await console_.boards.ready(1, 2);
+    await done(console_.orchestrator().restoreActiveGame());
+    expect(limits(1)).toEqual(blocked);
+  });
+
   it('takes the game back when a board goes away during the countdown', async () => {
     const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => game.phase === 'countdown');

@@ -8,7 +8,7 @@ import { activateNewSourceShotCaptures, bindCurrentSourceShotCaptures, prepareSo
 import { clearCorrectionWindow } from './correction-window';
 import { startTicker, stopTicker, synchronizeTimer } from './game-clock';
 import type { GameContext, LaunchConfiguration } from './game-context';
-import { deviceStateOf, saveActiveGameSnapshot, setRuntimeDeviceStates } from './runtime-state';
+import { changeRuntimeState, deviceStateOf, saveActiveGameSnapshot } from './runtime-state';
 import { isRecording, observeShotTelemetry, telemetryReadings } from './shot-telemetry';
 
 /*
@@ -93,7 +93,7 @@ export async function persistLaunchLimitsForResume(game: GameContext, launch: La
     if (!lane) throw new StateError('Не найдена конфигурация платы игры.');
     return [serverDeviceId, deviceStateOf(lane)] as const;
   });
-  await setRuntimeDeviceStates(game, new Map(states));
+  await changeRuntimeState(game, (state) => state.copyWith({ devices: new Map(states), boardsLocked: false }));
 }
 
 async function prepareShotTelemetry(game: GameContext, launch: LaunchConfiguration): Promise<void> {

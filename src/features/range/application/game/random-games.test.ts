@@ -6,7 +6,9 @@ import type { RangeGameOrchestrator } from './game-orchestrator';
 
 const games = 5;
 const steps = 12;
-const seeds = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
+const seeds = process.env.SEED
+  ? process.env.SEED.split(',').map(Number)
+  : Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
@@ -110,10 +112,15 @@ class Evening {
     for (let attempt = 0; attempt < 4 && this.isActive; attempt += 1) {
       if (this.game.phase === 'error') this.begin('restore', () => this.game.restoreActiveGame());
       await passTime(15_000);
-      if (this.isActive) this.begin('finish', () => this.game.finish());
+      if (this.isActive) this.begin('stop', () => (this.neverStarted ? this.game.cancel() : this.game.finish()));
       await passTime(15_000);
     }
     await until(() => !this.game.isBusy && !this.game.hasPendingOperations, 'the end of the last operation');
+  }
+
+  /** The page was killed in the middle of the start: such a game can only be cancelled. */
+  private get neverStarted(): boolean {
+    return this.game.phase === 'error' && this.game.activeGame?.game.status === 'created';
   }
 
   private get isActive(): boolean {

@@ -1,7 +1,12 @@
 import { mayUseStoredGame, RangeApiException } from '@/core/api';
 import { messageOf } from '@/core/errors';
-import { isHalfExhausted } from '@/features/devices/domain';
-import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
+import { hasLiveLimits, isHalfExhausted } from '@/features/devices/domain';
+import {
+  GameStatus,
+  type RangeGameDetail,
+  type RangeGameDraft,
+  type RangeServerGameLane,
+} from '@/features/range/domain';
 import { matchBleDevices } from './boards';
 import { hasFrozenSourceShotLane } from './captures';
 import { resetCorrectionWindow } from './correction-window';
@@ -22,6 +27,7 @@ import {
   loadActiveGameDraft,
   loadActiveGameSnapshot,
   restoreActiveRuntimeState,
+  runtimeStateFor,
   trySaveActiveGameSnapshot,
 } from './runtime-state';
 import { observeShotTelemetry } from './shot-telemetry';
@@ -152,12 +158,19 @@ async function cleanUpUnknownGame(
 }
 
 function takeOver(game: GameContext, detail: RangeGameDetail, draft: RangeGameDraft | undefined): void {
-  if (game.activeGame?.game.id !== detail.game.id) game.boardsLocked = false;
+  const isAnother = game.activeGame?.game.id !== detail.game.id;
   if (game.phase === 'finished') game.phase = 'idle';
   game.activeGame = detail;
   game.activeDraft = draftMatchesDetail(draft, detail) ? draft : undefined;
   game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
+  if (isAnother) game.boardsLocked = wereLocked(game, detail);
   synchronizeTimer(game, detail.game);
+}
+
+/** The console was stopped in the middle of a pause or an end. A board that still counts was not reached by it. */
+function wereLocked(game: GameContext, detail: RangeGameDetail): boolean {
+  const mayShoot = ({ deviceId }: RangeServerGameLane) => hasLiveLimits(game.boardOf(deviceId));
+  return runtimeStateFor(game, detail)?.boardsLocked === true && !detail.lanes.some(mayShoot);
 }
 
 /** What has to be done at once. Nothing for a game that goes on. */

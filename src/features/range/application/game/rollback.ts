@@ -5,10 +5,11 @@ import type { RangeGameDraft } from '@/features/range/domain';
 import { boardsOf, stopBoards } from './boards';
 import { finishSourceShotCaptures } from './captures';
 import { clearCorrectionWindow } from './correction-window';
+import { detailWithStatus } from './detail-with-status';
 import type { GameContext, LaunchConfiguration } from './game-context';
 import { dropGame } from './launch';
 import { queueTransition } from './record-transition';
-import { forgetActiveGame } from './runtime-state';
+import { forgetActiveGame, trySaveActiveGameSnapshot } from './runtime-state';
 
 const reason = 'client_start_rollback';
 
@@ -81,10 +82,11 @@ async function blockLaunchedBoards(
   for (const bleId of [...sourceShots.captureBoards]) collaborators.fleet.abandonSourceShotCapture(bleId);
 }
 
-/** When the controls are gone in the middle of it, a board may stay armed: the next run must find the game then. */
+/** While a board may still be armed the next run of the console has to find the game, and blocks the board then. */
 async function forgetStartedGame(game: GameContext, { launch }: StartProgress): Promise<void> {
   const areBlocked = launch?.lanes.every(({ bleId }) => isConfirmedZero(game.board(bleId)));
-  if (areBlocked || !game.disposed) await forgetActiveGame(game);
+  if (areBlocked || !game.activeGame) await forgetActiveGame(game);
+  else await trySaveActiveGameSnapshot(game, detailWithStatus(game.activeGame, 'cancelled'));
 }
 
 /** The same request gives the game that the lost answer was about. */

@@ -49,10 +49,6 @@ export function currentBoardRuntimeStates(game: GameContext): DeviceStates | und
   return lanes.length > 0 && known.size === lanes.length ? known : undefined;
 }
 
-export function setRuntimeDeviceStates(game: GameContext, devices: DeviceStates): Promise<void> {
-  return changeRuntimeState(game, (state) => state.copyWith({ devices }));
-}
-
 /** Before a pause: the game goes on later with exactly these shots and seconds. */
 export async function persistCurrentBoardLimitsForResume(game: GameContext): Promise<void> {
   if (!currentBoardRuntimeStates(game)) throw resumeLimitsUnavailable();
