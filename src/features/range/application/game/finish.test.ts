@@ -39,6 +39,17 @@ describe('the end of a game', () => {
     expect(on.onServer.status).toBe('finished');
   });
 
+  it('of a local game can only be repeated, once it has begun', async () => {
+    await on.startLocal();
+    await on.shoot(1, 6);
+    vi.spyOn(on.console_.coordinator, 'finishGame').mockRejectedValueOnce(new Error('disk full'));
+    expect(await failureOf(on.game.finish())).toMatchObject({ message: 'disk full' });
+    await done(on.game.pause());
+    expect(on.game.resumeBlockedReason).toBe('Завершение этой игры уже начато. Её можно только завершить.');
+    await done(on.game.finish());
+    expect(on.game.activeGame?.game).toMatchObject({ status: 'finished', shotsCount: 6 });
+  });
+
   it.each([
     ['with the queue', {}],
     ['without it', { outbox: undefined, offlineGameGateway: undefined }],

@@ -103,6 +103,15 @@ describe('a restart', () => {
     expect(on.storedShots).toBe(8);
   });
 
+  it('writes nothing to a board that is bound to another place now', async () => {
+    await on.start();
+    on.onServer.status = 'cancelled';
+    Object.assign(on.console_.tablet.world.devices.get('dev_1') ?? {}, { locationId: 'loc_north' });
+    await on.restart(1, 2);
+    expect(on.game.phase).toBe('error');
+    expect(on.board(1).limits.shots).toBe(20);
+  });
+
   it.each([
     ['cannot be asked', { fail: { 'game.detail': { status: 503, code: 'unavailable' } } }, 'running'],
     ['no longer knows the game', { fail: { 'game.detail': { status: 404, code: 'game_not_found' } } }, 'idle'],

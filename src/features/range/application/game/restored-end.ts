@@ -35,7 +35,6 @@ export async function settleOrRecord(game: GameContext, detail: RangeGameDetail,
     await settle(game, detail, end);
   } catch (error) {
     showSettlingFailure(game, error, { ...end, retryArmed: true });
-    stopTicker(game);
     await trySaveActiveGameSnapshot(game, detail);
   }
 }
@@ -50,6 +49,7 @@ export function showSettlingFailure(
   game.recovery.restoredAction = action;
   game.recovery.forgetToIdle = forgetToIdle;
   game.phase = 'error';
+  stopTicker(game);
   game.errorMessage =
     error instanceof RestoredHardwareUnavailable
       ? boardIsAway
@@ -60,12 +60,14 @@ export function showSettlingFailure(
 export async function settle(game: GameContext, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
   game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
   await loadRestoredSourceShotState(game, detail, { exact: false });
-  const boards = requireExactRestoredHardware(game, detail);
+  const boards = boardIds(game, detail);
   const proven = sourceShotExhaustionProven(game, detail);
-  const ranOut =
-    end.action === 'pause' && (pausedGameRanOut(game, detail) || [...boards.values()].some(isHalfExhausted));
+  const hasHalfExhaustedBoard = boards.some((bleId) => isHalfExhausted(game.board(bleId)));
+  const ranOut = end.action === 'pause' && (pausedGameRanOut(game, detail) || hasHalfExhaustedBoard);
   const action = ranOut ? 'finish' : end.action;
-  if (action !== 'pause' || !boardsAreConfirmedStopped(game)) await closeBoards(game, detail, { action, proven });
+  if (action !== 'pause' || !boardsAreConfirmedStopped(game)) {
+    await closeBoards(game, detail, { action, proven, boards });
+  }
   game.recoveryDone();
   game.automaticFinish.failed = false;
   if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' });
@@ -87,6 +89,8 @@ function pausedGameRanOut(game: GameContext, detail: RangeGameDetail): boolean {
 interface BoardWork {
   readonly action: RestoredTerminalAction;
   readonly proven: boolean;
+  /** Bluetooth ids of the boards that are beyond doubt those of the game. */
+  readonly boards: readonly string[];
 }
 
 /** None of these games may be shot on, so the boards are blocked even when their last shots cannot be read. */
@@ -94,6 +98,7 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, work: Boa
   try {
     await recoveringTail(game, work.proven, () => readAndBlock(game, detail, work));
   } catch (error) {
+    requireSameBoards(game, detail, work.boards);
     await ensureBoardsLocked(game);
     if (work.action !== 'pause' || !isForgotten(error)) throw error;
     // The shots of a paused game were read when it was paused.
@@ -102,8 +107,7 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, work: Boa
   }
 }
 
-async function readAndBlock(game: GameContext, detail: RangeGameDetail, { action }: BoardWork): Promise<void> {
-  const boards = boardIds(game, detail);
+async function readAndBlock(game: GameContext, detail: RangeGameDetail, { action, boards }: BoardWork): Promise<void> {
   if (hasFrozenSourceShotLane(game)) {
     await loadRestoredSourceShotState(game, detail, { exact: true });
     await prepareRestoredSourceShotCaptures(game);
@@ -111,12 +115,15 @@ async function readAndBlock(game: GameContext, detail: RangeGameDetail, { action
   await saveActiveGameSnapshot(game, detail);
   await persistKnownBoardLimits(game, { blockedByConsole: action === 'pause' });
   await flushShotTelemetry(game);
-  if (boardIds(game, detail).join() !== boards.join()) {
-    throw new StateError('Физическая плата изменилась во время восстановления игры.');
-  }
+  requireSameBoards(game, detail, boards);
   await ensureBoardsLocked(game);
   await finishSourceShotCaptures(game);
   await flushShotTelemetry(game);
+}
+
+function requireSameBoards(game: GameContext, detail: RangeGameDetail, boards: readonly string[]): void {
+  if (boardIds(game, detail).join() === boards.join()) return;
+  throw new StateError('Физическая плата изменилась во время восстановления игры.');
 }
 
 function boardIds(game: GameContext, detail: RangeGameDetail): string[] {
