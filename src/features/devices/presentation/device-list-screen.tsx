@@ -52,24 +52,34 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
 
 function Notices({ list }: { list: DeviceList }) {
   const { fleet, operations } = list;
-  const { pendingDeviceResolutions, canManageDeviceHandovers, isMutating, devicesCachedAt } = operations;
+  const resolutions = resolutionsForAttention(operations.pendingDeviceResolutions, fleet.devices);
   return (
     <>
       {(operations.isUsingCachedDevices || operations.state === 'offlineReady') && (
-        <OfflineDeviceCacheBanner cachedAt={devicesCachedAt} />
+        <OfflineDeviceCacheBanner cachedAt={operations.devicesCachedAt} />
       )}
-      {resolutionsForAttention(pendingDeviceResolutions, fleet.devices).map((resolution) => (
-        <DeviceBindingAttentionCard
-          key={resolution.serialNumber}
-          resolution={resolution}
-          canManageHandovers={canManageDeviceHandovers}
-          isBusy={isMutating}
-          onAction={() => unawaited(handleBindingResolution(list, resolution), 'resolve the binding of a board')}
-        />
-      ))}
+      {resolutions.length > 0 && (
+        <Box sx={columns}>
+          {resolutions.map((resolution) => (
+            <DeviceBindingAttentionCard
+              key={resolution.serialNumber}
+              resolution={resolution}
+              canManageHandovers={operations.canManageDeviceHandovers}
+              isBusy={operations.isMutating}
+              onAction={() => unawaited(handleBindingResolution(list, resolution), 'resolve the binding of a board')}
+            />
+          ))}
+        </Box>
+      )}
     </>
   );
 }
+
+const columns = {
+  display: 'grid',
+  gap: 1,
+  gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 360px), 1fr))',
+} as const;
 
 interface BoardCardsProps {
   readonly list: DeviceList;
@@ -80,7 +90,7 @@ interface BoardCardsProps {
 function BoardCards({ list, actions, boards }: BoardCardsProps) {
   const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
   return (
-    <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 360px), 1fr))' }}>
+    <Box sx={columns}>
       {boards.map((board) => {
         const { shown, may } = cardState(list, board, resolutions);
         return <CompactDeviceCard key={board.id} {...shown} {...actions.allowed(board.id, may)} />;

@@ -90,7 +90,7 @@ const signalLooks = {
   poor: { Icon: SignalCellularAlt1BarIcon, tone: 'error' },
 } as const;
 
-function signalLook(rssi: number | undefined): Look {
+export function signalLook(rssi: number | undefined): Look {
   return rssi === undefined ? { Icon: SignalCellularAlt1BarIcon, tone: 'neutral' } : signalLooks[signalBand(rssi)];
 }
 

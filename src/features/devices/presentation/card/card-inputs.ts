@@ -19,7 +19,6 @@ export interface CompactDeviceCardProps {
   readonly gamePaused?: boolean;
   readonly gameBusy?: boolean;
   readonly pendingAction?: CompactGameAction;
-  readonly actionStatusText?: string;
   readonly gameError?: string;
   /** The lane's game waits for its board to come back and be verified. */
   readonly awaitingHardwareRecovery?: boolean;

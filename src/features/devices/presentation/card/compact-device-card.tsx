@@ -9,7 +9,7 @@ import type { CompactDeviceCardProps } from './card-inputs';
 import { cardConnectionStatus } from './connection-status';
 import { DeviceIdentity } from './device-identity';
 import { FirmwareRail, FirmwareUpdateButton } from './firmware-parts';
-import { GameButton } from './game-button';
+import { FinishButton, GameButton } from './game-button';
 import { gameControl } from './game-control';
 import { inlineStatus } from './inline-status';
 import { InlineStatusSwitch } from './inline-status-switch';
@@ -20,6 +20,7 @@ import { StatusStrip } from './status-strip';
 /** A board of the list: its lane, what the customer has left, one button for the game, and what matters most now. */
 export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
   const { device, onRetryPairing, onFirmwareUpdates } = card;
+  const control = gameControl(card);
   return (
     <Box
       component="article"
@@ -28,9 +29,9 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       sx={{
         display: 'flex',
         flexDirection: 'column',
-        gap: 1,
+        gap: 0.75,
         minHeight: 110,
-        p: 1.25,
+        p: 1,
         borderRadius: 1,
         border: 1,
         borderColor: 'divider',
@@ -45,13 +46,15 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       />
       {onRetryPairing && <PairingRow device={device} onRetry={onRetryPairing} />}
       <Box sx={{ display: 'flex', gap: 1.25, alignItems: 'center' }}>
-        <DeviceIdentity device={device} onOpenDetails={card.onOpenDetails}>
-          {device.firmwareUpdate.phase === 'available' && <FirmwareUpdateButton onPress={onFirmwareUpdates} />}
-        </DeviceIdentity>
+        <DeviceIdentity device={device} onOpenDetails={card.onOpenDetails} />
         <LimitsPanel limits={device.limits} maxShots={card.maxShots} maxSeconds={card.maxSeconds} />
-        <GameButton control={gameControl(card)} />
+        <GameButton control={control} />
       </Box>
-      <CardStatus card={card} />
+      <Box sx={{ display: 'flex', gap: 1 }}>
+        {device.firmwareUpdate.phase === 'available' && <FirmwareUpdateButton onPress={onFirmwareUpdates} />}
+        <CardStatus card={card} />
+        {control.finish && <FinishButton run={control.finish.run} />}
+      </Box>
     </Box>
   );
 }, sameCard);

@@ -3,54 +3,49 @@ import MemoryIcon from '@mui/icons-material/Memory';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Tooltip from '@mui/material/Tooltip';
-import type { ReactNode } from 'react';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { cardConnectionStatus, toneColour } from './connection-status';
 
 interface DeviceIdentityProps {
   readonly device: KeloDeviceSnapshot;
   readonly onOpenDetails: (() => void) | undefined;
-  /** Stands under the picture. */
-  readonly children: ReactNode;
 }
 
 /** The board's picture, which opens all that is known about it. */
-export function DeviceIdentity({ device, onOpenDetails, children }: DeviceIdentityProps) {
+export function DeviceIdentity({ device, onOpenDetails }: DeviceIdentityProps) {
   const { tone } = cardConnectionStatus(device);
   return (
-    <Box sx={{ flex: 'none', width: 64, display: 'flex', flexDirection: 'column', gap: 0.5 }}>
-      <Tooltip title="Информация об устройстве">
-        <ButtonBase
-          data-testid="device-photo-button"
-          aria-label={`Открыть информацию об устройстве ${device.name}`}
-          onClick={onOpenDetails}
+    <Tooltip title="Информация об устройстве">
+      <ButtonBase
+        data-testid="device-photo-button"
+        aria-label={`Открыть информацию об устройстве ${device.name}`}
+        onClick={onOpenDetails}
+        sx={{
+          flex: 'none',
+          width: 64,
+          height: 64,
+          borderRadius: 1,
+          border: 1,
+          borderColor: 'divider',
+          bgcolor: 'rgba(255, 255, 255, 0.04)',
+          '&:active': { filter: 'brightness(1.4)' },
+        }}
+      >
+        <DeviceArtwork device={device} />
+        <Box
           sx={{
-            width: 64,
-            height: 64,
-            borderRadius: 1,
-            border: 1,
-            borderColor: 'divider',
-            bgcolor: 'rgba(255, 255, 255, 0.04)',
-            '&:active': { filter: 'brightness(1.4)' },
+            position: 'absolute',
+            top: 5,
+            right: 5,
+            width: 9,
+            height: 9,
+            borderRadius: '50%',
+            bgcolor: toneColour[tone],
           }}
-        >
-          <DeviceArtwork device={device} />
-          <Box
-            sx={{
-              position: 'absolute',
-              top: 5,
-              right: 5,
-              width: 9,
-              height: 9,
-              borderRadius: '50%',
-              bgcolor: toneColour[tone],
-            }}
-          />
-          <InfoIcon sx={{ position: 'absolute', bottom: 3, right: 3, fontSize: 15, color: 'text.secondary' }} />
-        </ButtonBase>
-      </Tooltip>
-      {children}
-    </Box>
+        />
+        <InfoIcon sx={{ position: 'absolute', bottom: 3, right: 3, fontSize: 15, color: 'text.secondary' }} />
+      </ButtonBase>
+    </Tooltip>
   );
 }
 

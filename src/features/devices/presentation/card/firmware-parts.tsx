@@ -10,7 +10,7 @@ import Typography from '@mui/material/Typography';
 import type { KeloFirmwareUpdateSnapshot } from '@/features/devices/domain';
 import { toneColour } from './connection-status';
 import { type FirmwareRailLook, firmwareRailLook } from './firmware-rail';
-import { stripHeight } from './status-strip';
+import { reach, stripHeight } from './status-strip';
 
 type Action = (() => void) | undefined;
 
@@ -23,17 +23,17 @@ export function FirmwareUpdateButton({ onPress }: { onPress: Action }) {
       disabled={!onPress}
       onClick={onPress}
       sx={{
-        position: 'relative',
-        gap: 0.25,
-        minHeight: 28,
+        flex: 'none',
+        flexDirection: 'column',
+        width: 64,
+        height: stripHeight,
         borderRadius: 1,
         fontSize: 11,
         fontWeight: 700,
         color: onPress ? 'primary.main' : 'text.secondary',
         bgcolor: 'color-mix(in srgb, currentColor 14%, transparent)',
-        '& svg': { fontSize: 14 },
-        // Reaches farther than it is drawn.
-        '&::after': { content: '""', position: 'absolute', inset: '-4px -8px -16px' },
+        '& svg': { fontSize: 16 },
+        ...reach,
       }}
     >
       <SystemUpdateAltIcon />

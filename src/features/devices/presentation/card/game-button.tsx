@@ -8,11 +8,12 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import { showSnack } from '@/core/ui';
 import type { GameControl } from './game-control';
+import { reach, stripHeight } from './status-strip';
 import { useLongPress } from './use-long-press';
 
 /** Starts, stops and resumes the lane's game. Disabled, it says why. */
 export function GameButton({ control }: { control: GameControl }) {
-  const { k, label, isEnabled, busyAction, onTap, onLongPress, finish } = control;
+  const { k, label, isEnabled, busyAction, onTap, onLongPress } = control;
   const isUsable = isEnabled && !busyAction;
   const press = useLongPress({
     onTap: () => {
@@ -22,33 +23,32 @@ export function GameButton({ control }: { control: GameControl }) {
     onLongPress: busyAction ? undefined : onLongPress,
   });
   return (
-    <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'center', flex: 'none' }}>
-      <Tooltip
-        title={control.tooltip}
-        disableTouchListener={onLongPress !== undefined}
-        slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
+    <Tooltip
+      title={control.tooltip}
+      disableTouchListener={onLongPress !== undefined}
+      slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
+    >
+      <ButtonBase
+        data-testid={k}
+        aria-label={label}
+        aria-description={control.spokenDetail}
+        aria-disabled={!isUsable}
+        aria-busy={busyAction !== undefined}
+        {...press}
+        sx={hitArea}
       >
-        <ButtonBase
-          data-testid={k}
-          aria-label={label}
-          aria-description={control.spokenDetail}
-          aria-disabled={!isUsable}
-          aria-busy={busyAction !== undefined}
-          {...press}
-          sx={hitArea}
-        >
-          <Circle control={control} isUsable={isUsable} />
-        </ButtonBase>
-      </Tooltip>
-      {finish && <FinishButton run={finish.run} />}
-    </Box>
+        <Circle control={control} isUsable={isUsable} />
+      </ButtonBase>
+    </Tooltip>
   );
 }
 
 /** Larger than the circle: it is hit without a look. */
 const hitArea = {
+  flex: 'none',
   width: 72,
   height: 72,
+  my: -0.5,
   touchAction: 'manipulation',
   userSelect: 'none',
   WebkitTouchCallout: 'none',
@@ -106,21 +106,22 @@ function CorrectionRing({ share }: { share: number }) {
   );
 }
 
-function FinishButton({ run }: { run: (() => void) | undefined }) {
+/** Under the button that resumes a paused game. */
+export function FinishButton({ run }: { run: (() => void) | undefined }) {
   return (
     <Tooltip title="Завершить игру">
-      <span>
+      <Box component="span" sx={{ flex: 'none' }}>
         <IconButton
           data-testid="finish-paused-game-button"
           aria-label="Завершить игру"
           color="error"
           disabled={!run}
           onClick={run}
-          sx={{ width: 72 }}
+          sx={{ width: 72, height: stripHeight, minHeight: stripHeight, borderRadius: 1, border: 1, ...reach }}
         >
           <StopIcon />
         </IconButton>
-      </span>
+      </Box>
     </Tooltip>
   );
 }

@@ -20,6 +20,8 @@ export function InlineStatusSwitch({ slot, content }: Shown) {
       aria-live="polite"
       style={{ height }}
       sx={{
+        flex: 1,
+        minWidth: 0,
         position: 'relative',
         overflow: 'hidden',
         minHeight: stripHeight,

@@ -63,7 +63,7 @@ function gameErrorStatus(message: string | undefined, detail?: string): InlineSt
   return message ? { slot: 'game-error', k: 'lane-game-error-status', tone: 'error', message, detail } : undefined;
 }
 
-export const gameActionTexts: Readonly<Record<CompactGameAction, string>> = {
+const gameActionTexts: Readonly<Record<CompactGameAction, string>> = {
   starting: 'Запускаем игру · отправляем лимиты…',
   stopping: 'Останавливаем · считываем последние выстрелы…',
   resuming: 'Продолжаем игру · проверяем лимиты…',
@@ -73,7 +73,7 @@ function gameAction(card: CompactDeviceCardProps): InlineStatus {
   const { gameBusy, gameRunning, gamePaused, pendingAction } = card;
   if (!gameBusy && !pendingAction) return undefined;
   const action = pendingAction ?? (gameRunning || gamePaused ? 'stopping' : 'starting');
-  const message = card.actionStatusText ?? gameActionTexts[action];
+  const message = gameActionTexts[action];
   return { slot: 'game-action', k: 'lane-game-action-status', tone: 'info', isBusy: true, message };
 }
 

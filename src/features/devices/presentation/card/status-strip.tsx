@@ -22,6 +22,9 @@ const icons = {
 
 export const stripHeight = 40;
 
+/** A button of the strip's height answers to a finger a little above and below it. */
+export const reach = { '&::after': { content: '""', position: 'absolute', inset: '-4px 0 -8px' } } as const;
+
 /** One message about the lane, in the colour of its tone. */
 export function StatusStrip({ status }: { status: LaneStatus }) {
   const { k, tone, message, detail, spoken, progress, action } = status;

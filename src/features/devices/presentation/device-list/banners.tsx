@@ -64,8 +64,8 @@ export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProp
       data-testid={`device-binding-attention-${resolution.serialNumber}`}
       sx={{
         display: 'flex',
-        gap: 1.5,
-        p: 1.5,
+        gap: 1,
+        p: 1,
         borderRadius: 1,
         border: '1px solid color-mix(in srgb, currentColor 45%, transparent)',
         color: 'primary.main',
@@ -87,7 +87,7 @@ export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProp
       </Box>
       <Box sx={{ flex: 1, minWidth: 0, color: 'text.primary' }}>
         <Typography sx={{ fontWeight: 700 }}>{title}</Typography>
-        <Typography variant="body2" color="textSecondary">
+        <Typography color="textSecondary" sx={{ fontSize: 13, lineHeight: 1.35 }}>
           {text}
         </Typography>
         {action && (
@@ -97,7 +97,7 @@ export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProp
             startIcon={<Icon />}
             disabled={isBusy}
             onClick={onAction}
-            sx={{ mt: 1 }}
+            sx={{ mt: 0.75 }}
           >
             {action}
           </Button>

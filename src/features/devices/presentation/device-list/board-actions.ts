@@ -1,6 +1,8 @@
 import { unawaited } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { CompactDeviceCardProps } from '../card/card-inputs';
+import { openFirmwareUpdates } from '../firmware/firmware-flow';
+import { openDeviceInformation } from '../information/open-device-information';
 import { addLimitAllowance } from '../lane-actions/add-limits';
 import { resumeGame } from '../lane-actions/resume-game';
 import { chooseAndStartGame, startDefaultGame } from '../lane-actions/start-game';
@@ -18,6 +20,8 @@ const flows = {
   onStop: stopGame,
   onEditLimits: addLimitAllowance,
   onResume: resumeGame,
+  onFirmwareUpdates: openFirmwareUpdates,
+  onOpenDetails: openDeviceInformation,
   onRetryPairing: ({ fleet }, { id }) => fleet.retryPairing(id),
 } satisfies Partial<Record<keyof CompactDeviceCardProps, Flow>>;
 
@@ -37,12 +41,15 @@ export class ListActions {
 
   /** Those that may be taken now. */
   allowed(boardId: string, may: CardPermissions): Partial<BoardActions> {
-    const { onStartDefaultGame, onChooseGame, onStop, onEditLimits, onResume, onRetryPairing } = this.of(boardId);
+    const { onOpenDetails, onFirmwareUpdates, onRetryPairing, ...game } = this.of(boardId);
+    const { onStartDefaultGame, onChooseGame, onStop, onEditLimits, onResume } = game;
     return {
+      onOpenDetails,
       ...(may.start && { onStartDefaultGame, onChooseGame }),
       ...(may.stop && { onStop }),
       ...(may.editLimits && { onEditLimits }),
       ...(may.resume && { onResume }),
+      ...(may.updateFirmware && { onFirmwareUpdates }),
       ...(may.retryPairing && { onRetryPairing }),
     };
   }

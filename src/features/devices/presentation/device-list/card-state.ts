@@ -32,14 +32,6 @@ export interface DeviceCardState {
   readonly may: CardPermissions;
 }
 
-const halted = 'Сначала остановите все рубежи и дождитесь завершения команд.';
-
-const actionTexts: Record<CompactGameAction, string> = {
-  starting: 'Запускаем игру · отправляем лимиты…',
-  stopping: 'Останавливаем · считываем последние выстрелы…',
-  resuming: 'Продолжаем игру · проверяем лимиты…',
-};
-
 /** Some stop of all games runs: this list's own, or that of somebody who signs out. */
 export function isStoppingAll({ laneGames, state }: Pick<DeviceList, 'laneGames' | 'state'>): boolean {
   return state.stoppingAll || laneGames.isStoppingAll;
@@ -62,7 +54,6 @@ function foreignBoard(list: DeviceList, device: KeloDeviceSnapshot, bindingReaso
     shown: {
       device,
       pendingAction,
-      actionStatusText: pendingAction && actionTexts[pendingAction],
       notice: list.state.notice(device.id),
       blockedReason: list.canOperateGames ? bindingReason : list.operateGamesDeniedReason,
       bindingBlockedReason: bindingReason,
@@ -97,7 +88,6 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       gameBusy: lane.isBusy,
       awaitingHardwareRecovery: lane.isRecovering,
       pendingAction,
-      actionStatusText: pendingAction && actionTexts[pendingAction],
       gameError: laneGames.errorForDevice(device),
       notice: state.notice(device.id),
       correctionProgress: correction?.progress,
@@ -147,9 +137,15 @@ function pendingActionOf(
   return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : undefined);
 }
 
-function startBlockedReason({ laneGames }: DeviceList, board: KeloDeviceSnapshot): string | undefined {
+function startBlockedReason(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {
   if (board.isCachedRecord) return 'Плата не подключена';
-  return laneGames.gameStartBlockedReason(board) ?? (laneGames.commandsHalted ? halted : undefined);
+  return list.laneGames.gameStartBlockedReason(board) ?? haltedReason(list);
+}
+
+/** A stop of all games lets nothing arm a board before it has succeeded. */
+function haltedReason(list: DeviceList): string | undefined {
+  if (isStoppingAll(list)) return 'Запуск временно заблокирован: выполняется остановка рубежей.';
+  return list.laneGames.commandsHalted ? 'Сначала остановите все рубежи и дождитесь завершения команд.' : undefined;
 }
 
 /** Why the game button does nothing. */
@@ -157,7 +153,7 @@ function gameBlockedReason(list: DeviceList, board: KeloDeviceSnapshot, lane: La
   const { fleet, groupOrchestrator, laneGames } = list;
   if (lane.isPaused) {
     const reason = lane.isInGroup ? groupOrchestrator.resumeBlockedReason : laneGames.resumeBlockedReason(board);
-    return reason ?? (laneGames.commandsHalted ? halted : undefined);
+    return reason ?? haltedReason(list);
   }
   const updating = fleet.firmwareUpdateInProgress ? 'Дождитесь завершения обновления оборудования' : undefined;
   return lane.startBlockedReason ?? updating;

@@ -25,8 +25,9 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
         mt: 'auto',
         display: 'flex',
         alignItems: 'center',
-        gap: 1.5,
-        p: 1.25,
+        gap: 1,
+        px: 1,
+        py: 0.75,
         borderRadius: 1,
         color: 'error.main',
         border: `${isFailed ? 2 : 1}px solid color-mix(in srgb, currentColor ${isFailed ? 90 : 45}%, transparent)`,
@@ -34,12 +35,14 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
           `color-mix(in srgb, ${palette.error.main} ${isFailed ? 24 : 12}%, ${palette.background.default})`,
       }}
     >
-      <Mark phase={phase} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Typography sx={{ fontWeight: 700, fontSize: 14, color: 'text.primary' }}>{title}</Typography>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75, '& svg': { fontSize: 20 } }}>
+          <Mark phase={phase} />
+          <Typography sx={{ fontWeight: 700, fontSize: 14, color: 'text.primary' }}>{title}</Typography>
+        </Box>
         <Typography
           data-testid={isFailed ? 'stop-all-games-error' : undefined}
-          sx={{ fontSize: 12, lineHeight: 1.3, color: isFailed ? 'error.main' : 'text.secondary' }}
+          sx={{ fontSize: 11, lineHeight: 1.3, color: isFailed ? 'error.main' : 'text.secondary' }}
         >
           {subtitle}
         </Typography>
@@ -50,7 +53,7 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
         color="error"
         disabled={phase === 'stopping'}
         onClick={onPress}
-        sx={{ flex: 'none', px: 1.5 }}
+        sx={{ flex: 'none', px: 1.25, fontSize: 14 }}
       >
         {buttons[phase]}
       </Button>
@@ -59,6 +62,6 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
 }
 
 function Mark({ phase }: Pick<StopAllState, 'phase'>) {
-  if (phase === 'stopping') return <CircularProgress data-testid="stop-all-games-progress" size={24} color="inherit" />;
+  if (phase === 'stopping') return <CircularProgress data-testid="stop-all-games-progress" size={18} color="inherit" />;
   return phase === 'failed' ? <WarningIcon /> : <StopCircleIcon />;
 }
