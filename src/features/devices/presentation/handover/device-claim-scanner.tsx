@@ -97,8 +97,9 @@ function useClaimCodes(view: React.RefObject<HTMLVideoElement | null>, onFound: 
     };
     const camera = qr.open(view.current, windowPx, look);
     camera.catch((error) => {
+      if (!isLooking) return;
       logFailure('open the camera', error);
-      if (isLooking) setProblem('Камера недоступна. Разрешите доступ к ней или введите данные вручную.');
+      setProblem('Камера недоступна. Разрешите доступ к ней или введите данные вручную.');
     });
     return () => {
       isLooking = false;

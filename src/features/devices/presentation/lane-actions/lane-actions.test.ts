@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { RangeApiException } from '@/core/api';
+import { StateError } from '@/core/errors';
+import { showSnack } from '@/core/ui';
+import { answering, BoardList } from '@/features/devices/testing/board-list';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { GameProfile } from '@/features/games/domain';
+import { done } from '@/features/range/testing/game-tablet';
+import type { DeviceList } from '../device-list/device-list';
+import { addLimitAllowance } from './add-limits';
+import { resumeGame } from './resume-game';
+import { chooseAndStartGame, startDefaultGame } from './start-game';
+import { stopGame } from './stop-game';
+
+vi.mock('@/core/ui', async (original) => ({ ...(await original<object>()), showSnack: vi.fn() }));
+
+let boards: BoardList;
+let list: DeviceList;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
+  vi.mocked(showSnack).mockClear();
+  boards = await BoardList.open();
+  list = boards.list;
+});
+afterEach(() => {
+  boards.dispose();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const card = (number: number) => boards.card(number);
+const hardware = (number: number) => boards.tablet.boards.board(number);
+/** What the operator reads: in the board's card, and below. */
+const told = (number: number) => [boards.notice(number), vi.mocked(showSnack).mock.lastCall?.[0]];
+const start = (number: number) => done(startDefaultGame(list, card(number)));
+
+describe('Play', () => {
+  it('sells the usual game with one tap, however often it is tapped', async () => {
+    const taps = [startDefaultGame(list, card(1)), startDefaultGame(list, card(1))];
+    expect(list.state.pendingAction(card(1).id)).toBe('starting');
+    await done(Promise.all(taps));
+    expect(hardware(1).limits).toEqual({ shots: 20, timeSeconds: 255 });
+    expect(list.state.isBusy(card(1).id)).toBe(false);
+    expect(told(1)).toEqual(['Игра запущена · 20 выстрелов', '«20 выстрелов» запущена на Рубеж 1']);
+    expect(showSnack).toHaveBeenCalledTimes(1);
+  });
+
+  it('sells the game that the operator picks', async () => {
+    const picked = list.gameProfiles.profiles.find(({ id }) => id === 'twenty-shots-30-seconds');
+    await answering(chooseAndStartGame(list, card(2)), picked);
+    expect(hardware(2).limits).toEqual({ shots: 20, timeSeconds: 30 });
+  });
+
+  it('opens the set-up of a duel and starts nothing', async () => {
+    const duel = new GameProfile({ id: 'duel', name: 'Дуэль', shots: 5, isDuel: true });
+    await answering(chooseAndStartGame(list, card(1)), duel);
+    expect(list.onOpenDuelSetup).toHaveBeenCalledWith(expect.objectContaining({ id: card(1).id }), duel);
+    expect(list.state.isBusy(card(1).id)).toBe(false);
+  });
+
+  it('refuses a board that is not confirmed as stopped', async () => {
+    hardware(1).writeLimits({ shots: 3, timeSeconds: 255 }, false);
+    await passTime(1000);
+    await start(1);
+    expect(told(1)).toEqual([undefined, 'Сначала остановите плату и дождитесь подтверждения лимитов 0/0.']);
+    expect(list.state.isBusy(card(1).id)).toBe(false);
+  });
+
+  it('tells a failure in the card for six seconds', async () => {
+    vi.spyOn(list.laneGames, 'start').mockRejectedValue(new StateError('Плата занята.'));
+    await start(1);
+    expect(told(1)).toEqual(['Запуск не выполнен · Плата занята.', 'Плата занята.']);
+    await passTime(5900);
+    expect(boards.notice(1)).toBeDefined();
+    await passTime(200);
+    expect(boards.notice(1)).toBeUndefined();
+  });
+});
+
+describe('Stop and Resume', () => {
+  it.each([
+    ['with the server', false, 'Игра завершена · результат сохранён'],
+    ['without it', true, 'Результат сохранён на телефоне'],
+  ])('end a game %s', async (_, outage, notice) => {
+    await start(1);
+    boards.tablet.tablet.play({ outage });
+    await done(list.operations.refresh());
+    await done(stopGame(list, card(1)));
+    expect(hardware(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
+    expect(told(1)).toEqual([notice, 'Игра остановлена на Рубеж 1']);
+  });
+
+  it('act on both lanes of a duel, and never on a lane alone', async () => {
+    const duel = list.groupOrchestrator;
+    await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));
+    await done(duel.pause());
+    const resumeLane = vi.spyOn(list.laneGames, 'resume');
+    const refusal = vi.spyOn(duel, 'canResume', 'get').mockReturnValue(false);
+    await done(resumeGame(list, card(2)));
+    expect([duel.phase, resumeLane.mock.calls]).toEqual(['paused', []]);
+
+    refusal.mockRestore();
+    await done(resumeGame(list, card(2)));
+    expect([duel.phase, ...told(2)]).toEqual(['running', 'Игра продолжена', 'Игра продолжена на Рубеж 2']);
+    await done(stopGame(list, card(2)));
+    expect([hardware(1).limits.shots, hardware(2).limits.shots, duel.phase]).toEqual([0, 0, 'finished']);
+  });
+});
+
+describe('more shots for a running game', () => {
+  it("reach the board, and the lane named is the card's, not the one that this console saved", async () => {
+    await start(1);
+    await done(list.fleet.setLaneNumber(card(1).id, 7));
+    await answering(addLimitAllowance(list, card(1)), { shots: 5, timeSeconds: 0 });
+    expect(hardware(1).limits.shots).toBe(25);
+    expect(told(1)).toEqual([
+      'Лимиты изменены · +5 выстрелов',
+      'Добавлено 5 выстрелов на Рубеж 1. Игра отмечена как изменённая.',
+    ]);
+  });
+
+  it.each([
+    [{ shots: 7, timeSeconds: 0 }, 'Сейчас можно добавить не более 7 выстрелов.'],
+    [{ shots: 7, timeSeconds: 90 }, 'Сейчас можно добавить не более 7 выстрелов и 1 мин 30 сек.'],
+    [{ shots: 0, timeSeconds: 0 }, 'Лимиты больше нельзя увеличить.'],
+  ])('are refused when only %o are left after the choice', async (left, text) => {
+    await start(1);
+    await answering(addLimitAllowance(list, card(1)), { shots: 10, timeSeconds: 0 }, () => {
+      vi.spyOn(list.laneGames, 'maxLimitShotAllowanceAddition').mockReturnValue(left.shots);
+      vi.spyOn(list.laneGames, 'maxLimitTimeAllowanceAdditionSeconds').mockReturnValue(left.timeSeconds);
+    });
+    expect(told(1)[1]).toBe(text);
+    expect(hardware(1).limits.shots).toBe(20);
+  });
+
+  it('leave the game free to end when they fail', async () => {
+    await start(1);
+    const game = list.laneGames.gameForDevice(card(1));
+    const endEdit = vi.spyOn(game as NonNullable<typeof game>, 'endShotAllowanceEdit');
+    vi.spyOn(list.fleet, 'addLimitAllowance').mockRejectedValue(new RangeApiException({ code: 'x', message: 'Нет.' }));
+    await answering(addLimitAllowance(list, card(1)), { shots: 5, timeSeconds: 0 });
+    expect(told(1)).toEqual(['Лимиты не изменены · Нет.', 'Нет.']);
+    expect(endEdit).toHaveBeenCalledTimes(1);
+  });
+});
