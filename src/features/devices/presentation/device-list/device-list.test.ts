@@ -1,0 +1,160 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { answering, BoardList } from '@/features/devices/testing/board-list';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
+import { until } from '@/features/devices/testing/simulated-fleet';
+import { RangeDeviceBinding } from '@/features/range/domain';
+import { done } from '@/features/range/testing/game-tablet';
+import { startDefaultGame } from '../lane-actions/start-game';
+import { stopGame } from '../lane-actions/stop-game';
+import { stopAllGames } from '../stop-all/stop-all-games';
+import { stopAllState } from '../stop-all/stop-all-state';
+import { resolutionsBySerial, resolutionsForAttention } from './bindings';
+import { type CardPermissions, cardState } from './card-state';
+import type { DeviceList } from './device-list';
+import { DeviceListState } from './device-list-state';
+import { listedDevices } from './merge-devices';
+
+withFakeTime();
+
+let boards: BoardList;
+let list: DeviceList;
+
+beforeEach(async () => {
+  boards = await BoardList.open();
+  list = boards.list;
+});
+afterEach(() => boards.dispose());
+
+const start = (number: number) => done(startDefaultGame(list, boards.card(number)));
+
+/** By number, or by the id of the card. */
+function cardOf(board: number | string, seenBy = list) {
+  const id = typeof board === 'string' ? board : boards.card(board).id;
+  const device = listedDevices(list).find((listed) => listed.id === id);
+  if (!device) throw new Error(`${id} is not listed.`);
+  const { shown, may } = cardState(seenBy, device, resolutionsBySerial(list.operations.pendingDeviceResolutions));
+  const allowed = Object.keys(may).filter((action) => may[action as keyof CardPermissions]);
+  return { ...shown, allowed };
+}
+
+describe('a card offers', () => {
+  it('a game on a free board, then its end and its correction', async () => {
+    expect(cardOf(1)).toMatchObject({ gameRunning: false, blockedReason: undefined });
+    expect(cardOf(1).allowed).toContain('start');
+    await start(1);
+    expect(cardOf(1)).toMatchObject({ gameRunning: true, gameBusy: false, maxShots: 20 });
+    expect(cardOf(1).allowed).toEqual(expect.arrayContaining(['stop', 'editLimits']));
+    expect(cardOf(1).allowed).not.toContain('start');
+  });
+
+  it('nothing of a game to whoever may not run games', async () => {
+    await start(1);
+    const viewer = { ...list, canOperateGames: false, canConfigureEquipment: false };
+    expect(cardOf(1, viewer)).toMatchObject({ blockedReason: list.operateGamesDeniedReason, allowed: [] });
+    expect(stopAllState(viewer, listedDevices(list))).toBeUndefined();
+  });
+
+  it('nothing while the board is known only from the server', () => {
+    const others = list.fleet.devices.filter(({ serialNumber }) => serialNumber !== 'PLX-0003');
+    vi.spyOn(list.fleet, 'devices', 'get').mockReturnValue(others);
+    const card = cardOf('cached:dev_3');
+    expect(card).toMatchObject({ blockedReason: 'Плата не подключена', allowed: ['stop'] });
+    expect(card.device.laneNumber).toBe(3);
+  });
+
+  it('no start and no other update while any board is updated', () => {
+    vi.spyOn(list.fleet, 'firmwareUpdateInProgress', 'get').mockReturnValue(true);
+    const card = cardOf(1);
+    expect(card.blockedReason).toBe('Дождитесь завершения обновления оборудования');
+    expect(card.allowed).toEqual(['stop', 'editSettings']);
+  });
+
+  it('what the duel allows on both of its lanes', async () => {
+    const duel = list.groupOrchestrator;
+    await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2], shotLimit: 10 })));
+    expect(cardOf(2)).toMatchObject({ gameRunning: true, maxShots: 10 });
+    expect(cardOf(2).allowed).not.toContain('editLimits');
+    await done(duel.pause());
+    expect(cardOf(2)).toMatchObject({ gamePaused: true, gameRunning: false, blockedReason: undefined });
+    expect(cardOf(2).allowed).toEqual(expect.arrayContaining(['stop', 'resume']));
+    vi.spyOn(duel, 'resumeBlockedReason', 'get').mockReturnValue('Один из игроков закончил.');
+    expect(cardOf(2).blockedReason).toBe('Один из игроков закончил.');
+    expect(cardOf(2).allowed).not.toContain('resume');
+  });
+});
+
+it('boards that somebody else holds are listed, explained and of no use; a detached one is not shown at all', async () => {
+  const { boards: range } = boards.tablet;
+  for (const number of [5, 6, 7, 8]) {
+    range.board(number).switchPower(true);
+    await range.ready(number);
+    const { serialNumber } = range.device(number);
+    await done(list.operations.ensureDeviceBound(new RangeDeviceBinding({ serialNumber })));
+  }
+  const reasons = [6, 7, 8].map((number) => {
+    const { blockedReason, allowed } = cardOf(number);
+    expect(allowed).toEqual([]);
+    return blockedReason;
+  });
+  expect(reasons).toEqual([
+    'Устройство привязано к другой точке этого аккаунта',
+    'Устройство привязано к другому аккаунту',
+    'Устройство ожидает передачи между аккаунтами',
+  ]);
+  expect(() => boards.card(5)).toThrow();
+  const asked = resolutionsForAttention(list.operations.pendingDeviceResolutions, list.fleet.devices);
+  expect(asked.map(({ serialNumber }) => serialNumber)).toEqual(['PLX-0006', 'PLX-0008']);
+});
+
+describe('the stop of all games', () => {
+  const panel = () => stopAllState(list, listedDevices(list));
+  const stopEverything = () => {
+    const state = panel();
+    if (!state) throw new Error('There is nothing to stop.');
+    return answering(stopAllGames(list, state), true);
+  };
+  const isBlocked = (number: number) => boards.tablet.boards.device(number).hasCanonicalIdleLimits;
+
+  it('ends games with limits, and games can start again', async () => {
+    expect(panel()).toBeUndefined();
+    await start(1);
+    expect(panel()).toMatchObject({ phase: 'playing', count: 1, title: 'Сейчас идёт 1 игра' });
+    await start(2);
+    expect(panel()?.title).toBe('Сейчас идут 2 игры');
+    await stopEverything();
+    expect([isBlocked(1), isBlocked(2), panel()]).toEqual([true, true, undefined]);
+    expect(cardOf(1).allowed).toContain('start');
+  });
+
+  it('leaves a game without an end of its own to its card, and can then be completed by a new list too', async () => {
+    const game = list.laneGames.gameForDevice(boards.card(1));
+    await done(game?.createAndStart(boards.tablet.draft({ shotLimit: 20, finishRule: 'manual' })) ?? Promise.reject());
+    await stopEverything();
+    expect(isBlocked(1)).toBe(true);
+    expect(panel()).toMatchObject({ phase: 'failed', subtitle: expect.stringContaining('Сначала остановите все') });
+
+    list = { ...list, state: new DeviceListState() };
+    list.state.show();
+    expect(panel()?.phase).toBe('failed');
+    expect(cardOf(2)).toMatchObject({ blockedReason: expect.stringContaining('Сначала остановите все') });
+    expect(cardOf(2).allowed).not.toContain('start');
+    expect(cardOf(1).allowed).toContain('stop');
+    expect(cardOf(1).allowed).not.toContain('resume');
+
+    await done(stopGame(list, boards.card(1)));
+    await stopEverything();
+    expect(panel()).toBeUndefined();
+    expect(cardOf(2).allowed).toContain('start');
+  });
+
+  it('shows on every card that it stops, and offers nothing meanwhile', async () => {
+    await start(1);
+    const stopping = stopEverything();
+    await until(() => list.state.stoppingAll);
+    expect(panel()).toMatchObject({ phase: 'stopping' });
+    expect(cardOf(1).pendingAction).toBe('stopping');
+    expect(cardOf(1).allowed).not.toContain('stop');
+    expect(cardOf(2).blockedReason).toContain('выполняется остановка рубежей');
+    await stopping;
+  });
+});
