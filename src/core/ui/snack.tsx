@@ -66,7 +66,14 @@ export function SnackHost() {
         severity={current.tone ?? 'info'}
         icon={current.icon}
         variant="filled"
-        sx={{ alignItems: 'center', maxWidth: 560, bgcolor: 'background.paper', color: 'text.primary', boxShadow: 8 }}
+        sx={{
+          alignItems: 'center',
+          maxWidth: 560,
+          boxShadow: 8,
+          ...(current.tone === 'error'
+            ? { bgcolor: 'error.main', color: 'error.contrastText' }
+            : { bgcolor: 'background.paper', color: 'text.primary' }),
+        }}
         action={
           action && (
             <Button
