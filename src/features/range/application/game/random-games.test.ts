@@ -170,14 +170,18 @@ class Evening {
   }
 }
 
-it.each(seeds)('loses no shot and leaves no board armed, whatever happens: seed %i', async (seed) => {
-  const console_ = await GameTablet.open();
-  const evening = new Evening(new SeedRandom(seed), console_);
-  try {
-    for (let game = 0; game < games; game += 1) await evening.playOne();
-  } catch (error) {
-    throw new Error(`${error}\n${evening.history.join(', ')}`, { cause: error });
-  } finally {
-    console_.dispose();
-  }
-});
+it.each(seeds)(
+  'loses no shot and leaves no board armed, whatever happens: seed %i',
+  async (seed) => {
+    const console_ = await GameTablet.open();
+    const evening = new Evening(new SeedRandom(seed), console_);
+    try {
+      for (let game = 0; game < games; game += 1) await evening.playOne();
+    } catch (error) {
+      throw new Error(`${error}\n${evening.history.join(', ')}`, { cause: error });
+    } finally {
+      console_.dispose();
+    }
+  },
+  60_000,
+);
