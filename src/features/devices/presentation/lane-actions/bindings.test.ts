@@ -3,6 +3,7 @@ import { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { showSnack } from '@/core/ui';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import {
   RangeDeviceBinding,
   RangeDeviceHandoverClaim,
@@ -17,21 +18,17 @@ import { startDefaultGame } from './start-game';
 
 vi.mock('@/core/ui', async (original) => ({ ...(await original<object>()), showSnack: vi.fn() }));
 
+withFakeTime();
+
 let boards: BoardList;
 let list: DeviceList;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   vi.mocked(showSnack).mockClear();
   boards = await BoardList.open();
   list = boards.list;
 });
-afterEach(() => {
-  boards.dispose();
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+afterEach(() => boards.dispose());
 
 const told = () => vi.mocked(showSnack).mock.lastCall?.[0];
 const saveFails = () =>

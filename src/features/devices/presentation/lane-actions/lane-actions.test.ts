@@ -3,6 +3,7 @@ import { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { showSnack } from '@/core/ui';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done } from '@/features/range/testing/game-tablet';
@@ -14,21 +15,17 @@ import { stopGame } from './stop-game';
 
 vi.mock('@/core/ui', async (original) => ({ ...(await original<object>()), showSnack: vi.fn() }));
 
+withFakeTime();
+
 let boards: BoardList;
 let list: DeviceList;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   vi.mocked(showSnack).mockClear();
   boards = await BoardList.open();
   list = boards.list;
 });
-afterEach(() => {
-  boards.dispose();
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+afterEach(() => boards.dispose());
 
 const card = (number: number) => boards.card(number);
 const hardware = (number: number) => boards.tablet.boards.board(number);
