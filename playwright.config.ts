@@ -21,5 +21,10 @@ export default defineConfig({
     { name: 'tablet', use: { viewport: { width: 1280, height: 800 }, hasTouch: true } },
   ],
   // Somebody may have the console open beside the tests: Vite would refuse a second server.
-  webServer: { command: `npx vite --port ${port} --bypass-lock`, port, reuseExistingServer: !process.env.CI },
+  webServer: {
+    command: `npx vite --port ${port} --bypass-lock`,
+    env: { VITE_CACHE_DIR: 'node_modules/.vite-e2e' },
+    port,
+    reuseExistingServer: !process.env.CI,
+  },
 });

@@ -11,6 +11,8 @@ export default defineConfig(({ command }) => ({
   plugins: [react(), rangeSimulator()],
   resolve: { alias: { '@': folder('./src'), '@sim': folder('./simulator') } },
   server: { port: 5173, strictPort: true },
+  // Two servers that share one cache make each other's pages fail.
+  cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
   worker: { format: 'es' },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   define: {
