@@ -33,6 +33,11 @@ export class Range {
     await this.control('POST', 'switches', switches);
   }
 
+  /** Fires, or turns anything else that a person could turn on the board: "PLX-0001" is number 1. */
+  async board(number: number, change: object): Promise<void> {
+    await this.control('POST', `boards/PLX-000${number}`, change);
+  }
+
   async confirmEmail(email: string): Promise<void> {
     await this.control('POST', 'confirm', { email });
   }
