@@ -60,13 +60,15 @@ export function requireLive(launched: EpochMark): void {
   if (!launched.live) throw new StateError('Запуск игры отменён.');
 }
 
-/** From blocked boards to armed ones. Every shot they count from here on is recorded. */
-export async function armNewGame(game: GameContext, launch: LaunchConfiguration, launched: EpochMark): Promise<void> {
+/** Everything that arming needs, while the boards are still blocked. */
+export async function prepareArming(
+  game: GameContext,
+  launch: LaunchConfiguration,
+  launched: EpochMark,
+): Promise<void> {
   requireHardwareArming(game);
   await prepareSourceShotCaptures(game, launch);
   await prepareShotTelemetry(game, launch);
-  requireLive(launched);
-  await armLaunch(game, launch);
   requireLive(launched);
 }
 
@@ -74,6 +76,7 @@ export function requireHardwareArming(game: GameContext): void {
   game.collaborators.hardwareArmGuard?.();
 }
 
+/** Every shot that the boards count from here on is recorded. */
 export async function armLaunch(game: GameContext, launch: LaunchConfiguration): Promise<void> {
   const { sourceShots } = game;
   const detail = game.requireActiveGame();

@@ -21,6 +21,7 @@ export interface StartProgress {
   /** The server was asked for a game; without an answer it may exist. */
   createAsked?: boolean;
   serverStarted?: boolean;
+  mayBeArmed?: boolean;
 }
 
 export async function rollBackOnlineStart(
@@ -83,9 +84,9 @@ async function blockLaunchedBoards(
 }
 
 /** While a board may still be armed the next run of the console has to find the game, and blocks the board then. */
-async function forgetStartedGame(game: GameContext, { launch }: StartProgress): Promise<void> {
+async function forgetStartedGame(game: GameContext, { launch, mayBeArmed }: StartProgress): Promise<void> {
   const areBlocked = launch?.lanes.every(({ bleId }) => isConfirmedZero(game.board(bleId)));
-  if (areBlocked || !game.activeGame) await forgetActiveGame(game);
+  if (!mayBeArmed || areBlocked || !game.activeGame) await forgetActiveGame(game);
   else await trySaveActiveGameSnapshot(game, detailWithStatus(game.activeGame, 'cancelled'));
 }
 

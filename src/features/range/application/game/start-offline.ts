@@ -6,7 +6,7 @@ import { freezeSourceShotModes } from './captures';
 import { detailWithStatus } from './detail-with-status';
 import { synchronizeTimer } from './game-clock';
 import type { GameContext } from './game-context';
-import { armNewGame, beginLaunch, countDown, enter, runLaunchedGame } from './launch';
+import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
 import { preflight } from './preflight';
 import { rollBackOfflineStart, type StartProgress } from './rollback';
@@ -73,7 +73,9 @@ async function launchGame(
   await saveActiveGameDraft(game, draft);
   await saveActiveGameSnapshot(game, armed);
 
-  await armNewGame(game, launch, launched);
+  await prepareArming(game, launch, launched);
+  progress.mayBeArmed = true;
+  await armLaunch(game, launch);
   await gateway.markRunning(armed.game.id);
   return runLaunchedGame(game, { running: detailWithStatus(armed, 'running'), startedAt, launched });
 }

@@ -6,7 +6,7 @@ import { freezeSourceShotModes } from './captures';
 import { detailWithStatus } from './detail-with-status';
 import { synchronizeTimer } from './game-clock';
 import type { GameContext } from './game-context';
-import { armNewGame, beginLaunch, countDown, enter, runLaunchedGame } from './launch';
+import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
 import { rollBackOnlineStart, type StartProgress } from './rollback';
 import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from './runtime-state';
@@ -72,7 +72,9 @@ async function launchGame(
   await saveActiveGameSnapshot(game, detail);
 
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
-  await armNewGame(game, launch, launched);
+  await prepareArming(game, launch, launched);
+  progress.mayBeArmed = true;
+  await armLaunch(game, launch);
   const running = detail.game.status === 'running' ? detail : detailWithStatus(detail, 'running');
   return runLaunchedGame(game, { running, startedAt: startedAt ?? detail.game.startedAt, launched });
 }
