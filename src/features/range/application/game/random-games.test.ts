@@ -170,10 +170,17 @@ class Evening {
   }
 }
 
+/** It counts its shots but does not remember them one by one. */
+async function fitOlderBoard({ boards }: GameTablet): Promise<void> {
+  boards.board(2).fit('countersOnly');
+  await until(() => boards.device(2).sourceShotCapability === 'absent' && boards.isReady(2), 'the older board');
+}
+
 it.each(seeds)(
   'loses no shot and leaves no board armed, whatever happens: seed %i',
   async (seed) => {
     const console_ = await GameTablet.open();
+    if (seed % 4 === 0) await fitOlderBoard(console_);
     const evening = new Evening(new SeedRandom(seed), console_);
     try {
       for (let game = 0; game < games; game += 1) await evening.playOne();
