@@ -1,9 +1,11 @@
-import { useCallback } from 'react';
+import { useCallback, useMemo } from 'react';
 import { useNotifier } from '@/core/state';
-import { showSnack } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
+import type { GameProfile } from '@/features/games/domain';
+import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
+import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import type { LocationRuntime } from './location-runtime';
 
 interface EquipmentTabProps {
@@ -11,11 +13,18 @@ interface EquipmentTabProps {
   readonly location: LocationRuntime;
 }
 
-/** The tab "Управление": the location's boards with their games. */
+/** The tab "Управление": the location's boards with their games, and the way into duels. */
 export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
   const { gameProfiles, laneGames, orchestrator } = location;
   const operations = useNotifier(location.operations);
-  const openDuelSetup = useCallback(async (board: KeloDeviceSnapshot) => showRefusal(location, board), [location]);
+  const duels = useMemo(
+    () => ({ operations, orchestrator, gameProfiles, fleet, laneGames }),
+    [operations, orchestrator, gameProfiles, fleet, laneGames],
+  );
+  const setUpDuel = useCallback(
+    (board: KeloDeviceSnapshot, profile: GameProfile) => openDuelSetup(duels, board, profile),
+    [duels],
+  );
   return (
     <DeviceListScreen
       fleet={fleet}
@@ -26,14 +35,8 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
       canOperateGames={operations.canOperateGames}
       canConfigureEquipment={operations.canConfigureEquipment}
       operateGamesDeniedReason="Недостаточно прав для запуска игр на этом рубеже."
-      onOpenDuelSetup={openDuelSetup}
+      onOpenDuelSetup={setUpDuel}
+      duelLaunchPanel={<DuelLaunchPanel duels={duels} />}
     />
   );
-}
-
-/** Duels have no screen on this console yet. */
-function showRefusal({ laneGames }: LocationRuntime, board: KeloDeviceSnapshot): void {
-  const isBoundHere = laneGames.serverDeviceFor(board) !== undefined;
-  const reason = isBoundHere ? 'Дуэли пока недоступны.' : 'Привод ещё не закреплён за текущей точкой.';
-  showSnack(reason, { tone: 'error' });
 }

@@ -1,0 +1,25 @@
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
+import type { RangeGameOrchestrator } from '../application/game/game-orchestrator';
+import type { RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
+import type { RangeOperationsController } from '../application/operations-controller';
+
+/** What a duel is set up, played and looked at with. */
+export interface DuelControllers {
+  readonly operations: RangeOperationsController;
+  /** Runs the games over several lanes. */
+  readonly orchestrator: RangeGameOrchestrator;
+  readonly gameProfiles: GameProfilesController;
+  readonly fleet: MultiKeloFleetController;
+  readonly laneGames: RangeLaneGamesController;
+}
+
+/** A game over several lanes is being played or still needs the operator. */
+export function hasActiveGroupGame({ orchestrator }: Pick<DuelControllers, 'orchestrator'>): boolean {
+  const { activeGame, phase } = orchestrator;
+  return activeGame !== undefined && phase !== 'idle' && phase !== 'finished';
+}
+
+export function isOrchestratorBusy({ orchestrator }: Pick<DuelControllers, 'orchestrator'>): boolean {
+  return orchestrator.isBusy || orchestrator.hasPendingOperations;
+}

@@ -1,0 +1,58 @@
+import { StateError } from '@/core/errors';
+import type { GameProfile } from '@/features/games/domain';
+import {
+  ClientIdGenerator,
+  GameRuleOverrides,
+  type RangeDeviceRecord,
+  RangeGameDraft,
+  RangeGameFinanceDraft,
+  RangeGameLaneDraft,
+} from '@/features/range/domain';
+import { hasActiveGroupGame } from '../duel-controllers';
+import { type DuelSetup, deviceBlockedReason, type Participants } from './participants';
+
+const countdownMs = 3000;
+
+/** Ends when both boards are armed and the duel runs. */
+export async function launchDuel(setup: DuelSetup, profile: GameProfile, chosen: Participants): Promise<void> {
+  if (hasActiveGroupGame(setup)) throw new StateError('Сначала завершите текущую игру.');
+  const devices = chosen.map((id) => requireParticipant(setup, id));
+  if (devices.length !== 2) throw new StateError('Выберите ровно два привода.');
+  const draft = duelDraft(profile, devices);
+  const { operations, orchestrator } = setup;
+  if (operations.state !== 'ready' || operations.session.state === 'signedInOffline') {
+    await orchestrator.createAndStartOffline(draft);
+    return;
+  }
+  // What the server last said may be older than the end of the boards' games: it decides again at the start.
+  const allowAuthoritativeDeviceBusyCheck = devices.some((device) => !device.readyForGame);
+  await orchestrator.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck });
+}
+
+function requireParticipant(setup: DuelSetup, deviceId: string): RangeDeviceRecord {
+  const device = setup.operations.devices.find(({ id }) => id === deviceId);
+  if (!device) throw new StateError('Один из выбранных приводов больше не привязан к точке.');
+  const reason = deviceBlockedReason(setup, device);
+  if (reason !== undefined) throw new StateError(`${device.displayName}: ${reason}.`);
+  return device;
+}
+
+function duelDraft(profile: GameProfile, devices: readonly RangeDeviceRecord[]): RangeGameDraft {
+  const { name, shots, timeSeconds, priceAmountMinor, currency, semiAutomaticOnly } = profile;
+  return new RangeGameDraft({
+    clientRequestId: new ClientIdGenerator().nextRequestId(),
+    title: `Дуэль · ${name}`,
+    rules: new GameRuleOverrides({
+      shotLimit: shots,
+      timeLimitMs: timeSeconds === undefined ? undefined : timeSeconds * 1000,
+      finishRule: 'firstLimit',
+      countdownMs,
+    }),
+    finance: new RangeGameFinanceDraft({ priceAmountMinor, currency }),
+    semiAutomaticOnly,
+    lanes: devices.map(
+      ({ id, laneNumber, displayName }) =>
+        new RangeGameLaneDraft({ deviceId: id, laneNumber, playerLabel: displayName }),
+    ),
+  });
+}

@@ -1,0 +1,118 @@
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Typography from '@mui/material/Typography';
+import { memo } from 'react';
+import { boardsWord, clockUp, count } from '@/core/text';
+import { colours } from '@/core/theme/app-theme';
+import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/game/game-orchestrator';
+import { type GameControl, GameControls } from './game-controls';
+import { phaseLabels } from './game-texts';
+import { LaneRows } from './lane-row';
+
+interface ActiveGameViewProps {
+  readonly orchestrator: RangeGameOrchestrator;
+  readonly detail: RangeGameDetail;
+  readonly control: GameControl;
+}
+
+/** The running game over several lanes: its clock, who leads, and what the operator may do with it. */
+export function ActiveGameView({ orchestrator, detail, control }: ActiveGameViewProps) {
+  const { phase, errorMessage } = orchestrator;
+  return (
+    <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
+      <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
+        <Header detail={detail} phase={phase} />
+        <ClockCard orchestrator={orchestrator} hasTimeLimit={detail.game.timeLimitMs !== undefined} />
+        {errorMessage && (
+          <Alert data-testid="active-game-error" severity="error" variant="outlined">
+            {errorMessage}
+          </Alert>
+        )}
+        <Lanes detail={detail} />
+        <GameControls orchestrator={orchestrator} status={detail.game.status} control={control} />
+      </Box>
+    </Box>
+  );
+}
+
+/** The clock beside them goes on five times a second. */
+const Lanes = memo(({ detail }: { detail: RangeGameDetail }) => (
+  <LaneRows lanes={detail.lanes} isOver={GameStatus.isTerminal(detail.game.status)} />
+));
+
+function Header({ detail, phase }: { detail: RangeGameDetail; phase: RangePlayPhase }) {
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Typography variant="h2" noWrap>
+          {detail.game.title || 'АКТИВНАЯ ИГРА'}
+        </Typography>
+        <Typography variant="body2" color="textSecondary">
+          {`${count(detail.lanes.length, ...boardsWord)} • ${phaseLabels[phase]}`}
+        </Typography>
+      </Box>
+      <PhaseBadge phase={phase} />
+    </Box>
+  );
+}
+
+const phaseColours: Partial<Record<RangePlayPhase, string>> = {
+  running: colours.lime,
+  countdown: colours.amber,
+  paused: colours.amber,
+  error: colours.error,
+};
+
+function PhaseBadge({ phase }: { phase: RangePlayPhase }) {
+  return (
+    <Typography
+      data-testid="active-game-phase"
+      component="span"
+      sx={{
+        flex: 'none',
+        px: 1.25,
+        py: 0.5,
+        borderRadius: 5,
+        fontSize: 13,
+        fontWeight: 700,
+        color: phaseColours[phase] ?? 'text.secondary',
+        bgcolor: 'color-mix(in srgb, currentColor 16%, transparent)',
+      }}
+    >
+      {phaseLabels[phase]}
+    </Typography>
+  );
+}
+
+function ClockCard({ orchestrator, hasTimeLimit }: { orchestrator: RangeGameOrchestrator; hasTimeLimit: boolean }) {
+  const isCountdown = orchestrator.phase === 'countdown';
+  const text = isCountdown
+    ? String(Math.ceil(orchestrator.countdownRemainingMilliseconds / 1000))
+    : clockUp(orchestrator.remainingMilliseconds ?? orchestrator.elapsedMilliseconds);
+  const caption = isCountdown ? 'ПРИГОТОВИТЬСЯ' : hasTimeLimit ? 'ОСТАЛОСЬ' : 'ПРОШЛО';
+  return (
+    <Box
+      sx={{
+        py: 2,
+        textAlign: 'center',
+        borderRadius: 1,
+        border: 1,
+        borderColor: 'divider',
+        bgcolor: 'background.paper',
+      }}
+    >
+      <Typography
+        data-testid="active-game-clock"
+        variant="h1"
+        component="p"
+        sx={{ fontSize: 56, fontVariantNumeric: 'tabular-nums', color: isCountdown ? colours.amber : 'text.primary' }}
+      >
+        {text}
+      </Typography>
+      <Typography variant="caption" color="textSecondary">
+        {caption}
+      </Typography>
+    </Box>
+  );
+}

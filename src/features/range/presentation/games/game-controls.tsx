@@ -1,0 +1,127 @@
+import PauseIcon from '@mui/icons-material/Pause';
+import PlayArrowIcon from '@mui/icons-material/PlayArrow';
+import StopIcon from '@mui/icons-material/Stop';
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Button, { type ButtonProps } from '@mui/material/Button';
+import { unawaited } from '@/core/log';
+import { confirmDialog } from '@/core/ui';
+import type { GameStatus } from '@/features/range/domain';
+import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
+import { isOrchestratorBusy } from '../duel-controllers';
+
+/** `endOnly`: games are not started here any more, one that still runs can only be ended. */
+export type GameControl = 'full' | 'endOnly' | 'none';
+
+interface GameControlsProps {
+  readonly orchestrator: RangeGameOrchestrator;
+  readonly status: GameStatus;
+  readonly control: GameControl;
+}
+
+export function GameControls({ orchestrator, status, control }: GameControlsProps) {
+  if (control === 'none') return null;
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+      {control === 'endOnly' ? (
+        <EndOldGame orchestrator={orchestrator} status={status} />
+      ) : (
+        <PlayControls orchestrator={orchestrator} />
+      )}
+    </Box>
+  );
+}
+
+function PlayControls({ orchestrator }: { orchestrator: RangeGameOrchestrator }) {
+  const { phase } = orchestrator;
+  const disabled = isOrchestratorBusy({ orchestrator });
+  return (
+    <>
+      {phase === 'running' && (
+        <LargeButton
+          data-testid="pause-duel-button"
+          disabled={disabled}
+          startIcon={<PauseIcon />}
+          onClick={() => run(orchestrator.pause(), 'pause the game')}
+        >
+          Пауза и блокировка плат
+        </LargeButton>
+      )}
+      {phase === 'paused' && (
+        <LargeButton
+          data-testid="resume-duel-button"
+          disabled={disabled}
+          startIcon={<PlayArrowIcon />}
+          onClick={() => run(orchestrator.resume(), 'resume the game')}
+        >
+          Продолжить
+        </LargeButton>
+      )}
+      {phase !== 'countdown' && (
+        <>
+          <LargeButton
+            data-testid="finish-duel-button"
+            variant="outlined"
+            color="error"
+            disabled={disabled}
+            startIcon={<StopIcon />}
+            onClick={() => run(orchestrator.finish(), 'finish the game')}
+          >
+            Завершить игру
+          </LargeButton>
+          <Button
+            data-testid="cancel-duel-button"
+            color="inherit"
+            disabled={disabled}
+            onClick={() => run(cancelAfterQuestion(orchestrator), 'cancel the game')}
+          >
+            Отменить игру
+          </Button>
+        </>
+      )}
+    </>
+  );
+}
+
+const oldLaunch = 'legacy_card_launch_migration';
+
+function EndOldGame({ orchestrator, status }: Omit<GameControlsProps, 'control'>) {
+  const hasBegun = status !== 'created' && status !== 'countdown';
+  const end = () => (hasBegun ? orchestrator.finish(oldLaunch) : orchestrator.cancel(oldLaunch));
+  return (
+    <>
+      <Alert severity="warning" variant="outlined">
+        Эта игра была запущена старой общей кнопкой. Завершите её здесь; новые игры запускаются только из карточки
+        нужного рубежа.
+      </Alert>
+      <LargeButton
+        data-testid="stop-old-game-button"
+        color="error"
+        disabled={isOrchestratorBusy({ orchestrator })}
+        startIcon={<StopIcon />}
+        onClick={() => run(end(), 'end an old game')}
+      >
+        Остановить старую игру
+      </LargeButton>
+    </>
+  );
+}
+
+function LargeButton(props: ButtonProps) {
+  return <Button variant="contained" {...props} sx={{ minHeight: 56 }} />;
+}
+
+async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise<void> {
+  const isSure = await confirmDialog({
+    title: 'Отменить игру?',
+    text: 'Все платы получат нулевые лимиты.',
+    cancel: 'Назад',
+    confirm: 'Отменить игру',
+    confirmK: 'confirm-cancel-game',
+    destructive: true,
+  });
+  if (isSure) await orchestrator.cancel();
+}
+
+/** The orchestrator shows its failures itself. */
+const run = unawaited;

@@ -1,0 +1,87 @@
+import HistoryIcon from '@mui/icons-material/History';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Typography from '@mui/material/Typography';
+import { useCallback, useState } from 'react';
+import { RangeApiException } from '@/core/api';
+import { unawaited } from '@/core/log';
+import { EmptyCard, openSheet, showSnack, useAlive } from '@/core/ui';
+import type { RangeOperationsController } from '../../application/operations-controller';
+import { GameDetailSheet } from './game-detail-sheet';
+import { HistoryRow } from './history-row';
+
+interface GameHistoryProps {
+  readonly title: string;
+  readonly operations: RangeOperationsController;
+}
+
+/** The location's games, the newest first; a tap opens one. */
+export function GameHistory({ title, operations }: GameHistoryProps) {
+  const { games, hasMoreGames, isMutating } = operations;
+  const { openingId, openGame, loadMore } = useHistoryActions(operations);
+  const mayLoadMore = hasMoreGames && !isMutating;
+  return (
+    <>
+      <Box sx={{ display: 'flex', alignItems: 'baseline', gap: 1, mt: 1 }}>
+        <Typography variant="h3" component="h2">
+          {title}
+        </Typography>
+        <Typography data-testid="game-history-count" color="textSecondary">
+          {`${games.length}${mayLoadMore ? '+' : ''}`}
+        </Typography>
+      </Box>
+      {games.length === 0 && (
+        <EmptyCard icon={<HistoryIcon />} title="После завершения игры её результат появится здесь." />
+      )}
+      <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))' }}>
+        {games.map((game) => (
+          <HistoryRow key={game.id} game={game} isOpening={game.id === openingId} onOpen={openGame} />
+        ))}
+      </Box>
+      {mayLoadMore && (
+        <Button data-testid="load-more-games" variant="outlined" onClick={loadMore}>
+          Показать ещё
+        </Button>
+      )}
+    </>
+  );
+}
+
+function useHistoryActions(operations: RangeOperationsController) {
+  const alive = useAlive();
+  const [openingId, setOpeningId] = useState<string>();
+
+  const tellRefusal = useCallback(
+    async (work: Promise<void>) => {
+      try {
+        await work;
+      } catch (error) {
+        if (!(error instanceof RangeApiException)) throw error;
+        if (alive()) showSnack(error.message, { tone: 'error' });
+      }
+    },
+    [alive],
+  );
+
+  const openGame = useCallback(
+    (gameId: string) => {
+      const open = async () => {
+        const loading = operations.loadGameDetail(gameId);
+        setOpeningId((present) => present ?? gameId);
+        const detail = await loading.finally(() => {
+          if (alive()) setOpeningId((present) => (present === gameId ? undefined : present));
+        });
+        if (alive())
+          unawaited(
+            openSheet(() => <GameDetailSheet detail={detail} />),
+            'show a game',
+          );
+      };
+      unawaited(tellRefusal(open()), 'open a game of the history');
+    },
+    [operations, alive, tellRefusal],
+  );
+
+  const loadMore = () => unawaited(tellRefusal(operations.loadMoreGames()), 'load more games');
+  return { openingId, openGame, loadMore };
+}

@@ -1,0 +1,144 @@
+import PlayArrowIcon from '@mui/icons-material/PlayArrow';
+import StarIcon from '@mui/icons-material/Star';
+import SwapHorizIcon from '@mui/icons-material/SwapHoriz';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Typography from '@mui/material/Typography';
+import { unawaited } from '@/core/log';
+import { PullToRefresh, useAlive } from '@/core/ui';
+import type { GameProfile } from '@/features/games/domain';
+import { type DuelControllers, isOrchestratorBusy } from '../duel-controllers';
+import { chooseGame } from '../duel-setup/choose-game';
+import { GameHistory } from './game-history';
+import { GameResult } from './game-result';
+
+interface GamesOverviewProps {
+  readonly duels: DuelControllers;
+  readonly launchEnabled: boolean;
+}
+
+/** No game over several lanes is running: the last result, the way to the next duel, and the history. */
+export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
+  const { operations, orchestrator } = duels;
+  const { activeGame, phase } = orchestrator;
+  return (
+    <PullToRefresh k="games-overview" onRefresh={() => operations.refresh()}>
+      <Box sx={{ maxWidth: 1200, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
+        <Box>
+          <Typography variant="h2">{launchEnabled ? 'ИГРЫ' : 'ИСТОРИЯ ИГР'}</Typography>
+          <Typography variant="body2" color="textSecondary">
+            {launchEnabled
+              ? 'Запускайте игры и просматривайте результаты текущей точки.'
+              : 'Все запуски рубежей выбранной точки.'}
+          </Typography>
+        </Box>
+        {phase === 'finished' && activeGame && <GameResult detail={activeGame} />}
+        {launchEnabled && <LaunchCard duels={duels} />}
+        <GameHistory title={launchEnabled ? 'ИСТОРИЯ ИГР' : 'ИГРЫ ТОЧКИ'} operations={operations} />
+      </Box>
+    </PullToRefresh>
+  );
+}
+
+interface LaunchState {
+  readonly headline: string;
+  readonly text: string;
+  readonly mayLaunch?: boolean;
+}
+
+function launchState({ operations, gameProfiles }: DuelControllers): LaunchState {
+  if (!operations.canOperateGames) {
+    return {
+      headline: 'Режим просмотра',
+      text: 'Ваша роль позволяет просматривать историю без запуска игр.',
+    };
+  }
+  if (!gameProfiles.isInitialized) {
+    return { headline: 'Игры ещё загружаются', text: 'Подождите несколько секунд и повторите.' };
+  }
+  if (gameProfiles.profiles.length === 0) {
+    return {
+      headline: 'Добавьте игру в настройках',
+      text: 'Создайте игру один раз в «Настройках», затем запускайте её отсюда.',
+    };
+  }
+  return {
+    headline: 'Выберите и запустите игру',
+    text: 'Лимиты создаются один раз в «Настройках». Здесь останется выбрать сценарий, два привода и их мишени.',
+    mayLaunch: true,
+  };
+}
+
+function LaunchCard({ duels }: { duels: DuelControllers }) {
+  const alive = useAlive();
+  const { headline, text, mayLaunch } = launchState(duels);
+  const { defaultProfile } = duels.gameProfiles;
+  return (
+    <Box
+      data-testid="game-launch-card"
+      sx={{
+        p: 2,
+        display: 'flex',
+        flexDirection: 'column',
+        gap: 1.5,
+        borderRadius: 1,
+        border: 1,
+        borderColor: 'divider',
+        bgcolor: 'background.paper',
+      }}
+    >
+      <Box>
+        <Typography variant="h3">{headline}</Typography>
+        <Typography variant="body2" color="textSecondary">
+          {text}
+        </Typography>
+      </Box>
+      {mayLaunch && defaultProfile && <SelectedGameProfile profile={defaultProfile} />}
+      {mayLaunch && (
+        <Button
+          data-testid="choose-duel-button"
+          variant="contained"
+          startIcon={<PlayArrowIcon />}
+          disabled={isOrchestratorBusy(duels) || duels.operations.isMutating}
+          onClick={() => unawaited(chooseGame(duels, alive), 'choose a duel')}
+          sx={{ minHeight: 56 }}
+        >
+          Выбрать и запустить
+        </Button>
+      )}
+    </Box>
+  );
+}
+
+function SelectedGameProfile({ profile }: { profile: GameProfile }) {
+  return (
+    <Box
+      data-testid="default-game-for-launch"
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1.5,
+        p: 1.5,
+        borderRadius: 1,
+        bgcolor: 'rgba(255, 255, 255, 0.04)',
+      }}
+    >
+      <StarIcon color="primary" />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Typography variant="caption" color="textSecondary" sx={{ fontWeight: 700 }}>
+          ПО УМОЛЧАНИЮ
+        </Typography>
+        <Typography noWrap sx={{ fontWeight: 700 }}>
+          {profile.name}
+        </Typography>
+        <Typography variant="body2" color="textSecondary" noWrap>
+          {profile.summary}
+        </Typography>
+        <Typography variant="body2" color="primary" sx={{ fontWeight: 700 }}>
+          {profile.priceLabel}
+        </Typography>
+      </Box>
+      <SwapHorizIcon sx={{ color: 'text.secondary' }} />
+    </Box>
+  );
+}

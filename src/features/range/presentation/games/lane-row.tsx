@@ -1,0 +1,107 @@
+import EmojiEventsIcon from '@mui/icons-material/EmojiEvents';
+import TrendingUpIcon from '@mui/icons-material/TrendingUp';
+import Box from '@mui/material/Box';
+import LinearProgress from '@mui/material/LinearProgress';
+import Typography from '@mui/material/Typography';
+import { oneDecimal } from '@/core/text';
+import type { RangeServerGameLane } from '@/features/range/domain';
+import { laneName, soleLeader } from './game-texts';
+
+const besideEachOther = {
+  display: 'grid',
+  gap: 1,
+  gridTemplateColumns: 'repeat(auto-fit, minmax(min(100%, 340px), 1fr))',
+} as const;
+
+/** The lanes of a game with what each has shot; who leads stands out. */
+export function LaneRows({ lanes, isOver }: { lanes: readonly RangeServerGameLane[]; isOver: boolean }) {
+  const leader = soleLeader(lanes);
+  return (
+    <Box sx={besideEachOther}>
+      {lanes.map((lane) => (
+        <LaneRow key={lane.id} lane={lane} isLeader={lane === leader} isOver={isOver} />
+      ))}
+    </Box>
+  );
+}
+
+interface LaneRowProps {
+  readonly lane: RangeServerGameLane;
+  readonly isLeader: boolean;
+  readonly isOver: boolean;
+}
+
+function LaneRow({ lane, isLeader, isOver }: LaneRowProps) {
+  const { shotLimit, shotsCount, hitsCount } = lane;
+  return (
+    <Box
+      data-testid={`game-lane-${lane.id}`}
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1.5,
+        p: 1.5,
+        borderRadius: 1,
+        border: 1,
+        borderColor: isLeader ? 'primary.main' : 'divider',
+        bgcolor: isLeader ? 'rgba(242, 157, 75, 0.14)' : 'background.paper',
+      }}
+    >
+      <LaneNumber number={lane.laneNumber} />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75 }}>
+          <Typography noWrap sx={{ fontWeight: 700 }}>
+            {laneName(lane)}
+          </Typography>
+          {isLeader && <LeaderMark isOver={isOver} />}
+        </Box>
+        {shotLimit !== undefined && <ShotsLeft share={1 - shotsCount / shotLimit} />}
+        <Typography variant="body2" color="textSecondary">
+          {`${shotsCount}/${shotLimit ?? '∞'} выстрелов • ${hitsCount} попаданий`}
+        </Typography>
+      </Box>
+      <Typography variant="h1" component="span">
+        {oneDecimal(lane.scoreTotal)}
+      </Typography>
+    </Box>
+  );
+}
+
+function LaneNumber({ number }: { number: number }) {
+  return (
+    <Typography
+      component="span"
+      sx={{
+        flex: 'none',
+        minWidth: 44,
+        height: 44,
+        px: 0.5,
+        display: 'grid',
+        placeItems: 'center',
+        borderRadius: 0.75,
+        fontWeight: 700,
+        fontSize: 18,
+        bgcolor: 'rgba(255, 255, 255, 0.08)',
+      }}
+    >
+      {number}
+    </Typography>
+  );
+}
+
+function LeaderMark({ isOver }: { isOver: boolean }) {
+  const Icon = isOver ? EmojiEventsIcon : TrendingUpIcon;
+  return <Icon fontSize="small" color="primary" titleAccess={isOver ? 'Победитель' : 'Впереди'} />;
+}
+
+function ShotsLeft({ share }: { share: number }) {
+  const percent = Math.min(Math.max(share, 0), 1) * 100;
+  return (
+    <LinearProgress
+      variant="determinate"
+      aria-label="Осталось выстрелов"
+      value={percent}
+      sx={{ my: 0.75, height: 6, borderRadius: 3 }}
+    />
+  );
+}
