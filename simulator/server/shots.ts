@@ -44,7 +44,7 @@ export function shotIndexKey(lane: SimLane, shotIndex: number): string {
 }
 
 /** Adds a row without counting it: an import brings its own counts. A hit that came before its shot marks it now. */
-export function storeShot(world: ServerWorld, game: SimGame, lane: SimLane, shot: ShotToStore): void {
+export function storeShot(world: ServerWorld, game: SimGame, lane: SimLane, shot: ShotToStore): SimShot {
   const { clientEventId, shotIndex, shotAt, event } = shot;
   const row: SimShot = {
     id: world.shots.length + 1,
@@ -63,6 +63,7 @@ export function storeShot(world: ServerWorld, game: SimGame, lane: SimLane, shot
     world.hitsBeforeShot.delete(key);
     markHit(lane, row, waiting);
   }
+  return row;
 }
 
 /** Adds a row and raises the lane's counts by it. */
@@ -71,7 +72,8 @@ export function countShot(world: ServerWorld, game: SimGame, lane: SimLane, shot
   lane.shotsCount += 1;
   lane.hitsCount += hit ? 1 : 0;
   lane.scoreTotal += score;
-  storeShot(world, game, lane, shot);
+  const row = storeShot(world, game, lane, shot);
+  if (world.switches.hits) markHit(lane, row, {});
 }
 
 function ownResult(event: Json): Pick<SimShot, 'hit' | 'score' | 'targetZone'> {
@@ -84,7 +86,7 @@ function ownResult(event: Json): Pick<SimShot, 'hit' | 'score' | 'targetZone'> {
 }
 
 /** A shot hits once, however many targets report it. */
-export function markHit(lane: SimLane, shot: SimShot, hit: SimTargetHit): void {
+export function markHit(lane: SimLane, shot: SimShot, hit: Partial<SimTargetHit>): void {
   if (shot.hit) return;
   const score = hit.score ?? 1;
   lane.hitsCount += 1;

@@ -18,6 +18,8 @@ export interface Switches {
   busy?: readonly string[];
   /** Shots above the effective limit are refused. */
   strictShots?: boolean;
+  /** Every shot hits a target, as if another console had reported it. */
+  hits?: boolean;
   /** Milliseconds by which the server's clock is ahead. */
   clock?: number;
   /** What the update server has a newer release of. */
@@ -45,6 +47,7 @@ const SETTERS: Readonly<Record<string, SwitchSetter>> = {
   fail: (world, value, name) => set(world, { fail: failures(value.optionalObject(name)) }),
   busy: (world, value, name) => set(world, { busy: value.raw[name] === null ? undefined : value.texts(name) }),
   strictShots: (world, value, name) => set(world, { strictShots: value.optionalFlag(name) }),
+  hits: (world, value, name) => set(world, { hits: value.optionalFlag(name) }),
   clock: (world, value, name) => set(world, { clock: value.optionalInt(name) }),
   releases: (world, value, name) => set(world, { releases: releases(value, name) }),
   session: endSessions,
