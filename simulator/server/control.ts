@@ -1,6 +1,6 @@
 import { confirmEmail } from './accounts';
 import { Fields } from './fields';
-import { refuse } from './server-error';
+import { refuse, refuseField } from './server-error';
 import { setSwitches } from './switches';
 import type { ServerWorld } from './world';
 
@@ -24,11 +24,25 @@ export function controlAnswer(
     case 'POST confirm':
       confirmEmail(world, new Fields(body).text('email'));
       return {};
+    case 'POST equip':
+      equipLocation(world, new Fields(body).text('location_id'));
+      return {};
     case 'POST switches':
       setSwitches(world, body);
       return { switches: world.switches };
     default:
       return refuse(404, 'not_found', `The range has no "${method} ${name}".`);
+  }
+}
+
+/** All eight simulated boards belong to the location, each on a lane of its own. */
+function equipLocation(world: ServerWorld, locationId: string): void {
+  const { organizationId } = world.locations.get(locationId) ?? refuseField('location_id');
+  for (const device of world.devices.values()) {
+    const lane = /^PLX-000(\d)$/.exec(device.serialNumber)?.[1];
+    if (!lane) continue;
+    const place = { organizationId, locationId, laneNumber: Number(lane) };
+    Object.assign(device, place, { bindingState: 'bound', bindingVersion: device.bindingVersion + 1 });
   }
 }
 

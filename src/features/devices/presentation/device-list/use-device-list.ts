@@ -43,26 +43,31 @@ export function useDeviceList(inputs: DeviceListInputs): { readonly list: Device
     () => [fleet, laneGames, groupOrchestrator, operations],
     [fleet, laneGames, groupOrchestrator, operations],
   );
-  useChangesOfFrame(sources);
+  useSteadyChanges(sources);
   useEffect(() => unawaited(laneGames.initialize(), 'take back the games of the lanes'), [laneGames]);
   useReturnToForeground(() => unawaited(fleet.resume(), 'resume the boards'));
   return { list, actions: useMemo(() => new ListActions(list), [list]) };
 }
 
-/** Eight boards and their games tell of changes many times a second: one drawing for each frame is enough. */
-function useChangesOfFrame(sources: readonly ChangeNotifier[]): void {
+const steadyMs = 100;
+
+/** Eight boards and their games tell of changes some hundred times a second. People read ten of them. */
+function useSteadyChanges(sources: readonly ChangeNotifier[]): void {
   const subscribe = useCallback(
     (draw: () => void) => {
-      let frame = 0;
+      let drawnAt = Number.NEGATIVE_INFINITY;
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const drawNow = () => {
+        timer = undefined;
+        drawnAt = performance.now();
+        draw();
+      };
       const drawSoon = () => {
-        frame ||= requestAnimationFrame(() => {
-          frame = 0;
-          draw();
-        });
+        timer ??= setTimeout(drawNow, drawnAt + steadyMs - performance.now());
       };
       const leave = sources.map((source) => source.listen(drawSoon));
       return () => {
-        cancelAnimationFrame(frame);
+        clearTimeout(timer);
         for (const end of leave) end();
       };
     },
