@@ -1,48 +1,37 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '../../domain';
-import type { RangeGameOrchestrator } from './game-orchestrator';
 
-let console_: GameTablet;
-let game: RangeGameOrchestrator;
-
-beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
-  console_ = await GameTablet.open();
-  game = console_.orchestrator();
-});
-afterEach(() => {
-  console_.dispose();
-  vi.useRealTimers();
-});
+const on = PlayedGame.forEachTest();
 
 const blocked = { shots: 0, timeSeconds: 0 };
-const limits = (board: number) => console_.boards.board(board).limits;
+const limits = (board: number) => on.console_.boards.board(board).limits;
 
 describe('a start on the server', () => {
   it('arms the boards of a duel only after the countdown, and the game runs', async () => {
     const phases: string[] = [];
-    game.listen(() => {
-      if (phases.at(-1) !== game.phase) phases.push(game.phase);
-      if (game.phase === 'countdown') expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
+    on.game.listen(() => {
+      if (phases.at(-1) !== on.game.phase) phases.push(on.game.phase);
+      if (on.game.phase === 'countdown') expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
     });
     const detail = await done(
-      game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20, timeLimitMs: 60_000 })),
+      on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20, timeLimitMs: 60_000 })),
     );
     expect(phases.slice(1)).toEqual(['preflight', 'creating', 'blocking', 'countdown', 'running']);
     expect([limits(1).shots, limits(2).shots]).toEqual([20, 20]);
     expect(detail.game.status).toBe('running');
-    expect(console_.gamesOnServer.at(-1)).toMatchObject({ id: detail.game.id, status: 'running' });
+    expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ id: detail.game.id, status: 'running' });
     await passTime(5000);
-    expect(game.elapsedMilliseconds).toBeGreaterThanOrEqual(5000);
-    expect(game.elapsedMilliseconds).toBeLessThan(8000);
-    expect(game.remainingMilliseconds).toBe(60_000 - game.elapsedMilliseconds);
+    expect(on.game.elapsedMilliseconds).toBeGreaterThanOrEqual(5000);
+    expect(on.game.elapsedMilliseconds).toBeLessThan(8000);
+    expect(on.game.remainingMilliseconds).toBe(60_000 - on.game.elapsedMilliseconds);
   });
 
   it('refuses a second operation at once and lets the first go on', async () => {
-    const first = game.createAndStart(console_.draft());
-    await expect(game.createAndStart(console_.draft())).rejects.toMatchObject({
+    const first = on.game.createAndStart(on.console_.draft());
+    await expect(on.game.createAndStart(on.console_.draft())).rejects.toMatchObject({
       code: 'operation_in_progress',
       message: 'Дождитесь завершения текущей команды.',
     });
@@ -50,7 +39,7 @@ describe('a start on the server', () => {
   });
 
   it('writes "no limit" as 255 and rounds a broken second up', async () => {
-    await done(game.createAndStart(console_.draft({ timeLimitMs: 9001 })));
+    await done(on.game.createAndStart(on.console_.draft({ timeLimitMs: 9001 })));
     expect(limits(1)).toMatchObject({ shots: 255 });
     expect(limits(1).timeSeconds).toBeGreaterThanOrEqual(9);
   });
@@ -65,12 +54,12 @@ describe('a start on the server', () => {
     ['no limit at all', { finishRule: 'manual' }, 'Нельзя запустить игру с двумя бесконечными лимитами.'],
     ['a board that is not there', { boards: [3], shotLimit: 5 }, 'Привод 3: плата не подключена по BLE.'],
   ] as const)('refuses %s before anything has changed', async (_, options, message) => {
-    console_.boards.board(3).switchPower(false);
+    on.console_.boards.board(3).switchPower(false);
     await passTime(30_000);
-    const games = console_.gamesOnServer.length;
-    expect(await failureOf(game.createAndStart(console_.draft(options)))).toMatchObject({ message });
-    expect(console_.gamesOnServer).toHaveLength(games);
-    expect(game).toMatchObject({ phase: 'error', errorMessage: message, activeGame: undefined });
+    const games = on.console_.gamesOnServer.length;
+    expect(await failureOf(on.game.createAndStart(on.console_.draft(options)))).toMatchObject({ message });
+    expect(on.console_.gamesOnServer).toHaveLength(games);
+    expect(on.game).toMatchObject({ phase: 'error', errorMessage: message, activeGame: undefined });
   });
 
   it('refuses more lanes than a game can have', async () => {
@@ -80,125 +69,130 @@ describe('a start on the server', () => {
       rules: new GameRuleOverrides({ shotLimit: 5 }),
       lanes,
     });
-    expect(await failureOf(game.createAndStart(draft))).toMatchObject({ code: 'invalid_lane_count', statusCode: 422 });
+    expect(await failureOf(on.game.createAndStart(draft))).toMatchObject({
+      code: 'invalid_lane_count',
+      statusCode: 422,
+    });
   });
 });
 
 describe('a start that fails', () => {
   it('blocks every board and takes the game back when one does not confirm its limits', async () => {
-    const { fleet } = console_.boards;
+    const { fleet } = on.console_.boards;
     const startGame = fleet.startGame.bind(fleet);
     vi.spyOn(fleet, 'startGame').mockImplementation((request) => {
-      if (request.deviceId === console_.boards.id(2)) console_.boards.board(2).faults.loseWrites = 1;
+      if (request.deviceId === on.console_.boards.id(2)) on.console_.boards.board(2).faults.loseWrites = 1;
       return startGame(request);
     });
-    expect(await failureOf(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })))).toMatchObject({
-      message: 'Не все платы подтвердили лимиты. Игра остановлена безопасно.',
-    });
+    expect(await failureOf(on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 })))).toMatchObject(
+      {
+        message: 'Не все платы подтвердили лимиты. Игра остановлена безопасно.',
+      },
+    );
     expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
-    expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
-    expect(game).toMatchObject({ phase: 'error', activeGame: undefined });
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+    expect(on.game).toMatchObject({ phase: 'error', activeGame: undefined });
   });
 
   it('blocks a board that went away armed as soon as it is back', async () => {
-    const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
-    await until(() => game.phase === 'countdown');
-    console_.boards.board(2).faults.loseWrites = 1;
+    const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
+    await until(() => on.game.phase === 'countdown');
+    on.console_.boards.board(2).faults.loseWrites = 1;
     await until(() => limits(1).shots === 20);
-    console_.boards.board(1).moveInRange(false);
+    on.console_.boards.board(1).moveInRange(false);
     expect(await failureOf(start)).toBeDefined();
     expect(limits(1).shots).toBe(20);
-    console_.boards.board(1).moveInRange(true);
-    await console_.boards.ready(1);
+    on.console_.boards.board(1).moveInRange(true);
+    await on.console_.boards.ready(1);
     expect(limits(1)).toEqual(blocked);
   });
 
   it('blocks a board that stayed armed even when the console is started again before it is back', async () => {
-    const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
-    await until(() => game.phase === 'countdown');
-    console_.boards.board(2).faults.loseWrites = 1;
+    const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
+    await until(() => on.game.phase === 'countdown');
+    on.console_.boards.board(2).faults.loseWrites = 1;
     await until(() => limits(1).shots === 20);
-    console_.boards.board(1).moveInRange(false);
+    on.console_.boards.board(1).moveInRange(false);
     await failureOf(start);
-    await console_.crash();
-    console_.boards.board(1).moveInRange(true);
-    await console_.boards.ready(1, 2);
-    await done(console_.orchestrator().restoreActiveGame());
+    await on.console_.crash();
+    on.console_.boards.board(1).moveInRange(true);
+    await on.console_.boards.ready(1, 2);
+    await done(on.console_.orchestrator().restoreActiveGame());
     expect(limits(1)).toEqual(blocked);
   });
 
   it('takes the game back when a board goes away during the countdown', async () => {
-    const start = game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 }));
-    await until(() => game.phase === 'countdown');
-    console_.boards.board(2).moveInRange(false);
+    const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
+    await until(() => on.game.phase === 'countdown');
+    on.console_.boards.board(2).moveInRange(false);
     expect(await failureOf(start)).toBeDefined();
     expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
-    expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
   it('hands the cancel to the queue when the server cannot take it now', async () => {
-    const start = game.createAndStart(console_.draft());
-    await until(() => game.phase === 'countdown');
-    console_.tablet.play({ outage: true });
-    console_.boards.board(1).moveInRange(false);
+    const start = on.game.createAndStart(on.console_.draft());
+    await until(() => on.game.phase === 'countdown');
+    on.console_.tablet.play({ outage: true });
+    on.console_.boards.board(1).moveInRange(false);
     expect(await failureOf(start)).toBeDefined();
-    expect(console_.gamesOnServer.at(-1)?.status).toBe('running');
-    console_.tablet.play({ outage: false });
-    await done(console_.outbox.synchronize());
-    expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('running');
+    on.console_.tablet.play({ outage: false });
+    await done(on.console_.outbox.synchronize());
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
   it('finds and cancels the game whose answer was lost', async () => {
-    const games = console_.gamesOnServer.length;
-    console_.tablet.play({ lose: { 'game.create': 1 } });
-    expect(await failureOf(game.createAndStart(console_.draft()))).toMatchObject({ code: 'transport_error' });
-    expect(console_.gamesOnServer).toHaveLength(games + 1);
-    expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+    const games = on.console_.gamesOnServer.length;
+    on.console_.tablet.play({ lose: { 'game.create': 1 } });
+    expect(await failureOf(on.game.createAndStart(on.console_.draft()))).toMatchObject({ code: 'transport_error' });
+    expect(on.console_.gamesOnServer).toHaveLength(games + 1);
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
   it('leaves the boards of other games alone and no finished game behind', async () => {
-    await done(game.createAndStart(console_.draft()));
-    await done(game.finish());
-    expect(game.activeGame).toBeDefined();
-    const other = console_.orchestrator({ ownershipKey: 'other' });
-    await done(other.createAndStart(console_.draft()));
-    console_.tablet.play({ fail: { 'game.create': { status: 500, code: 'internal_error', times: 1 } } });
-    expect(await failureOf(game.createAndStart(console_.draft({ boards: [2], shotLimit: 5 })))).toBeDefined();
+    await done(on.game.createAndStart(on.console_.draft()));
+    await done(on.game.finish());
+    expect(on.game.activeGame).toBeDefined();
+    const other = on.console_.orchestrator({ ownershipKey: 'other' });
+    await done(other.createAndStart(on.console_.draft()));
+    on.console_.tablet.play({ fail: { 'game.create': { status: 500, code: 'internal_error', times: 1 } } });
+    expect(await failureOf(on.game.createAndStart(on.console_.draft({ boards: [2], shotLimit: 5 })))).toBeDefined();
     expect(limits(1).shots).toBe(10);
-    expect(game).toMatchObject({ phase: 'error', activeGame: undefined, activeDraft: undefined });
-    expect(game.bleIdsByDevice.size).toBe(0);
+    expect(on.game).toMatchObject({ phase: 'error', activeGame: undefined, activeDraft: undefined });
+    expect(on.game.bleIdsByDevice.size).toBe(0);
   });
 
   it('touches no board while the server decides about a busy one', async () => {
-    const other = console_.orchestrator({ ownershipKey: 'other' });
-    await done(other.createAndStart(console_.draft()));
-    await done(console_.operations.refresh());
-    const start = game.createAndStart(console_.draft(), { allowAuthoritativeDeviceBusyCheck: true });
+    const other = on.console_.orchestrator({ ownershipKey: 'other' });
+    await done(other.createAndStart(on.console_.draft()));
+    await done(on.console_.operations.refresh());
+    const start = on.game.createAndStart(on.console_.draft(), { allowAuthoritativeDeviceBusyCheck: true });
     expect(await failureOf(start)).toMatchObject({ code: 'device_busy' });
     expect(limits(1).shots).toBe(10);
     expect(other.phase).toBe('running');
   });
 
   it('ends a countdown whose controls are gone', async () => {
-    const start = game.createAndStart(console_.draft());
-    await until(() => game.phase === 'countdown');
-    game.dispose();
+    const start = on.game.createAndStart(on.console_.draft());
+    await until(() => on.game.phase === 'countdown');
+    on.game.dispose();
     const told = vi.fn();
-    game.listen(told);
+    on.game.listen(told);
     expect(await failureOf(start)).toMatchObject({ message: 'Запуск игры отменён.' });
     expect(limits(1)).toEqual(blocked);
-    expect(console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
     expect(told).not.toHaveBeenCalled();
-    await expect(game.finish()).rejects.toThrow('Управление игрой уже остановлено.');
+    await expect(on.game.finish()).rejects.toThrow('Управление игрой уже остановлено.');
   });
 
   it('arms nothing while lanes are being stopped', async () => {
-    const guarded = console_.orchestrator({
+    const guarded = on.console_.orchestrator({
       hardwareArmGuard: () => {
         throw new Error('stopping');
       },
     });
-    expect(await failureOf(guarded.createAndStart(console_.draft()))).toMatchObject({ message: 'stopping' });
+    expect(await failureOf(guarded.createAndStart(on.console_.draft()))).toMatchObject({ message: 'stopping' });
     expect(limits(1)).toEqual(blocked);
     expect(guarded.errorMessage).toBe('Не удалось выполнить операцию с игрой.');
   });
@@ -206,22 +200,22 @@ describe('a start that fails', () => {
 
 describe('a start without the server', () => {
   it('plays the game on this console alone', async () => {
-    console_.tablet.play({ outage: true });
-    let detail = game.activeGame;
-    const actions = await console_.tablet.actionsDuring(async () => {
-      detail = await done(game.createAndStartOffline(console_.draft()));
+    on.console_.tablet.play({ outage: true });
+    let detail = on.game.activeGame;
+    const actions = await on.console_.tablet.actionsDuring(async () => {
+      detail = await done(on.game.createAndStartOffline(on.console_.draft()));
     });
     expect(actions.filter((action) => action.startsWith('game.'))).toEqual([]);
     expect(limits(1).shots).toBe(10);
     expect(detail?.game).toMatchObject({ status: 'running', id: expect.stringMatching(/^cgm_/) });
-    expect(game.phase).toBe('running');
+    expect(on.game.phase).toBe('running');
   });
 
   it('refuses a board that the grant does not name, before any board is touched', async () => {
-    const other = console_.orchestrator({ ownershipKey: 'other' });
-    await done(other.createAndStart(console_.draft()));
-    vi.spyOn(console_.coordinator, 'startBlockedReason').mockReturnValue('Срок офлайн-запуска истёк.');
-    expect(await failureOf(game.createAndStartOffline(console_.draft()))).toMatchObject({
+    const other = on.console_.orchestrator({ ownershipKey: 'other' });
+    await done(other.createAndStart(on.console_.draft()));
+    vi.spyOn(on.console_.coordinator, 'startBlockedReason').mockReturnValue('Срок офлайн-запуска истёк.');
+    expect(await failureOf(on.game.createAndStartOffline(on.console_.draft()))).toMatchObject({
       code: 'offline_game_not_authorized',
       message: 'Срок офлайн-запуска истёк.',
     });
@@ -229,11 +223,11 @@ describe('a start without the server', () => {
   });
 
   it('blocks the board and cancels the game when it cannot be marked as running', async () => {
-    const cancel = vi.spyOn(console_.coordinator, 'cancelPreparedGame');
-    vi.spyOn(console_.coordinator, 'markRunning').mockRejectedValue(new Error('disk full'));
-    expect(await failureOf(game.createAndStartOffline(console_.draft()))).toMatchObject({ message: 'disk full' });
+    const cancel = vi.spyOn(on.console_.coordinator, 'cancelPreparedGame');
+    vi.spyOn(on.console_.coordinator, 'markRunning').mockRejectedValue(new Error('disk full'));
+    expect(await failureOf(on.game.createAndStartOffline(on.console_.draft()))).toMatchObject({ message: 'disk full' });
     expect(limits(1)).toEqual(blocked);
     expect(cancel).toHaveBeenCalledWith(expect.objectContaining({ reason: 'client_start_rollback' }));
-    expect(game).toMatchObject({ phase: 'error', activeGame: undefined });
+    expect(on.game).toMatchObject({ phase: 'error', activeGame: undefined });
   });
 });
