@@ -6,6 +6,7 @@ import DialogContent from '@mui/material/DialogContent';
 import DialogTitle from '@mui/material/DialogTitle';
 import type { FormEvent, ReactElement, ReactNode } from 'react';
 import { ProgressButton } from './buttons';
+import { FormFields } from './form-fields';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs, openSheet } from './overlays';
 import { type Saving, useSaving } from './saving';
@@ -119,16 +120,19 @@ export interface SavingDialogProps extends Saving {
   readonly cancelK?: string;
   readonly busyLabel?: string;
   readonly destructive?: boolean;
+  readonly errorK?: string;
   readonly canSave?: boolean;
+  /** Marks what is wrong in the fields; false: nothing is saved. */
+  readonly check?: () => boolean;
   readonly barrier?: number;
   readonly closesOutside?: boolean;
   readonly children: ReactNode;
 }
 
 /** A dialog that saves by itself and shows the failure inside. */
-export function SavingDialog({ canSave = true, ...props }: SavingDialogProps) {
+export function SavingDialog({ canSave = true, check = () => true, ...props }: SavingDialogProps) {
   const overlay = useOverlay();
-  const { busy, error, save } = useSaving(props);
+  const { busy, error, save, forgetError } = useSaving(props);
   return (
     <DialogFrame
       k={props.k}
@@ -136,7 +140,7 @@ export function SavingDialog({ canSave = true, ...props }: SavingDialogProps) {
       barrier={props.barrier}
       closesOutside={props.closesOutside}
       locked={busy}
-      onSubmit={() => canSave && void save()}
+      onSubmit={() => canSave && check() && void save()}
       actions={
         <>
           <Button data-testid={props.cancelK} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
@@ -154,9 +158,11 @@ export function SavingDialog({ canSave = true, ...props }: SavingDialogProps) {
         </>
       }
     >
-      {props.children}
+      <FormFields busy={busy} onInput={forgetError}>
+        {props.children}
+      </FormFields>
       {error && (
-        <Alert severity="error" sx={{ mt: 2 }}>
+        <Alert data-testid={props.errorK} severity="error" sx={{ mt: 2 }}>
           {error}
         </Alert>
       )}

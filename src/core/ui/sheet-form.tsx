@@ -6,6 +6,7 @@ import Tooltip from '@mui/material/Tooltip';
 import { type FocusEvent, type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from 'react';
 import { ProgressButton } from './buttons';
 import { StatusBanner } from './cards';
+import { FormFields } from './form-fields';
 import { hideKeyboard, useKeyboardShown, useTextScale } from './hooks';
 import { useOverlay } from './overlay-host';
 import { type Saving, useSaving } from './saving';
@@ -76,27 +77,16 @@ export function SheetForm({ k, canSave = true, check = () => true, ...props }: S
         <Footer {...props} k={k} isTyping={isTyping} busy={busy} error={error} disabled={!canSave} onSubmit={submit} />
       }
     >
-      <Box
-        component="fieldset"
+      <FormFields
         ref={form}
-        disabled={busy}
+        busy={busy}
         onInput={forgetError}
         onFocus={(event: FocusEvent) => reveal(event.target)}
         onKeyDown={leadThroughFields}
         onTouchMove={hideKeyboard}
-        sx={{
-          display: 'flex',
-          flexDirection: 'column',
-          gap: 2,
-          m: 0,
-          p: 0,
-          border: 0,
-          minWidth: 0,
-          '&:disabled': { opacity: 0.6 },
-        }}
       >
         {props.children}
-      </Box>
+      </FormFields>
     </Sheet>
   );
 }

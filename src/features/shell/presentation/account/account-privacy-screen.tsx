@@ -72,7 +72,7 @@ function DeleteAccountDialog({ session }: { session: RangeSessionController }) {
       onSave={deleteAccount}
       errorText={(error) => operatorText(error, 'Не удалось подтвердить удаление. Проверьте соединение.')}
     >
-      <Typography sx={{ mb: 2 }}>
+      <Typography>
         Подтвердите удаление текущим паролем. Личные данные и доступ будут удалены без возможности восстановления.
       </Typography>
       <TextField
