@@ -5,19 +5,20 @@ import type { RangeDeviceResolution } from '@/features/range/domain';
 import { Reach, RegistryCard } from './server-device-card';
 
 interface BoardToAddCardProps {
+  readonly model: string;
   readonly resolution: RangeDeviceResolution;
   readonly isBusy: boolean;
   readonly onAdd: (resolution: RangeDeviceResolution) => void;
 }
 
 /** A board in reach that belongs to no location. */
-export function BoardToAddCard({ resolution, isBusy, onAdd }: BoardToAddCardProps) {
+export function BoardToAddCard({ model, resolution, isBusy, onAdd }: BoardToAddCardProps) {
   const { serialNumber, suggestedDisplayName } = resolution;
   return (
     <RegistryCard
       k={`board-to-add-${serialNumber}`}
       name={suggestedDisplayName ?? serialNumber}
-      kind={serialNumber}
+      kind={`${model} • ${serialNumber}`}
       standing={{ word: 'Не на точке', tone: 'warning' }}
     >
       <Box sx={{ mt: 0.75 }}>

@@ -3,6 +3,7 @@ import LinkOffIcon from '@mui/icons-material/LinkOff';
 import ListItemIcon from '@mui/material/ListItemIcon';
 import Menu from '@mui/material/Menu';
 import MenuItem from '@mui/material/MenuItem';
+import { colours } from '@/core/theme/app-theme';
 import { openSheet, useLayer, useOverlay } from '@/core/ui';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 
@@ -28,7 +29,13 @@ function DeviceMenu({ button, mayDetach, onChoose }: DeviceMenuProps) {
   const overlay = useOverlay();
   const layer = useLayer();
   return (
-    <Menu anchorEl={button} open={!overlay?.closing} onClose={() => overlay?.close()} sx={{ zIndex: layer }}>
+    <Menu
+      anchorEl={button}
+      open={!overlay?.closing}
+      onClose={() => overlay?.close()}
+      sx={{ zIndex: layer }}
+      slotProps={{ paper: { sx: { border: 1, borderColor: 'divider', bgcolor: colours.raised } } }}
+    >
       <MenuItem onClick={() => onChoose('history')} sx={{ minHeight: 48 }}>
         <ListItemIcon>
           <HistoryIcon />

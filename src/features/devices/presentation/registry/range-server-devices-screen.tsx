@@ -6,9 +6,10 @@ import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { EmptyCard, ErrorCard, PullToRefresh, useAlive } from '@/core/ui';
 import type { RangeDeviceRecord, RangeDeviceResolution } from '@/features/range/domain';
+import { modelLabel } from '../firmware/board-labels';
 import { BoardToAddCard } from './board-to-add-card';
 import { chooseDeviceAction } from './device-menu';
-import { boardsToAdd, isInReach, type Registry } from './registry';
+import { boardInReach, boardsToAdd, type Registry } from './registry';
 import { addToLocation, detachDevice, type ShownRegistry, showOwnershipHistory } from './registry-actions';
 import { ServerDeviceCard } from './server-device-card';
 
@@ -33,14 +34,15 @@ export function RangeServerDevicesScreen(registry: Registry) {
             <ServerDeviceCard
               key={device.id}
               device={device}
-              isConnected={isInReach(registry, device.serialNumber)}
+              isConnected={boardInReach(fleet, device.serialNumber) !== undefined}
               isBusy={device.serialNumber === busySerial}
               onOpenMenu={canConfigureEquipment ? openMenu : undefined}
             />
           ))}
-          {boardsToAdd(registry).map((resolution) => (
+          {boardsToAdd(registry).map(({ board, resolution }) => (
             <BoardToAddCard
               key={resolution.serialNumber}
+              model={modelLabel(board)}
               resolution={resolution}
               isBusy={resolution.serialNumber === busySerial}
               onAdd={add}

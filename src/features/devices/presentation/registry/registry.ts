@@ -1,5 +1,5 @@
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import { isConnected, serialKey } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeDeviceResolution } from '@/features/range/domain';
 
@@ -10,15 +10,22 @@ export interface Registry {
 }
 
 /** Of two boards with one serial number the first counts. */
-export function isInReach({ fleet }: Pick<Registry, 'fleet'>, serialNumber: string): boolean {
+export function boardInReach(fleet: Registry['fleet'], serialNumber: string): KeloDeviceSnapshot | undefined {
   const wanted = serialKey(serialNumber);
-  return isConnected(fleet.devices.find((board) => wanted !== null && serialKey(board.serialNumber) === wanted));
+  const board = fleet.devices.find((device) => wanted !== null && serialKey(device.serialNumber) === wanted);
+  return isConnected(board) ? board : undefined;
+}
+
+export interface BoardToAdd {
+  readonly board: KeloDeviceSnapshot;
+  readonly resolution: RangeDeviceResolution;
 }
 
 /** Boards in reach that belong to no location and come here only by a person's word: detached ones, for example. */
-export function boardsToAdd({ operations, fleet }: Registry): readonly RangeDeviceResolution[] {
+export function boardsToAdd({ operations, fleet }: Registry): readonly BoardToAdd[] {
   if (!operations.canConfigureEquipment) return [];
-  return operations.pendingDeviceResolutions.filter(
-    ({ binding, serialNumber }) => binding.canBind && isInReach({ fleet }, serialNumber),
-  );
+  return operations.pendingDeviceResolutions.flatMap((resolution) => {
+    const board = boardInReach(fleet, resolution.serialNumber);
+    return board && resolution.binding.canBind ? [{ board, resolution }] : [];
+  });
 }

@@ -30,7 +30,7 @@ export function RangeAccountScreen({ user, operations, workspace, openDevices, .
   useNotifier(workspace);
   const alive = useAlive();
   const { pendingId, changeLocation } = useLocationSwitch(workspace);
-  const showDevices = useLocationDevices({ operations, changeLocation, openDevices });
+  const showDevices = useLocationDevices({ workspace, operations, changeLocation, openDevices });
   useEffect(() => unawaited(operations.refresh(), 'refresh the location'), [operations]);
 
   const refresh = async () => {

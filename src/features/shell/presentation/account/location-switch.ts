@@ -30,24 +30,36 @@ export function useLocationSwitch(workspace: RangeWorkspaceController) {
 }
 
 interface LocationDevices {
+  readonly workspace: RangeWorkspaceController;
   readonly operations: RangeOperationsController;
   readonly changeLocation: ChangeLocation;
   readonly openDevices?: (operations: RangeOperationsController) => void;
 }
 
+/** The location whose boards somebody wants to see. The way there may replace the screen that was asked. */
+const wanted = new WeakMap<RangeWorkspaceController, string>();
+
 /** Shows the boards of any location, which becomes the current one first. */
-export function useLocationDevices({ operations, changeLocation, openDevices }: LocationDevices) {
+export function useLocationDevices({ workspace, operations, changeLocation, openDevices }: LocationDevices) {
   const alive = useAlive();
   const latest = useRef(operations);
   useEffect(() => {
     latest.current = operations;
   }, [operations]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a screen that took the place of another one goes on
+  useEffect(() => {
+    const isWanted = wanted.get(workspace) === operations.scope.locationId;
+    wanted.delete(workspace);
+    if (isWanted) openDevices?.(operations);
+  }, []);
   return async (location: RangeLocation): Promise<void> => {
     const isServed = () => latest.current.scope.locationId === location.id;
-    if (!(await changeLocation(location))) return;
+    wanted.set(workspace, location.id);
+    if (!(await changeLocation(location))) return void wanted.delete(workspace);
     // The new location's controller reaches this screen when it is drawn again.
     for (let frame = 0; frame < 2 && alive() && !isServed(); frame += 1) await nextFrame();
     if (!alive()) return;
+    wanted.delete(workspace);
     if (isServed()) openDevices?.(latest.current);
     else showSnack('Точка выбрана. Откройте привода ещё раз.');
   };
