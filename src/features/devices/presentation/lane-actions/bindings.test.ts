@@ -60,6 +60,16 @@ describe('a board of another location', () => {
     expect(told()).toBe(text);
   });
 
+  it('comes also while the console asks about another board that has just connected', async () => {
+    const flow = handleBindingResolution(list, await resolutionOf(6));
+    let asking: Promise<unknown> | undefined;
+    await answering(flow, true, () => {
+      asking = resolutionOf(7);
+    });
+    expect(told()).toBe('Привод перенесён в текущую точку. Номер рубежа сброшен.');
+    await asking;
+  });
+
   it.each([
     ['device_busy', 'Сначала завершите активную игру на этом приводе.'],
     [

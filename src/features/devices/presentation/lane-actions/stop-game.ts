@@ -16,13 +16,11 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
       if (isGroupGameDevice(list, board)) await list.groupOrchestrator.finish('duel_stop_from_lane');
       else await list.laneGames.stop(board);
       return {
-        notice: isOnline(list) ? 'Игра завершена · результат сохранён' : 'Результат сохранён на телефоне',
+        notice: list.operations.canPerformServerMutations
+          ? 'Игра завершена · результат сохранён'
+          : 'Результат сохранён на телефоне',
         message: `Игра остановлена на ${gameLaneLabel(board)}`,
       };
     },
   });
-}
-
-function isOnline({ operations }: DeviceList): boolean {
-  return operations.state === 'ready' && operations.session.state !== 'signedInOffline';
 }
