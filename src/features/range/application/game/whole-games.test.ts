@@ -25,7 +25,11 @@ describe.each(['on the server', 'without the server'])('a game %s', (place) => {
     await on.shoot(1, 3);
     await on.becomes('finished');
     await handOver();
-    expect(on.onServer).toMatchObject({ status: 'finished', endReason: 'shot_limit' });
+    expect(on.onServer).toMatchObject({
+      status: 'finished',
+      endReason: 'shot_limit',
+      price: { amountMinor: 50_000, currency: 'RUB' },
+    });
     expect(on.console_.shotsOnServer(on.onServer.id)).toEqual(upTo(23));
     expect(on.console_.boards.board(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
   });
