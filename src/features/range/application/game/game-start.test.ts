@@ -150,6 +150,15 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
+  it('is cancelled by the next run of the console when the page was killed before the answer came', async () => {
+    const games = on.console_.gamesOnServer.length;
+    on.console_.tablet.play({ delay: { 'game.create': 5000 } });
+    void on.game.createAndStart(on.console_.draft());
+    await passTime(1000);
+    await on.restart(1);
+    expect(on.console_.gamesOnServer.slice(games).map(({ status }) => status)).toEqual(['cancelled']);
+  });
+
   it('leaves the boards of other games alone and no finished game behind', async () => {
     await done(on.game.createAndStart(on.console_.draft()));
     await done(on.game.finish());

@@ -21,6 +21,7 @@ import { hasPendingTransition } from './record-transition';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+import { cancelUnansweredStart } from './rollback';
 import {
   currentBoardRuntimeStates,
   knownBoardStates,
@@ -80,7 +81,11 @@ async function restore(game: GameContext): Promise<void> {
   game.recovery.retryArmed = true;
   if (!operations.canOperateGames || ownershipKey === undefined) return;
   const gameId = await activeGameStore.load(ownershipKey);
-  if (gameId === undefined) return;
+  if (gameId === undefined) {
+    const draft = await loadActiveGameDraft(game);
+    if (draft && operations.canPerformServerMutations) await cancelUnansweredStart(game, draft);
+    return;
+  }
   await restoreActiveRuntimeState(game, gameId);
   const draft = await loadActiveGameDraft(game);
   const storeKnowsBetter =

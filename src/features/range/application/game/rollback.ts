@@ -42,10 +42,13 @@ export async function rollBackOnlineStart(
     launch: stopsBoards ? progress.launch : undefined,
     recoveryReason: 'start_rollback_pending',
   });
-  const mayExist = progress.createAsked && isUnreachable(error);
-  const gameId = progress.gameId ?? (mayExist ? await findCreatedGame(game, draft) : undefined);
-  if (gameId !== undefined) await cancelOnServer(game, gameId);
-  if (progress.gameId !== undefined) await forgetStartedGame(game, progress);
+  if (progress.gameId !== undefined) {
+    await cancelOnServer(game, progress.gameId);
+    await forgetStartedGame(game, progress);
+  } else if (progress.createAsked) {
+    if (mayHaveBeenCreated(error)) await cancelUnansweredStart(game, draft);
+    else await forgetActiveGame(game);
+  }
   dropGame(game);
 }
 
@@ -90,15 +93,27 @@ async function forgetStartedGame(game: GameContext, { launch, mayBeArmed }: Star
   else await trySaveActiveGameSnapshot(game, detailWithStatus(game.activeGame, 'cancelled'));
 }
 
-/** The same request gives the game that the lost answer was about. */
-async function findCreatedGame(game: GameContext, draft: RangeGameDraft): Promise<string | undefined> {
+/**
+ * The console asked for a game and heard no answer, or was ended before it came. The same request gives the game, if
+ * there is one. While the server is away the stored draft waits for the next restore.
+ */
+export async function cancelUnansweredStart(game: GameContext, draft: RangeGameDraft): Promise<void> {
   try {
-    const created = await game.server(() => game.collaborators.operations.createGame(draft));
-    return created.gameId;
+    const { gameId } = await game.server(() => game.collaborators.operations.createGame(draft));
+    await cancelOnServer(game, gameId);
   } catch (error) {
     logFailure('find the game of a start without an answer', error);
-    return undefined;
+    if (mayHaveBeenCreated(error) || isBusy(error)) return;
   }
+  await forgetActiveGame(game);
+}
+
+function mayHaveBeenCreated(error: unknown): boolean {
+  return isUnreachable(error) || (error instanceof RangeApiException && (error.statusCode ?? 0) >= 500);
+}
+
+function isBusy(error: unknown): boolean {
+  return error instanceof RangeApiException && error.code === 'operation_in_progress';
 }
 
 /** A paid game that nobody plays must not stay on the server: what cannot be cancelled now waits in the queue. */

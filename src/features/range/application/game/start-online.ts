@@ -49,6 +49,7 @@ async function launchGame(
   const blockBoards = () => stopBoards(game, boardsOf(launch), { confirmed: true });
 
   enter(game, 'creating');
+  await saveActiveGameDraft(game, draft);
   progress.createAsked = true;
   const { gameId } = await game.server(() => operations.createGame(draft));
   progress.gameId = gameId;
@@ -68,7 +69,6 @@ async function launchGame(
   game.activeDraft = draft;
   game.bleIdsByDevice = launch.bleIdsByDevice;
   synchronizeTimer(game, detail.game, startedAt);
-  await saveActiveGameDraft(game, draft);
   await saveActiveGameSnapshot(game, detail);
 
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
