@@ -1,4 +1,4 @@
-import { test as base, expect, type Page } from '@playwright/test';
+import { test as base, expect, type Locator, type Page } from '@playwright/test';
 
 export const password = 'range-dev-2025';
 
@@ -38,6 +38,11 @@ export class Range {
     await this.control('POST', `boards/PLX-000${number}`, change);
   }
 
+  /** All eight boards belong to the location, each on the lane of its number. */
+  async equip(locationId: string): Promise<void> {
+    await this.control('POST', 'equip', { location_id: locationId });
+  }
+
   async confirmEmail(email: string): Promise<void> {
     await this.control('POST', 'confirm', { email });
   }
@@ -55,6 +60,20 @@ export class Range {
     expect(answer.ok()).toBe(true);
     return answer.json();
   }
+}
+
+/** The board on this lane, in the list of the tab "Управление". */
+export function card(page: Page, lane: number): Locator {
+  return page.getByTestId(/^device-card-/).filter({ hasText: `РУБЕЖ ${lane}` });
+}
+
+/** A long press. */
+export async function hold(button: Locator): Promise<void> {
+  await button.hover();
+  const { mouse } = button.page();
+  await mouse.down();
+  await button.page().waitForTimeout(800);
+  await mouse.up();
 }
 
 /** Every test has a range of its own. */

@@ -16,6 +16,7 @@ export function GameButton({ control }: { control: GameControl }) {
   const { k, label, isEnabled, busyAction, onTap, onLongPress } = control;
   const isUsable = isEnabled && !busyAction;
   const press = useLongPress({
+    meaning: k,
     onTap: () => {
       if (onTap) onTap();
       else if (!busyAction) explain(label);

@@ -27,7 +27,7 @@ export function sameCard(before: CompactDeviceCardProps, now: CompactDeviceCardP
 }
 
 /** Equal, or records with equal fields. */
-function isAlike(a: unknown, b: unknown, same: (a: unknown, b: unknown) => boolean = Object.is): boolean {
+export function isAlike(a: unknown, b: unknown, same: (a: unknown, b: unknown) => boolean = Object.is): boolean {
   if (Object.is(a, b)) return true;
   if (!isRecord(a) || !isRecord(b)) return false;
   return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((key) => same(a[key], b[key]));

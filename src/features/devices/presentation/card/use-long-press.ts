@@ -5,13 +5,21 @@ const holdMs = 450;
 const slack = 12;
 
 export interface Press {
+  /** What the button does. A finger that went down on another meaning than it leaves did not mean either. */
+  readonly meaning: string;
   readonly onTap: () => void;
   readonly onLongPress?: (() => void) | undefined;
 }
 
 /** Tells a tap from a long press; the finger's lifting after a long press is no tap. */
-export function useLongPress({ onTap, onLongPress }: Press) {
-  const hold = useRef<{ timer?: ReturnType<typeof setTimeout>; x: number; y: number; isDone: boolean }>(undefined);
+export function useLongPress({ meaning, onTap, onLongPress }: Press) {
+  const hold = useRef<{
+    timer?: ReturnType<typeof setTimeout>;
+    meaning: string;
+    x: number;
+    y: number;
+    isDone: boolean;
+  }>(undefined);
   const newest = useRef(onLongPress);
   useEffect(() => {
     newest.current = onLongPress;
@@ -21,7 +29,7 @@ export function useLongPress({ onTap, onLongPress }: Press) {
   return {
     onPointerDown: (event: PointerEvent) => {
       release();
-      hold.current = { x: event.clientX, y: event.clientY, isDone: false };
+      hold.current = { meaning, x: event.clientX, y: event.clientY, isDone: false };
       if (!onLongPress || event.button !== 0) return;
       hold.current.timer = setTimeout(() => {
         if (hold.current) hold.current.isDone = true;
@@ -37,8 +45,10 @@ export function useLongPress({ onTap, onLongPress }: Press) {
     onPointerCancel: release,
     onContextMenu: (event: MouseEvent) => event.preventDefault(),
     onClick: () => {
-      if (!hold.current?.isDone) onTap();
+      const pressed = hold.current;
       hold.current = undefined;
+      // The keyboard clicks without a press.
+      if (!pressed || (!pressed.isDone && pressed.meaning === meaning)) onTap();
     },
   };
 }

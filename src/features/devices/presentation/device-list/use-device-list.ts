@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 
 import { unawaited } from '@/core/log';
 import { type ChangeNotifier, useNotifier } from '@/core/state';
 import { usePlatform } from '@/core/ui';
+import { isAlike } from '../card/same-card';
 import { ListActions } from './board-actions';
 import type { DeviceList, DeviceListInputs } from './device-list';
 import { DeviceListState } from './device-list-state';
@@ -11,34 +12,9 @@ export function useDeviceList(inputs: DeviceListInputs): { readonly list: Device
   const [state] = useState(() => new DeviceListState());
   useEffect(state.show, []);
   useNotifier(state);
-  const { fleet, gameProfiles, laneGames, groupOrchestrator, operations } = inputs;
-  const { canOperateGames, canConfigureEquipment, operateGamesDeniedReason, onOpenDuelSetup } = inputs;
-  const list = useMemo<DeviceList>(
-    () => ({
-      state,
-      fleet,
-      gameProfiles,
-      laneGames,
-      groupOrchestrator,
-      operations,
-      canOperateGames,
-      canConfigureEquipment,
-      operateGamesDeniedReason,
-      onOpenDuelSetup,
-    }),
-    [
-      state,
-      fleet,
-      gameProfiles,
-      laneGames,
-      groupOrchestrator,
-      operations,
-      canOperateGames,
-      canConfigureEquipment,
-      operateGamesDeniedReason,
-      onOpenDuelSetup,
-    ],
-  );
+  const sameInputs = useSame(inputs);
+  const list = useMemo<DeviceList>(() => ({ ...sameInputs, state }), [sameInputs, state]);
+  const { fleet, laneGames, groupOrchestrator, operations } = list;
   const sources = useMemo(
     () => [fleet, laneGames, groupOrchestrator, operations],
     [fleet, laneGames, groupOrchestrator, operations],
@@ -47,6 +23,14 @@ export function useDeviceList(inputs: DeviceListInputs): { readonly list: Device
   useEffect(() => unawaited(laneGames.initialize(), 'take back the games of the lanes'), [laneGames]);
   useReturnToForeground(() => unawaited(fleet.resume(), 'resume the boards'));
   return { list, actions: useMemo(() => new ListActions(list), [list]) };
+}
+
+/** The first of several objects with the same values. */
+function useSame<T extends object>(value: T): T {
+  const [first, setFirst] = useState(value);
+  if (isAlike(first, value)) return first;
+  setFirst(value);
+  return value;
 }
 
 const steadyMs = 100;
