@@ -1,15 +1,4 @@
-import type { Locator, Page } from '@playwright/test';
-import { expect, test } from './range';
-
-async function hold(button: Locator): Promise<void> {
-  await button.hover();
-  const { mouse } = button.page();
-  await mouse.down();
-  await button.page().waitForTimeout(800);
-  await mouse.up();
-}
-
-const card = (page: Page, lane: number) => page.getByTestId(/^device-card-/).filter({ hasText: `РУБЕЖ ${lane}` });
+import { card, expect, hold, test } from './range';
 
 test('an operator sells games, tops one up and ends it', async ({ page, range }) => {
   await range.openConsole();

@@ -1,0 +1,139 @@
+import { ThemeProvider } from '@mui/material/styles';
+import type { ReactNode } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { ChangeNotifier } from '@/core/state';
+import { AppTheme } from '@/core/theme/app-theme';
+import { OverlayHost, overlays } from '@/core/ui';
+import { RangeGameDetail, RangeServerGame } from '@/features/range/domain';
+import type { DuelControllers } from './duel-controllers';
+import { DuelLaunchPanel } from './duel-entry/duel-launch-panel';
+import { RangeGamesScreen } from './games-screen';
+
+afterEach(() => overlays.clear());
+
+/** What the screen reads of a duel. */
+class PlayedDuel extends ChangeNotifier {
+  activeGame = new RangeGameDetail({
+    game: new RangeServerGame({ id: 'gam_1', title: 'Пари', status: 'running', finishRule: 'firstLimit' }),
+    lanes: [],
+  });
+  phase = 'running';
+  isBusy = false;
+  hasPendingOperations = false;
+  elapsedMilliseconds = 61_000;
+  readonly refreshActiveGameScoreboard = vi.fn(async () => undefined);
+  readonly restoreActiveGame = vi.fn(async () => undefined);
+  readonly finish = vi.fn(async () => undefined);
+  readonly cancel = vi.fn(async () => undefined);
+
+  enter(phase: string): void {
+    this.phase = phase;
+    this.notify();
+  }
+}
+
+class Location extends ChangeNotifier {
+  state = 'ready';
+  games = [];
+  errorMessage: string | undefined;
+  readonly canOperateGames: boolean;
+  readonly refresh = vi.fn(async () => undefined);
+
+  constructor(canOperateGames: boolean) {
+    super();
+    this.canOperateGames = canOperateGames;
+  }
+}
+
+function controllers(mayOperate = true) {
+  const orchestrator = new PlayedDuel();
+  const operations = new Location(mayOperate);
+  const gameProfiles = Object.assign(new ChangeNotifier(), { isInitialized: false });
+  const duels = { operations, orchestrator, gameProfiles } as unknown as DuelControllers;
+  return { duels, orchestrator, operations };
+}
+
+function draw(screen: ReactNode) {
+  return render(
+    <ThemeProvider theme={AppTheme.dark}>
+      {screen}
+      <OverlayHost />
+    </ThemeProvider>,
+  );
+}
+
+async function show({ mayOperate = true, launchEnabled = true } = {}) {
+  const { duels, orchestrator, operations } = controllers(mayOperate);
+  await draw(<RangeGamesScreen {...duels} launchEnabled={launchEnabled} />);
+  await expect.element(page.getByTestId('active-game-clock')).toHaveTextContent('01:01');
+  return { orchestrator, operations };
+}
+
+const controls = () =>
+  page
+    .getByRole('button')
+    .elements()
+    .map((button) => button.textContent);
+
+it('a running duel is paused, finished or cancelled, but not while it counts down', async () => {
+  const { orchestrator } = await show();
+  expect(controls()).toEqual(['Пауза и блокировка плат', 'Завершить игру', 'Отменить игру']);
+
+  await page.getByTestId('cancel-duel-button').click();
+  await page.getByRole('button', { name: 'Назад' }).click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(orchestrator.cancel).not.toHaveBeenCalled();
+  await page.getByTestId('cancel-duel-button').click();
+  await page.getByTestId('confirm-cancel-game').click();
+  expect(orchestrator.cancel).toHaveBeenCalledTimes(1);
+
+  orchestrator.enter('error');
+  await expect.element(page.getByTestId('pause-duel-button')).not.toBeInTheDocument();
+  await expect.element(page.getByTestId('finish-duel-button')).toBeEnabled();
+  orchestrator.enter('countdown');
+  await expect.element(page.getByTestId('finish-duel-button')).not.toBeInTheDocument();
+});
+
+it('who may only look sees the running duel without any control', async () => {
+  await show({ mayOperate: false, launchEnabled: false });
+  expect(controls()).toEqual([]);
+  await expect.element(page.getByText('Эта игра была запущена старой общей кнопкой')).not.toBeInTheDocument();
+});
+
+it('where games are not started any more, an old one can only be ended', async () => {
+  const { orchestrator } = await show({ launchEnabled: false });
+  expect(controls()).toEqual(['Остановить старую игру']);
+  await page.getByTestId('stop-old-game-button').click();
+  expect(orchestrator.finish).toHaveBeenCalledWith('legacy_card_launch_migration');
+});
+
+it('a location whose games cannot be loaded says why and tries again', async () => {
+  const { operations } = await show();
+  operations.state = 'error';
+  operations.errorMessage = 'Нет связи с сервером.';
+  operations.refresh.mockClear();
+  (operations as unknown as { notify(): void }).notify();
+  await expect.element(page.getByText('Нет связи с сервером.')).toBeVisible();
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  expect(operations.refresh).toHaveBeenCalledTimes(1);
+});
+
+it('the boards lead to the running duel, and to its result once it has ended', async () => {
+  const { duels, orchestrator } = controllers();
+  await draw(<DuelLaunchPanel duels={duels} />);
+  const panel = page.getByTestId('active-duel-panel');
+  await expect.element(panel).toHaveTextContent('Активная общая игра');
+  orchestrator.enter('paused');
+  await expect.element(panel).toHaveTextContent('Пари · на паузе');
+  await panel.click();
+  await expect.element(page.getByTestId('active-game')).toBeVisible();
+  await page.getByRole('button', { name: 'Назад' }).click();
+  await expect.element(page.getByTestId('active-game')).not.toBeInTheDocument();
+
+  orchestrator.enter('finished');
+  await expect.element(panel).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Результат' }).click();
+  await expect.element(page.getByTestId('game-result')).toBeVisible();
+});
