@@ -58,11 +58,16 @@ export class BoardList {
   }
 }
 
-/** Lets the flow run, and answers the sheet or dialog that it opens. */
-export async function answering(flow: Promise<void>, answer: unknown, meanwhile?: () => unknown): Promise<void> {
+/** Answers the next sheet or dialog. */
+export async function answer(value: unknown, meanwhile?: () => unknown): Promise<void> {
   const top = () => overlays.list.findLast(({ closing }) => !closing);
   await until(() => top() !== undefined, 'a sheet');
   await meanwhile?.();
-  top()?.close(answer);
+  top()?.close(value);
+}
+
+/** Lets the flow run, and answers the sheet or dialog that it opens. */
+export async function answering(flow: Promise<void>, value: unknown, meanwhile?: () => unknown): Promise<void> {
+  await answer(value, meanwhile);
   await done(flow);
 }
