@@ -46,7 +46,7 @@ export function DialogFrame({ barrier = 0.68, dismissible = true, locked = false
         backdrop: { sx: { bgcolor: `rgba(0, 0, 0, ${barrier})` } },
         paper: {
           'data-testid': props.k,
-          sx: { border: 1, borderColor: 'divider', m: 2 },
+          sx: { border: 1, borderColor: 'divider', m: 2, maxWidth: 430 },
           ...(onSubmit && { component: 'form', noValidate: true, onSubmit: submitting(onSubmit) }),
         } as object,
       }}

@@ -31,6 +31,8 @@ export function DetachSection({ record, blockedReason, detach, onDetached }: Det
       if (alive()) setDetaching(false);
     }
   };
+  // The running detachment blocks another one, which needs no explanation.
+  const helper = (!isDetaching && blockedReason) || whatStays;
   return (
     <Box
       data-testid="detach-device-section"
@@ -62,7 +64,7 @@ export function DetachSection({ record, blockedReason, detach, onDetached }: Det
         align="center"
         sx={{ mt: 1, color: error ? 'error.main' : 'text.secondary' }}
       >
-        {error ?? blockedReason ?? whatStays}
+        {error ?? helper}
       </Typography>
     </Box>
   );
