@@ -81,6 +81,24 @@ describe('a board that was switched off', () => {
     expect(sourcesDelivered()).toEqual(new Set(['palvex_shot_event', 'palvex_exhausted_allowance_recovery']));
   });
 
+  it('has no shots made up when its time ran out, whoever stops it afterwards', async () => {
+    await done(game.createAndStart(console_.draft({ shotLimit: 20, timeLimitMs: 5000 })));
+    board(1).fire(3, 100);
+    await until(() => game.shotCorrectionWindow !== undefined);
+    console_.tablet.play({ outage: true });
+    await until(() => game.shotCorrectionWindow?.remainingSeconds === 0);
+    await passTime(2000);
+    board(1).powerCycle();
+    await passTime(10_000);
+    await failureOf(game.emergencyStop('operator_stop_all'));
+    board(1).powerCycle();
+    await passTime(10_000);
+    console_.tablet.play({ outage: false });
+    await done(console_.outbox.resume());
+    await done(game.restoreActiveGame());
+    expect(await shotsDelivered()).toEqual(upTo(3));
+  });
+
   it('does not keep the operator from ending a duel', async () => {
     await done(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })));
     board(2).fire(4, 100);

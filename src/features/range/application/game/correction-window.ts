@@ -1,6 +1,6 @@
 import { addMs, type Instant } from '@/core/time/instant';
 import type { GameContext } from './game-context';
-import { changeRuntimeStateUnawaited } from './runtime-state';
+import { changeRuntimeStateUnawaited, knownBoardStates } from './runtime-state';
 
 export const correctionWindowMs = 30_000;
 
@@ -61,8 +61,14 @@ export function resetCorrectionWindow({ correction }: GameContext): void {
 function openWindow(game: GameContext): Instant {
   const deadline = addMs(game.now(), correctionWindowMs);
   game.correction.deadline = deadline;
+  // The boards' counters tell what ran out, until somebody stops the boards.
+  const devices = knownBoardStates(game);
   changeRuntimeStateUnawaited(game, (state) =>
-    state.copyWith({ shotLimitCorrectionDeadlineUtc: deadline, shotExhaustionProofInvalidated: false }),
+    state.copyWith({
+      shotLimitCorrectionDeadlineUtc: deadline,
+      shotExhaustionProofInvalidated: false,
+      devices: new Map([...state.devices, ...devices]),
+    }),
   );
   return deadline;
 }

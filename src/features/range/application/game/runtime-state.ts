@@ -73,13 +73,16 @@ export function persistKnownBoardLimits(
 ): Promise<void> {
   return changeRuntimeState(game, (state) => {
     const devices = new Map(state.devices);
+    let { shotExhaustionProofInvalidated } = state;
     for (const [deviceId, shown] of knownBoardStates(game)) {
       const stored = devices.get(deviceId);
-      const wasBlocked = blockedByConsole && shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
-      if (!stored) devices.set(deviceId, shown);
-      else if (!wasBlocked) devices.set(deviceId, lesser(stored, shown));
+      const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
+      if (stored && isBlocked && blockedByConsole) continue;
+      devices.set(deviceId, stored ? lesser(stored, shown) : shown);
+      // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
+      if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
     }
-    return state.copyWith({ devices });
+    return state.copyWith({ devices, shotExhaustionProofInvalidated });
   });
 }
 
