@@ -53,6 +53,11 @@ export function isGamePaused(list: Lanes, board: KeloDeviceSnapshot): boolean {
   return list.laneGames.isPaused(board);
 }
 
+/** A game in whatever state, or limits on the board without a known game. */
+export function hasSomeGame(list: Lanes, board: KeloDeviceSnapshot): boolean {
+  return hasActiveGame(list, board) || isGameRunning(list, board) || isGamePaused(list, board);
+}
+
 export function isGameBusy(list: Lanes & Pick<DeviceList, 'state'>, board: KeloDeviceSnapshot): boolean {
   const { groupOrchestrator, laneGames, state } = list;
   const isGroupBusy = () => groupOrchestrator.isBusy || groupOrchestrator.hasPendingOperations;

@@ -6,7 +6,7 @@ import { openSheet, showSnack } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
-import { hasActiveGame, isGamePaused, isGameRunning } from '../device-list/lane-questions';
+import { hasSomeGame } from '../device-list/lane-questions';
 import { gameErrorMessage } from '../device-list/messages';
 import { modelLabel } from './board-labels';
 import { confirmFirmwareInstall } from './install-dialog';
@@ -63,8 +63,7 @@ async function chooseRelease(
   ));
   if (!release || !list.state.isShown) return undefined;
   const current = currentDevice(list, board);
-  const hasGame = hasActiveGame(list, current) || isGameRunning(list, current) || isGamePaused(list, current);
-  const isConfirmed = await confirmFirmwareInstall(current, release, hasGame);
+  const isConfirmed = await confirmFirmwareInstall(current, release, hasSomeGame(list, current));
   return isConfirmed && list.state.isShown ? release : undefined;
 }
 

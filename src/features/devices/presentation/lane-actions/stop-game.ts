@@ -1,13 +1,12 @@
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { DeviceList } from '../device-list/device-list';
-import { hasActiveGame, isGamePaused, isGameRunning, isGroupGameDevice } from '../device-list/lane-questions';
+import { hasSomeGame, isGroupGameDevice } from '../device-list/lane-questions';
 import { gameLaneLabel } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
 /** Ends the board's game. A duel ends on both of its lanes. */
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
-  const hasGame = hasActiveGame(list, board) || isGameRunning(list, board) || isGamePaused(list, board);
-  if (!hasGame) return;
+  if (!hasSomeGame(list, board)) return;
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'stop game',
