@@ -62,7 +62,8 @@ export const AppTheme = {
       MuiIconButton: { styleOverrides: { root: { minWidth: 48, minHeight: 48 } } },
       MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
       MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: 'rgba(255, 255, 255, 0.04)' } } },
-      MuiTooltip: { defaultProps: { enterDelay: 600 } },
+      // A long press has a meaning of its own on several buttons.
+      MuiTooltip: { defaultProps: { enterDelay: 600, disableTouchListener: true } },
     },
   }),
 } as const;
