@@ -7,6 +7,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
+import { fonts } from '@/core/theme/app-theme';
 import type { KeloFirmwareUpdateSnapshot } from '@/features/devices/domain';
 import { toneColour } from './connection-status';
 import { type FirmwareRailLook, firmwareRailLook } from './firmware-rail';
@@ -28,6 +29,7 @@ export function FirmwareUpdateButton({ onPress }: { onPress: Action }) {
         width: 64,
         height: stripHeight,
         borderRadius: 1,
+        fontFamily: fonts.text,
         fontSize: 11,
         fontWeight: 700,
         color: onPress ? 'primary.main' : 'text.secondary',

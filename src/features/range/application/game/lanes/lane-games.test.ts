@@ -65,6 +65,16 @@ describe('a game on one board', () => {
     expect(await failureOf(lanes.start(device(1), profile))).toMatchObject({ code: 'device_not_canonically_stopped' });
   });
 
+  it('starts though the lane just looks for a game of before', async () => {
+    const game = lanes.gameForDevice(device(1));
+    const refresh = lanes.refreshAndRestore();
+    for (let turn = 0; turn < 1000 && !game?.hasPendingOperations; turn += 1) await Promise.resolve();
+    expect([game?.hasPendingOperations, lanes.isBusy(device(1))]).toEqual([true, false]);
+    await start(1);
+    await done(refresh);
+    expect(lanes.isRunning(device(1))).toBe(true);
+  });
+
   it('comes back after the page was killed', async () => {
     await start(1);
     await shoot(1, 4);

@@ -3,7 +3,15 @@ import type { LanesContext } from './lanes-context';
 import { laneErrorText } from './refusals';
 
 /** Takes back the game that ran on the lane before a restart. A failure shows on the lane's board. */
-export async function restoreLane(lanes: LanesContext, serverDeviceId: string): Promise<void> {
+export function restoreLane(lanes: LanesContext, serverDeviceId: string): Promise<void> {
+  const restore = restoreNow(lanes, serverDeviceId).finally(() => {
+    if (lanes.restores.get(serverDeviceId) === restore) lanes.restores.delete(serverDeviceId);
+  });
+  lanes.restores.set(serverDeviceId, restore);
+  return restore;
+}
+
+async function restoreNow(lanes: LanesContext, serverDeviceId: string): Promise<void> {
   const game = lanes.games.get(serverDeviceId);
   if (!game || !lanes.collaborators.operations.canOperateGames) return;
   try {

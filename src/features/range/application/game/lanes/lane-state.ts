@@ -30,7 +30,13 @@ function isLaunchedOrRecoverable(game: Game): boolean {
 }
 
 export function isBusy(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  return lanes.commands.has(board.id) || isGameBusy(lanes.gameOf(board));
+  return lanes.commands.has(board.id) || (isGameBusy(lanes.gameOf(board)) && !isLookingForGame(lanes, board));
+}
+
+/** A free lane stays free while it looks whether it had a game: a start waits for the answer. */
+function isLookingForGame(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const device = lanes.deviceOf(board);
+  return device !== undefined && lanes.restores.has(device.id) && !hasActiveGame(lanes.games.get(device.id));
 }
 
 /** The game waits for its board, or for the shots that the board still keeps. */

@@ -41,6 +41,8 @@ export class LanesContext {
   /** They never fail. */
   readonly starts = new Set<Promise<void>>();
   readonly refreshes = new SingleFlight<void>();
+  /** Lanes that look for a game of before, by server device. They never fail. */
+  readonly restores = new Map<string, Promise<void>>();
   readonly stopAll = new SingleFlight<void>();
 
   /** By board: the text of the last failure. */
