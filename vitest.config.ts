@@ -10,6 +10,7 @@ export default mergeConfig(
   base,
   defineConfig({
     test: {
+      silent: 'passed-only',
       projects: [
         {
           extends: true,
