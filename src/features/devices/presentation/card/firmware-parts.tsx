@@ -63,10 +63,10 @@ export function FirmwareRail({ update, onRetry }: { update: KeloFirmwareUpdateSn
         sx={{
           minHeight: stripHeight,
           px: 1,
-          py: 0.75,
+          py: 0.5,
           display: 'grid',
           alignContent: 'center',
-          gap: 0.75,
+          gap: 0.5,
           borderRadius: 1,
           color: toneColour[look.tone],
           border: '1px solid color-mix(in srgb, currentColor 45%, transparent)',
@@ -103,7 +103,7 @@ function RailTitle({ look, phase }: { look: FirmwareRailLook; phase: string }) {
       {trailing && (
         <Typography
           data-testid={look.percent && 'firmware-progress-percent'}
-          sx={{ flex: 'none', fontSize: 13, fontWeight: 700 }}
+          sx={{ flex: 'none', fontSize: 13, lineHeight: 1.25, fontWeight: 700 }}
         >
           {trailing}
         </Typography>
