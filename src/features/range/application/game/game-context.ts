@@ -218,6 +218,9 @@ export class GameContext {
   /** The boards stand at 0/0 because this game stopped them: their counters say nothing about its limits. */
   boardsLocked = false;
 
+  /** A start that failed with boards that may be armed: in this run the fleet blocks them. */
+  startLeftToFleet: string | undefined;
+
   outbox: GameOutbox | undefined;
   recorder: RangeShotTelemetryRecorder | undefined;
   runtimeState: RangeActiveGameRuntimeState | undefined;

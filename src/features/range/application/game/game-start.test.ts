@@ -142,6 +142,25 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
+  it('leaves a board alone that plays again while another one is still away armed', async () => {
+    const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
+    await until(() => on.game.phase === 'countdown');
+    on.console_.boards.board(1).faults.loseWrites = 1;
+    await until(() => limits(2).shots === 20);
+    on.console_.boards.board(2).moveInRange(false);
+    expect(await failureOf(start)).toBeDefined();
+    await on.console_.boards.ready(1);
+    const other = on.console_.orchestrator({ ownershipKey: 'other' });
+    await done(other.createAndStart(on.console_.draft()));
+    await done(on.game.restoreActiveGame());
+    expect([other.phase, limits(1).shots]).toEqual(['running', 10]);
+    on.console_.boards.board(2).moveInRange(true);
+    await on.console_.boards.ready(2);
+    expect(limits(2)).toEqual(blocked);
+    await on.restart(1, 2);
+    expect(limits(1).shots).toBe(10);
+  });
+
   it('finds and cancels the game whose answer was lost', async () => {
     const games = on.console_.gamesOnServer.length;
     on.console_.tablet.play({ lose: { 'game.create': 1 } });

@@ -86,6 +86,7 @@ async function restore(game: GameContext): Promise<void> {
     if (draft && operations.canPerformServerMutations) await cancelUnansweredStart(game, draft);
     return;
   }
+  if (gameId === game.startLeftToFleet) return;
   await restoreActiveRuntimeState(game, gameId);
   const draft = await loadActiveGameDraft(game);
   const storeKnowsBetter =

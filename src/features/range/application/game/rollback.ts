@@ -1,5 +1,5 @@
 import { isUnreachable, RangeApiException } from '@/core/api';
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { RangeGameDraft } from '@/features/range/domain';
 import { boardsOf, stopBoards } from './boards';
@@ -9,7 +9,7 @@ import { detailWithStatus } from './detail-with-status';
 import type { GameContext, LaunchConfiguration } from './game-context';
 import { dropGame } from './launch';
 import { queueTransition } from './record-transition';
-import { forgetActiveGame, trySaveActiveGameSnapshot } from './runtime-state';
+import { abandonCaptures, forgetActiveGame, forgetStoredGame, trySaveActiveGameSnapshot } from './runtime-state';
 
 const reason = 'client_start_rollback';
 
@@ -70,7 +70,7 @@ async function blockLaunchedBoards(
   game: GameContext,
   { launch, recoveryReason }: { readonly launch: LaunchConfiguration | undefined; readonly recoveryReason: string },
 ): Promise<void> {
-  const { sourceShots, collaborators } = game;
+  const { sourceShots } = game;
   clearCorrectionWindow(game);
   if (launch && sourceShots.prepared) {
     try {
@@ -83,14 +83,35 @@ async function blockLaunchedBoards(
     return;
   }
   if (launch) await stopBoards(game, boardsOf(launch), { confirmed: false });
-  for (const bleId of [...sourceShots.captureBoards]) collaborators.fleet.abandonSourceShotCapture(bleId);
+  if (sourceShots.active) await tryReadShots(game);
+  abandonCaptures(game);
+}
+
+/** A board may have been armed, and shot, while its answer was lost or another board gave none. */
+async function tryReadShots(game: GameContext): Promise<void> {
+  try {
+    await finishSourceShotCaptures(game);
+  } catch (error) {
+    logFailure('read the shots of a failed start', error);
+  }
 }
 
 /** While a board may still be armed the next run of the console has to find the game, and blocks the board then. */
 async function forgetStartedGame(game: GameContext, { launch, mayBeArmed }: StartProgress): Promise<void> {
-  const areBlocked = launch?.lanes.every(({ bleId }) => isConfirmedZero(game.board(bleId)));
-  if (!mayBeArmed || areBlocked || !game.activeGame) await forgetActiveGame(game);
-  else await trySaveActiveGameSnapshot(game, detailWithStatus(game.activeGame, 'cancelled'));
+  const armed = new Set(launch && mayBeArmed ? boardsOf(launch) : []);
+  const dropBlocked = () => {
+    for (const bleId of armed) if (isConfirmedZero(game.board(bleId))) armed.delete(bleId);
+    return armed.size === 0;
+  };
+  const detail = game.activeGame;
+  if (dropBlocked() || !detail) return forgetActiveGame(game);
+  await trySaveActiveGameSnapshot(game, detailWithStatus(detail, 'cancelled'));
+  game.startLeftToFleet = detail.game.id;
+  const leave = game.collaborators.fleet.listen(() => {
+    if (!dropBlocked()) return;
+    leave();
+    unawaited(forgetStoredGame(game, detail.game.id), 'forget a failed start');
+  });
 }
 
 /**

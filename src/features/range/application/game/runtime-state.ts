@@ -201,6 +201,13 @@ export async function forgetActiveGame(game: GameContext): Promise<void> {
   }
 }
 
+/** Of a game that this run has dropped already; the present one is left alone. */
+export async function forgetStoredGame(game: GameContext, gameId: string): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey === undefined || (await activeGameStore.load(ownershipKey)) !== gameId) return;
+  await activeGameStore.clear(ownershipKey);
+}
+
 export function abandonCaptures(game: GameContext): void {
   const { sourceShots } = game;
   const boards = [...sourceShots.captureBoards];
