@@ -1,4 +1,4 @@
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
@@ -67,7 +67,12 @@ export class LocationRuntime {
     this.orchestrator = new RangeGameOrchestrator({ ...games, ownershipKey: key });
     this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
     this.members = new RangeMembersController({ session, workspace, clock });
-    this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations, onDeviceBound: reconnect });
+    this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
+    operations.boundDevices.listen(() => {
+      // What was downloaded for the opening does not name this board, and it may play only under a grant that does.
+      this.hasFreshOfflineAccess = false;
+      unawaited(reconnect(), 'refresh the offline access for a new board');
+    });
   }
 
   dispose(): void {
@@ -86,6 +91,12 @@ export class LocationRuntime {
     } catch (error) {
       logFailure('restore active games', error);
     }
+  }
+
+  /** The server is there. Games that waited for it go on or end. */
+  async refreshGames(): Promise<void> {
+    await this.laneGames.refreshAndRestore();
+    if (!this.disposed) await this.orchestrator.restoreActiveGame();
   }
 
   attachOutbox(outbox: RangeOutboxService): void {

@@ -195,9 +195,8 @@ export class UserRuntime extends ChangeNotifier {
     if (!location) return;
     await this.refreshOfflineAccess(location);
     if (this.location.runtime !== location) return;
-    const { laneGames, gameProfiles } = location;
     const [failure] = await tryAll(
-      [() => laneGames.refreshAndRestore(), () => gameProfiles.refreshFromServer()],
+      [() => location.refreshGames(), () => location.gameProfiles.refreshFromServer()],
       'parallel',
     );
     if (failure !== undefined) throw failure;

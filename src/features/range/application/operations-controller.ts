@@ -1,5 +1,5 @@
 import { SingleFlight, type Work } from '@/core/async';
-import { ChangeNotifier } from '@/core/state';
+import { Broadcast, ChangeNotifier } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
 import type {
   RangeAuditPage,
@@ -49,6 +49,8 @@ export type { RangeOperationsSession } from './operations/session';
  * a time; a second one fails at once with "operation_in_progress".
  */
 export class RangeOperationsController extends ChangeNotifier {
+  /** Each board that the server has just bound to the location. */
+  readonly boundDevices = new Broadcast<RangeDeviceRecord>();
   private readonly context: OperationsContext;
   private readonly refreshes = new SingleFlight<void>();
 
@@ -175,8 +177,10 @@ export class RangeOperationsController extends ChangeNotifier {
   // --- Boards
 
   /** For boards that connect by themselves. A refusal of the server is an outcome, not an exception. */
-  ensureDeviceBound(binding: RangeDeviceBinding): Promise<RangeDeviceAutoBindResult> {
-    return ensureDeviceBound(this.context, binding);
+  async ensureDeviceBound(binding: RangeDeviceBinding): Promise<RangeDeviceAutoBindResult> {
+    const result = await ensureDeviceBound(this.context, binding);
+    if (result.outcome === 'bound') this.boundDevices.emit(result.device);
+    return result;
   }
 
   /** Boards that wait for a person's decision. */
@@ -190,15 +194,21 @@ export class RangeOperationsController extends ChangeNotifier {
 
   /** Binds a board whose pending resolution has `binding.canBind`. */
   bindDeviceHere(resolution: RangeDeviceResolution): Promise<RangeDeviceRecord> {
-    return this.context.mutate('device.bind', () => bindDeviceHere(this.context, resolution));
+    return this.bind('device.bind', () => bindDeviceHere(this.context, resolution));
   }
 
   moveDeviceHere(resolution: RangeDeviceResolution): Promise<RangeDeviceRecord> {
-    return this.context.mutate('device.move', () => moveDeviceHere(this.context, resolution));
+    return this.bind('device.move', () => moveDeviceHere(this.context, resolution));
   }
 
   acceptDeviceHandover(claim: RangeDeviceHandoverClaim): Promise<RangeDeviceRecord> {
-    return this.context.mutate('device.handover.accept', () => acceptDeviceHandover(this.context, claim));
+    return this.bind('device.handover.accept', () => acceptDeviceHandover(this.context, claim));
+  }
+
+  private async bind(label: string, work: Work<RangeDeviceRecord>): Promise<RangeDeviceRecord> {
+    const device = await this.context.mutate(label, work);
+    this.boundDevices.emit(device);
+    return device;
   }
 
   detachDevice(device: RangeDeviceRecord): Promise<RangeDeviceDetachResult> {

@@ -8,13 +8,14 @@ let tablet: SignedInTablet;
 let boards: SimulatedFleet;
 let operations: RangeOperationsController;
 let binder: RangeDeviceAutoBinder;
-const onDeviceBound = vi.fn(async () => undefined);
+const onDeviceBound = vi.fn();
 
 async function open(user: string): Promise<void> {
   tablet = await SignedInTablet.of(user);
   boards = await startSimulatedFleet();
   operations = tablet.open();
-  binder = new RangeDeviceAutoBinder({ fleet: boards.fleet, operations, onDeviceBound });
+  operations.boundDevices.listen(onDeviceBound);
+  binder = new RangeDeviceAutoBinder({ fleet: boards.fleet, operations });
 }
 
 beforeEach(async () => {

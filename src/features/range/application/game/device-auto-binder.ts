@@ -22,8 +22,6 @@ type BinderOperations = Pick<
 export interface DeviceAutoBinderCollaborators {
   readonly fleet: BinderFleet;
   readonly operations: BinderOperations;
-  /** The server has bound a board to the location. */
-  readonly onDeviceBound: () => Promise<void>;
 }
 
 interface Connected {
@@ -220,9 +218,6 @@ export class RangeDeviceAutoBinder {
         this.binding.failed(serial);
         return true;
       case 'bound':
-        unawaited(this.collaborators.onDeviceBound(), 'refresh offline authorization after device binding');
-        this.settle(serial);
-        return true;
       case 'alreadyBound':
         this.settle(serial);
         return true;

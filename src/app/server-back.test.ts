@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, it, vi } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import {
+  GameRuleOverrides,
+  type RangeDeviceResolution,
+  RangeGameDraft,
+  RangeGameLaneDraft,
+} from '@/features/range/domain';
+import { WholeConsole } from './testing/whole-console';
+
+let tablet: WholeConsole;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  tablet = await WholeConsole.signedIn();
+});
+afterEach(async () => {
+  await tablet.end();
+  vi.useRealTimers();
+});
+
+it('lets a board that a person brought here play without the server at once', async () => {
+  tablet.board(6).switchPower(true);
+  await tablet.seen(6);
+  const { operations } = tablet.location;
+  await until(() => operations.pendingDeviceResolutions.length > 0, 'the question whether to move the board');
+  const [resolution] = operations.pendingDeviceResolutions;
+  await Promise.all([operations.moveDeviceHere(resolution as RangeDeviceResolution), passTime(2000)]);
+
+  tablet.play({ outage: true });
+  await passTime(1000);
+  await tablet.playOn(6);
+});
+
+it('takes up a duel of an earlier run whose boards only the server could confirm', async () => {
+  for (const board of [1, 2]) await tablet.seen(board);
+  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+  const rules = new GameRuleOverrides({ shotLimit: 10 });
+  void tablet.location.orchestrator.createAndStart(new RangeGameDraft({ clientRequestId: 'duel', rules, lanes }));
+  const phase = () => tablet.location.orchestrator.phase;
+  await until(() => phase() === 'running', 'a running duel');
+
+  tablet.play({ outage: true });
+  await tablet.restart();
+  await until(() => tablet.screen === 'shell' && phase() === 'error', 'a duel that needs attention');
+  tablet.play({ outage: false });
+  await until(() => phase() === 'finished', 'the end of the duel');
+});
