@@ -75,21 +75,52 @@ describe('finding boards', () => {
     expect(range.fleet.scanProblem).toBeUndefined();
   });
 
-  it('never lets an absent board keep the radio from a present one', async () => {
+  it('sees on the return from the settings that it may use Bluetooth now', async () => {
+    range.radio.switchAdapter('unauthorized');
+    const asked = vi.spyOn(range.radio, 'requestAccess');
+    await range.fleet.resume();
+    await range.fleet.resume(); // The return from the question itself.
+    expect(asked).toHaveBeenCalledTimes(1);
+    await passTime(10_000);
+    asked.mockImplementation(async () => range.radio.switchAdapter('on'));
+    await range.fleet.resume();
+    await range.ready(1, 2, 3, 4);
+  });
+
+  it('never lets absent boards keep the radio from a present one', async () => {
     await startAll();
     for (const number of [1, 2, 3]) range.board(number).moveInRange(false);
-    await passTime(20_000);
-    range.board(4).dropLink();
-    await passTime(2500);
-    expect(phases()).toEqual([
-      'Kelo 1 reconnectWaiting',
-      'Kelo 2 reconnectWaiting',
-      'Kelo 3 reconnectWaiting',
-      'Kelo 4 ready',
-    ]);
+    for (let minute = 0; minute < 5; minute += 1) {
+      await passTime(55_000);
+      range.board(4).dropLink();
+      await passTime(2500);
+      expect(phases()).toEqual([
+        'Kelo 1 reconnectWaiting',
+        'Kelo 2 reconnectWaiting',
+        'Kelo 3 reconnectWaiting',
+        'Kelo 4 ready',
+      ]);
+    }
     range.board(2).moveInRange(true);
     await passTime(2000);
     expect(range.isReady(2)).toBe(true);
+  });
+
+  it('keeps the place of an armed board that was lost, though others wait for one', async () => {
+    range = new SimulatedFleet({ links: 4 });
+    await range.fleet.start();
+    await range.ready(1, 2, 3);
+    await passTime(1000);
+    expect(range.device(4).statusText).toBe('Ожидает свободный слот');
+    await range.fleet.startGame({ deviceId: range.id(1), semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+    range.board(1).moveInRange(false);
+    await passTime(60_000);
+    range.board(1).moveInRange(true);
+    await passTime(1000);
+    expect(range.isReady(1)).toBe(true);
+    range.board(1).moveInRange(false); // For good.
+    await passTime(300_000);
+    expect(range.isReady(4)).toBe(true);
   });
 
   it('ends a running command and tells nothing more when it is disposed', async () => {

@@ -75,11 +75,15 @@ export class SimulatedFleet {
   /** Every shot that the fleet has published. */
   readonly shots: KeloSourceShotEvent[] = [];
 
-  /** `yard` and `preferences` of an earlier fleet: the console was started again. */
-  constructor({ yard = new BoardYard(), preferences = new MemoryPreferences() } = {}) {
+  /** `yard` and `preferences` of an earlier fleet: the console was started again. `links`: as many as the radio holds. */
+  constructor({
+    yard = new BoardYard(),
+    preferences = new MemoryPreferences(),
+    links,
+  }: { yard?: BoardYard; preferences?: MemoryPreferences; links?: number } = {}) {
     this.yard = yard;
     this.preferences = preferences;
-    this.radio = new SimCentral(yard);
+    this.radio = new SimCentral(yard, links);
     const { serverClock } = this;
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,

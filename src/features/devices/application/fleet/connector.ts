@@ -1,18 +1,20 @@
 import { delayAt } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import type { BoardConnection } from '@/features/devices/domain';
+import { type BoardConnection, showsZero } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
 
 const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
-/** A board that nobody hears is tried this often: its advertisements may have been missed. */
 const silentRetryMs = 30_000;
+/** After so many failures a lost board no longer keeps its place. */
+const awaitedFailures = 5;
 
 /**
  * Decides which board is connected next: one at a time, as many as the radio holds, and only boards that are
- * heard, so that an absent board never keeps the radio from a present one.
+ * heard, so that an absent board never keeps the radio from a present one. A board that may be armed goes first, is
+ * tried also when nobody hears it, and finds its place still free.
  */
 export class Connector {
   private readonly fleet: FleetContext;
@@ -32,7 +34,7 @@ export class Connector {
     if (link.snapshot.phase === 'discovered' || this.silent.has(link)) this.request(link);
   }
 
-  request(link: BoardLink, first = link.snapshot.requiresSafetyStop): void {
+  request(link: BoardLink, first = mayBeArmed(link)): void {
     this.silent.delete(link);
     if (link.session || this.connecting === link) return;
     if (!this.queue.includes(link)) this.queue.splice(first ? 0 : this.queue.length, 0, link);
@@ -55,9 +57,9 @@ export class Connector {
 
   connectNext(): void {
     const { options, disposed } = this.fleet;
-    if (disposed || this.connecting || options.ble.adapter !== 'on' || !this.hasFreeSlot()) return;
-    const link = this.queue.shift();
-    if (!link) return;
+    const [link] = this.queue;
+    if (!link || disposed || this.connecting || options.ble.adapter !== 'on' || !this.hasPlaceFor(link)) return;
+    this.queue.shift();
     this.connecting = link;
     link.update({ phase: 'connecting', statusText: undefined });
     unawaited(
@@ -71,8 +73,9 @@ export class Connector {
   }
 
   /** The last link of the radio is left to the target hub. */
-  private hasFreeSlot(): boolean {
-    const taken = [...this.fleet.links.values()].filter((link) => link.session).length;
+  private hasPlaceFor(link: BoardLink): boolean {
+    const others = [...this.fleet.links.values()].filter((other) => other !== link);
+    const taken = others.filter((other) => other.session || isAwaited(other)).length;
     return taken < Math.max(this.fleet.options.boards.maxConnections - 1, 1);
   }
 
@@ -96,8 +99,18 @@ export class Connector {
       return;
     }
     this.silent.add(link);
+    if (!mayBeArmed(link)) return;
     this.fleet.schedule.after(silentRetryMs, () => {
       if (this.silent.has(link)) this.request(link);
     });
   }
+}
+
+/** By what was last read of it. */
+function mayBeArmed({ snapshot }: BoardLink): boolean {
+  return snapshot.requiresSafetyStop || (snapshot.limits !== undefined && !showsZero(snapshot));
+}
+
+function isAwaited(link: BoardLink): boolean {
+  return link.snapshot.phase === 'reconnectWaiting' && link.connectFailures <= awaitedFailures && mayBeArmed(link);
 }

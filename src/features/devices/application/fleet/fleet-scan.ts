@@ -10,7 +10,10 @@ import type { FleetContext } from './context';
 import { logPrefix } from './context';
 import type { LaneNumbers } from './lane-numbers';
 
-const scanRetryMs = 5000;
+/** Android silently gives nothing to an application that starts five scans within 30 s. */
+const scanRetryMs = 10_000;
+/** Android's own question sends the application to the background and back: that is no reason to ask again. */
+const askAgainUs = 5e6;
 /** The target hub waits for this scan too: a store that never opens must not hold it up. */
 const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
@@ -33,7 +36,8 @@ export class FleetScan {
   private readonly lanes: LaneNumbers;
   private readonly bringingUp = new SingleFlight<void>();
   private subscriptions: Unsubscribe[] = [];
-  private accessAsked = false;
+  private accessAskedUs: number | undefined;
+  private retryDue = false;
 
   constructor(fleet: FleetContext, connector: Connector, lanes: LaneNumbers) {
     this.fleet = fleet;
@@ -52,9 +56,9 @@ export class FleetScan {
     });
   }
 
-  /** The operator asks himself: missing rights may be asked for once more. */
+  /** The operator asks himself: missing rights may be asked for at once. */
   askAgain(): void {
-    this.accessAsked = false;
+    this.accessAskedUs = undefined;
   }
 
   stop(): void {
@@ -72,12 +76,13 @@ export class FleetScan {
     }
   }
 
-  /** Once only: Android's own question sends the application to the background and back. */
+  /** Also later, while something is missing: the operator may have been to the settings. */
   private async askAccess(): Promise<void> {
-    const { ble } = this.fleet.options;
-    if (this.accessAsked) return;
-    this.accessAsked = true;
+    const { ble, clock } = this.fleet.options;
+    const asked = this.accessAskedUs;
+    if (asked !== undefined && (ble.adapter === 'on' || clock.monotonicUs() - asked < askAgainUs)) return;
     await ble.requestAccess();
+    this.accessAskedUs = clock.monotonicUs();
   }
 
   private subscribe(): void {
@@ -97,10 +102,19 @@ export class FleetScan {
       await ble.startScan();
     } catch (error) {
       this.show('Не удалось начать поиск плат');
-      this.fleet.schedule.after(scanRetryMs, () => void this.scan().catch(() => {}));
+      this.retryLater();
       throw error;
     }
     this.connector.connectNext();
+  }
+
+  private retryLater(): void {
+    if (this.retryDue) return;
+    this.retryDue = true;
+    this.fleet.schedule.after(scanRetryMs, () => {
+      this.retryDue = false;
+      void this.scan().catch(() => {});
+    });
   }
 
   private show(problem: string | undefined): void {
