@@ -89,6 +89,10 @@ describe('an installation', () => {
     await passTime(afterMs);
     fault();
     expect(await installing).toBe(text);
+    range.board(1).moveInRange(true);
+    await range.ready(1);
+    await passTime(1000);
+    expect(update()).toMatchObject({ phase: 'failed', error: text }); // For the operator who looks at it only now.
   });
 
   it('is refused for foreign firmware, and while other equipment is updated', async () => {

@@ -102,7 +102,7 @@ function lookForMore(shelf: FirmwareShelf, link: BoardLink): void {
 function failureText(error: unknown): string {
   if (error instanceof StateError) return error.message;
   if (error instanceof TimeoutError || hasKind(error, 'timeout')) return 'Обновление прервано по тайм-ауту';
-  if (error instanceof HttpError) return 'Нет соединения с сервером прошивок';
+  if (hasKind(error, 'network')) return 'Нет соединения с сервером прошивок';
   if (hasKind(error, 'disconnected')) return 'Плата отключилась во время обновления';
   if (hasKind(error, 'rejected')) return 'Плата не приняла прошивку';
   return 'Не удалось обновить прошивку';

@@ -44,9 +44,13 @@ export class FirmwareShelf {
     return releases.some(({ version, uri }) => version === wanted.version && uri === wanted.uri);
   }
 
-  /** Unasked, so without a complaint: without a network every board would show an error. */
+  /**
+   * Unasked, so without a complaint: without a network every board would show an error. The outcome of an update
+   * stays until the operator has seen it.
+   */
   async checkQuietly(link: BoardLink): Promise<void> {
-    if (isUpdating(link.snapshot) || link.snapshot.firmwareUpdate.phase === 'success') return;
+    const { phase } = link.snapshot.firmwareUpdate;
+    if (isUpdating(link.snapshot) || phase === 'success' || phase === 'failed') return;
     const catalog = await this.catalog().catch(() => undefined);
     const newest = catalog && updatesFor(catalog, link.snapshot)[0];
     this.show(link, newest ? { phase: 'available', targetVersion: newest.version } : { phase: 'idle' });
