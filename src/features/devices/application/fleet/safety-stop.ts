@@ -46,16 +46,11 @@ export function requireSafetyStop(link: BoardLink): void {
 export function recoverSafety(link: BoardLink): void {
   const { session } = link;
   if (session?.connection.limitsAccess !== 'readWrite' || session.recovering) return;
-  session.recovering = true;
-  unawaited(
-    blockUntilSafe(link, session).finally(() => {
-      session.recovering = false;
-    }),
-    `block ${link.id}`,
-  );
+  unawaited(blockUntilSafe(link, session), `block ${link.id}`);
 }
 
 async function blockUntilSafe(link: BoardLink, session: BoardSession): Promise<void> {
+  session.recovering = true;
   while (session.open && link.snapshot.requiresSafetyStop) {
     try {
       await blockBoard(link, session);
@@ -64,4 +59,6 @@ async function blockUntilSafe(link: BoardLink, session: BoardSession): Promise<v
       await session.schedule.pause(retryMs);
     }
   }
+  // In the same turn as the last look: a stop that becomes due now begins anew.
+  session.recovering = false;
 }

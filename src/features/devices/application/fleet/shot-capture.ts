@@ -116,12 +116,14 @@ export async function finishCapture(fleet: FleetContext, deviceId: string): Prom
 }
 
 async function readToTheEnd(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const finished = link.journal.capture?.sessionKey;
   let newest: number | undefined;
   let stoppedAgain = false;
   for (let read = 0; read < settling.reads; read += 1) {
     if (read > 0) await sleep(settling.everyMs);
     const status = await readNewShots(fleet, link, session);
-    if (!status) return;
+    // Whoever waited may have given up since, and begun the next game.
+    if (!status || link.journal.capture?.sessionKey !== finished) return;
     if (status.newestSequence === newest) {
       if (!status.active) return;
       if (stoppedAgain || !showsZero(link.snapshot)) {
