@@ -53,8 +53,8 @@ async function record(on: Listener): Promise<Recording> {
       // A last chunk may still be on its way when the recording ends.
       if (open) on.data(new Uint8Array(data.buffer));
     };
-    recorder.onprocessorerror = on.error;
-    for (const track of stream.getAudioTracks()) track.onended = on.end;
+    recorder.onprocessorerror = (event) => on.error(event);
+    for (const track of stream.getAudioTracks()) track.onended = () => on.end();
     // Only what leads to the speakers is processed: a silent way there.
     context.createMediaStreamSource(stream).connect(recorder);
     recorder.connect(new GainNode(context, { gain: 0 })).connect(context.destination);
