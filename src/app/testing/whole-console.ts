@@ -5,12 +5,15 @@ import { type Switches, setSwitches } from '@sim/server/switches';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
-import { createMemoryPlatform, ServerHttp } from '@/platform/sim/memory';
+import { createMemoryPlatform, MemorySqlite, ServerHttp } from '@/platform/sim/memory';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from '../application-runtime';
 import type { LocationRuntime } from '../location-runtime';
 import { presentScreen } from '../present-screen';
 import type { UserRuntime } from '../user-runtime';
+
+// The databases' engine takes real time to start: a test with a clock of its own would have given up on it by then.
+await new MemorySqlite().open('first.sqlite');
 
 /** The console from its root on, at a range of its own. Goes with the timers of the test. */
 export class WholeConsole {
