@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { PlayedGame } from '@/features/range/testing/played-game';
 
@@ -31,6 +31,31 @@ describe('an emergency stop', () => {
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 12]);
     await done(on.game.finish());
     expect(on.storedShots).toBe(14);
+  });
+
+  it('blocks a board that comes back armed while another one is still away', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    for (const board of [1, 2]) on.board(board).moveInRange(false);
+    await on.becomes('error');
+    await on.shoot(1, 6);
+    on.board(1).moveInRange(true);
+    await until(() => on.board(1).limits.shots === 0, 'the blocked board');
+    on.board(2).moveInRange(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+    await done(on.game.finish());
+    expect(on.storedShots).toBe(6);
+  });
+
+  it.each([5, 30])('keeps what was left when a board was switched off and comes back with %i shots', async (shots) => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.board(1).initialShots = shots;
+    on.board(1).powerCycle();
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
   });
 
   it('blocks every board, also when one has not told what it has left', async () => {

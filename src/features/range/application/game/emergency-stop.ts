@@ -3,7 +3,7 @@ import { logFailure, unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import { ensureBoardsLocked } from './boards';
-import { closeSourceShots } from './close-source-shots';
+import { closeSourceShots, isForgotten } from './close-source-shots';
 import { detailWithStatus } from './detail-with-status';
 import { sourceShotExhaustionProven } from './exhausted-tail';
 import { endGame } from './finish';
@@ -14,6 +14,7 @@ import { leaveGame } from './leave-game';
 import { recordTransition } from './record-transition';
 import { boardsAreReadyForRecovery } from './restored-hardware';
 import {
+  changeRuntimeStateUnawaited,
   knownBoardStates,
   persistKnownBoardLimits,
   resumeLimitsUnavailable,
@@ -69,11 +70,16 @@ async function stopNow(game: GameContext, reason: string): Promise<void> {
   const detail = game.activeGame;
   if (!detail || game.phase === 'finished') return;
   const wasPending = game.recovery.pending;
+  const leftBefore = runtimeStateFor(game, detail)?.devices;
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
     await closeBoards(game, detail, reason);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
+    // A board that was switched off came back with its power-on setting, not with what the player had left.
+    if (wasPending && isForgotten(error)) {
+      changeRuntimeStateUnawaited(game, (state) => state.copyWith({ devices: leftBefore }));
+    }
     const retryArmed = !wasPending || !boardsAreReadyForRecovery(game, detail);
     game.recoveryPending(reason, { retryArmed });
     game.phase = 'error';

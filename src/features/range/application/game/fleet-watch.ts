@@ -1,8 +1,9 @@
-import { logFailure } from '@/core/log';
-import { isConnected } from '@/features/devices/domain';
+import { logFailure, unawaited } from '@/core/log';
+import { hasLiveLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import { matchBleDevices } from './boards';
 import { drainPendingSourceShotEvents, refreshCaptureBoards } from './captures';
 import type { GameContext } from './game-context';
+import { persistKnownBoardLimits } from './runtime-state';
 import { isOver, observeShotTelemetry } from './shot-telemetry';
 
 /** Follows the boards of the game and stops it when one of them drops out. Gives the way to stop listening. */
@@ -12,10 +13,9 @@ export function watchFleet(game: GameContext): () => void {
 
 function fleetChanged(game: GameContext): void {
   followBoards(game);
-  if (game.recovery.pending && game.activeGame) {
-    game.background.retryRecovery();
-    return;
-  }
+  if (game.recovery.pending && game.activeGame) game.background.retryRecovery();
+  if (mustStandBlocked(game)) blockReturnedBoards(game);
+  if (game.recovery.pending) return;
   if (game.phase !== 'running' || game.emergencyStopRunning) return;
   const reason = emergencyReason(game);
   if (reason) game.background.emergencyStop(reason);
@@ -36,6 +36,27 @@ function followBoards(game: GameContext): void {
   if (isOver(game)) return;
   drainPendingSourceShotEvents(game);
   observeShotTelemetry(game);
+}
+
+/** The game was stopped. A restored one is not, as long as it may go on when all its boards are there. */
+function mustStandBlocked(game: GameContext): boolean {
+  const { pending, reason } = game.recovery;
+  const isRestored =
+    reason === 'volatile_shot_buffer_recovery_pending' || reason === 'restored_terminal_recovery_pending';
+  return !isOver(game) && !game.emergencyStopRunning && (game.boardsLocked || (pending && !isRestored));
+}
+
+/**
+ * A board comes back armed when only its link was lost, and unlocked when it was switched off and on. Nobody may shoot
+ * with it while the game's other boards or the operator are awaited.
+ */
+function blockReturnedBoards(game: GameContext): void {
+  const isArmed = (board: KeloDeviceSnapshot | undefined) =>
+    board?.phase === 'ready' && hasLiveLimits(board) && !board.requiresSafetyStop;
+  const armed = [...game.bleIdsByDevice.values()].filter((bleId) => isArmed(game.board(bleId)));
+  if (armed.length === 0) return;
+  unawaited(persistKnownBoardLimits(game, { blockedByConsole: true }), 'keep what the boards have left');
+  for (const bleId of armed) game.collaborators.fleet.blockWhenReached(bleId);
 }
 
 function emergencyReason(game: GameContext): string | undefined {

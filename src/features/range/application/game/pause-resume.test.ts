@@ -54,6 +54,26 @@ describe('a pause', () => {
   });
 });
 
+describe('a paused game', () => {
+  it.each([
+    ['with more shots than were left', 30, 'plays on'],
+    ['with fewer', 5, 'plays on'],
+    ['with fewer, while the page was killed', 5, 'starts again'],
+  ])('has a board blocked again that unlocks itself %s', async (_, initialShots, console_) => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    on.board(1).initialShots = initialShots;
+    on.board(1).powerCycle();
+    expect(on.board(1).limits.shots).toBe(initialShots);
+    if (console_ === 'starts again') await on.restart(1, 2);
+    await until(() => on.board(1).limits.shots === 0, 'the blocked board');
+    await until(() => on.game.canResume, 'a game that can go on');
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+});
+
 describe('a resume', () => {
   it('does not overtake a pause that still waits in the queue', async () => {
     await on.start();

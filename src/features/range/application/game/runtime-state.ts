@@ -65,20 +65,22 @@ export function resumeLimitsUnavailable(): RangeApiException {
 
 /**
  * What is known now; what was stored of the other boards. A board at 0/0 that the console has blocked did not run out,
- * so its stored remainder stays. Memory changes at once, before the first wait.
+ * and one of a paused game that counts again has unlocked itself: their stored remainders stay. Memory changes at once,
+ * before the first wait.
  */
 export function persistKnownBoardLimits(
   game: GameContext,
   { blockedByConsole = game.boardsLocked } = {},
 ): Promise<void> {
+  const isPaused = game.activeGame?.game.status === 'paused';
   return changeRuntimeState(game, (state) => {
     const devices = new Map(state.devices);
     let { shotExhaustionProofInvalidated } = state;
     for (const [deviceId, shown] of knownBoardStates(game)) {
       const stored = devices.get(deviceId);
       const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
-      if (stored && isBlocked && blockedByConsole) continue;
-      devices.set(deviceId, stored ? lesser(stored, shown) : shown);
+      if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
+      devices.set(deviceId, shown);
       // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
       if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
     }
@@ -87,11 +89,8 @@ export function persistKnownBoardLimits(
 }
 
 /** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
-function lesser(a: RangeActiveGameDeviceRuntimeState, b: RangeActiveGameDeviceRuntimeState) {
-  return new RangeActiveGameDeviceRuntimeState({
-    remainingShots: Math.min(a.remainingShots, b.remainingShots),
-    remainingTimeSeconds: Math.min(a.remainingTimeSeconds, b.remainingTimeSeconds),
-  });
+function hasRestarted(stored: RangeActiveGameDeviceRuntimeState, shown: RangeActiveGameDeviceRuntimeState): boolean {
+  return shown.remainingShots > stored.remainingShots || shown.remainingTimeSeconds > stored.remainingTimeSeconds;
 }
 
 export function rememberDeviceLimitsUnawaited(
