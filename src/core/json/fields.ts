@@ -61,7 +61,7 @@ export class Fields {
     return this.checked(readText(this.json[key], this.family), 'text', key);
   }
 
-  textOr<D extends string>(key: string, otherwise: D): string {
+  textOr(key: string, otherwise: string): string {
     return this.checked(readText(this.json[key], this.family), 'textOr', key) ?? otherwise;
   }
 

@@ -85,7 +85,8 @@ it('refuses a second operation at once instead of queueing it', async () => {
 });
 
 it('takes a board out of use and back', async () => {
-  const operations = await (await SignedInTablet.of('tech')).openReady();
+  const tablet = await SignedInTablet.of('tech');
+  const operations = await tablet.openReady();
   const board = () => operations.devices.find((device) => device.id === 'dev_2');
   const open = await operations.openDeviceMaintenance({ deviceId: 'dev_2', reason: ' Смазка ', note: ' ' });
   expect(open).toMatchObject({ status: 'open', reason: 'Смазка', note: undefined, deviceId: 'dev_2' });
@@ -94,6 +95,11 @@ it('takes a board out of use and back', async () => {
   expect(board()).toMatchObject({ status: 'active', readyForGame: true });
   const { records } = await operations.listDeviceMaintenance();
   expect(records.find((record) => record.id === open.id)).toMatchObject({ status: 'closed', closeReason: 'Готово' });
+
+  tablet.play({ fail: { 'device.list': { status: 503, code: 'temporary_failure' } } });
+  const again = operations.openDeviceMaintenance({ deviceId: 'dev_2', reason: 'Мотор' });
+  expect(await again).toMatchObject({ status: 'open' });
+  expect(operations.errorMessage).toBeUndefined();
 });
 
 describe('the audit log', () => {

@@ -23,10 +23,14 @@ describe('a refresh', () => {
     expect(await tablet.actionsDuring(() => tablet.openReady())).not.toContain('player.list');
   });
 
-  it('loads further games page by page until the last one', async () => {
+  it('loads further games page by page until the last one, each once though others create games', async () => {
     const tablet = await SignedInTablet.of('owner');
     const operations = await tablet.openReady();
+    const [newest] = operations.games;
+    const elsewhere = tablet.world.games.get(newest?.id ?? '');
+    if (elsewhere) tablet.world.games.set('gam_new', { ...elsewhere, id: 'gam_new', createdAt: Date.now() });
     while (operations.hasMoreGames) await operations.loadMoreGames();
+    tablet.world.games.delete('gam_new');
     const atArena = [...tablet.world.games.values()].filter((game) => game.locationId === 'loc_arena');
     expect(new Set(ids(operations.games))).toEqual(new Set(ids(atArena)));
     expect(operations.games).toHaveLength(atArena.length);

@@ -10,8 +10,10 @@ export class LocationGames {
     this.show(page, page.games);
   }
 
+  /** A game that was created since the page before has moved the others on: the first of them come again. */
   append(page: RangeGamesPage): void {
-    this.show(page, [...this.list, ...page.games]);
+    const shown = new Set(this.list.map((game) => game.id));
+    this.show(page, [...this.list, ...page.games.filter((game) => !shown.has(game.id))]);
   }
 
   apply(result: RangeGameMutationResult): void {

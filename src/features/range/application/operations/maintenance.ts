@@ -1,3 +1,4 @@
+import { logFailure } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
 import type { RangeAuditPage, RangeMaintenancePage, RangeMaintenanceRecord } from '@/features/range/domain';
 import { requireRight } from './access';
@@ -68,6 +69,7 @@ type Change = Omit<Parameters<OperationsContext['server']['updateDeviceMaintenan
 async function update(context: OperationsContext, change: Change): Promise<RangeMaintenanceRecord> {
   const clientRequestId = context.ids.nextRequestId();
   const record = await context.server.updateDeviceMaintenance(context.scope, { ...change, clientRequestId });
-  await context.reloadDevices();
+  // The case is open or closed: a list that is late must not make the operator do it again.
+  await context.reloadDevices().catch((error) => logFailure('refresh devices after maintenance', error));
   return record;
 }
