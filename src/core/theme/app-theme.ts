@@ -22,6 +22,14 @@ export const fonts = {
   title: '"Martian Mono", "PT Mono", monospace',
 } as const;
 
+/** For `sx`: a text that ends with an ellipsis where a third line would begin. */
+export const twoLines = {
+  display: '-webkit-box',
+  WebkitBoxOrient: 'vertical',
+  WebkitLineClamp: 2,
+  overflow: 'hidden',
+} as const;
+
 const titleFont = { fontFamily: fonts.title, fontWeight: 700, lineHeight: 1.25 } as const;
 
 export const AppTheme = {

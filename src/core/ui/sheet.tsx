@@ -26,6 +26,8 @@ export interface SheetProps {
   /** A submit runs: nothing closes the sheet. */
   readonly locked?: boolean;
   readonly closeK?: string;
+  /** What the cross does here. */
+  readonly closeTitle?: string;
   readonly scrollK?: string;
   readonly footerK?: string;
   readonly onClose?: () => void;
@@ -90,7 +92,8 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
   );
 }
 
-function SheetHeader({ title, subtitle, subtitleK, icon, closeK, locked, close }: SheetProps & { close: () => void }) {
+function SheetHeader({ closeTitle = 'Закрыть', locked, close, ...props }: SheetProps & { close: () => void }) {
+  const { title, subtitle, subtitleK, icon, closeK } = props;
   if (!title) return null;
   return (
     <Box
@@ -117,9 +120,9 @@ function SheetHeader({ title, subtitle, subtitleK, icon, closeK, locked, close }
           </Typography>
         )}
       </Box>
-      <Tooltip title="Закрыть">
+      <Tooltip title={closeTitle}>
         <span>
-          <IconButton aria-label="Закрыть" data-testid={closeK} disabled={locked} onClick={close}>
+          <IconButton aria-label={closeTitle} data-testid={closeK} disabled={locked} onClick={close}>
             <CloseIcon />
           </IconButton>
         </span>

@@ -32,10 +32,10 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
           minHeight: '100%',
           maxWidth: 1400,
           mx: 'auto',
-          p: 1.5,
+          p: 1,
           display: 'flex',
           flexDirection: 'column',
-          gap: 1,
+          gap: 0.75,
         }}
       >
         <Notices list={list} />
@@ -77,8 +77,8 @@ function Notices({ list }: { list: DeviceList }) {
 
 const columns = {
   display: 'grid',
-  gap: 1,
-  gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 360px), 1fr))',
+  gap: 0.75,
+  gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 320px), 1fr))',
 } as const;
 
 interface BoardCardsProps {

@@ -88,12 +88,13 @@ describe('the line under a board', () => {
     [
       {},
       { gameRunning: true, correctionProgress: 0, correctionSecondsLeft: 45 },
-      'Можно изменить лимиты · осталось 45 с',
+      'Можно изменить лимиты · осталось 45\u00A0с',
     ],
     [{}, { pendingAction: 'resuming' }, 'Продолжаем игру · проверяем лимиты…'],
     [{}, { awaitingHardwareRecovery: true }, 'Плата подключена · проверяем выстрелы…'],
     [{ phase: 'reconnectWaiting' }, {}, 'Связь потеряна · переподключаем привод…'],
     [{ firmwareUpdate: { phase: 'installing' } }, {}, 'firmware'],
+    [{ statusText: 'Сопряжение не выполнено.' }, { onRetryPairing: action }, 'Сопряжение не выполнено.'],
   ];
 
   it('says what matters most', () => {

@@ -1,9 +1,5 @@
-import RefreshIcon from '@mui/icons-material/Refresh';
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
-import Typography from '@mui/material/Typography';
 import { memo } from 'react';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceCardHeader } from './card-header';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { cardConnectionStatus } from './connection-status';
@@ -17,9 +13,13 @@ import { LimitsPanel } from './limits-panel';
 import { sameCard } from './same-card';
 import { StatusStrip } from './status-strip';
 
-/** A board of the list: its lane, what the customer has left, one button for the game, and what matters most now. */
+/**
+ * A board of the list: its lane, what the customer has left, one button for the game, and what matters most now. It is
+ * as low as its buttons allow and never changes its height: a game that starts or ends elsewhere must not move the
+ * button under a finger.
+ */
 export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
-  const { device, onRetryPairing, onFirmwareUpdates } = card;
+  const { device, onFirmwareUpdates } = card;
   const control = gameControl(card);
   return (
     <Box
@@ -29,26 +29,29 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       sx={{
         display: 'flex',
         flexDirection: 'column',
-        gap: 0.75,
-        minHeight: 110,
-        p: 1,
+        gap: 0.5,
+        px: 1,
+        py: 0.5,
         borderRadius: 1,
         border: 1,
         borderColor: 'divider',
         bgcolor: 'background.paper',
       }}
     >
-      <DeviceCardHeader
-        laneNumber={device.laneNumber}
-        name={device.name}
-        rssi={device.rssi}
-        batteryPercent={device.batteryPercent}
-      />
-      {onRetryPairing && <PairingRow device={device} onRetry={onRetryPairing} />}
-      <Box sx={{ display: 'flex', gap: 1.25, alignItems: 'center' }}>
+      <Box sx={{ display: 'flex', gap: 1 }}>
         <DeviceIdentity device={device} onOpenDetails={card.onOpenDetails} />
-        <LimitsPanel limits={device.limits} maxShots={card.maxShots} maxSeconds={card.maxSeconds} />
-        <GameButton control={control} />
+        <Box sx={{ flex: 1, minWidth: 0, display: 'grid', gap: 0.25 }}>
+          <DeviceCardHeader
+            laneNumber={device.laneNumber}
+            name={device.name}
+            rssi={device.rssi}
+            batteryPercent={device.batteryPercent}
+          />
+          <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+            <LimitsPanel limits={device.limits} maxShots={card.maxShots} maxSeconds={card.maxSeconds} />
+            <GameButton control={control} />
+          </Box>
+        </Box>
       </Box>
       <Box sx={{ display: 'flex', gap: 1 }}>
         {device.firmwareUpdate.phase === 'available' && <FirmwareUpdateButton onPress={onFirmwareUpdates} />}
@@ -65,17 +68,4 @@ function CardStatus({ card }: { card: CompactDeviceCardProps }) {
   if (status !== 'firmware') return <InlineStatusSwitch slot={status.slot} content={<StatusStrip status={status} />} />;
   const rail = <FirmwareRail update={card.device.firmwareUpdate} onRetry={card.onFirmwareUpdates} />;
   return <InlineStatusSwitch slot="firmware" content={rail} />;
-}
-
-function PairingRow({ device, onRetry }: { device: KeloDeviceSnapshot; onRetry: () => void }) {
-  return (
-    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
-      <Typography variant="body2" sx={{ flex: 1, color: 'warning.main' }}>
-        {device.statusText ?? 'Сопряжение не завершено'}
-      </Typography>
-      <Button data-testid={`retry-pairing-${device.id}`} startIcon={<RefreshIcon />} onClick={onRetry}>
-        Повторить
-      </Button>
-    </Box>
-  );
 }

@@ -23,7 +23,6 @@ export function DeviceIdentity({ device, onOpenDetails }: DeviceIdentityProps) {
         sx={{
           flex: 'none',
           width: 64,
-          height: 64,
           borderRadius: 1,
           border: 1,
           borderColor: 'divider',

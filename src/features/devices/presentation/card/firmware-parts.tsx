@@ -11,7 +11,7 @@ import { fonts } from '@/core/theme/app-theme';
 import type { KeloFirmwareUpdateSnapshot } from '@/features/devices/domain';
 import { toneColour } from './connection-status';
 import { type FirmwareRailLook, firmwareRailLook } from './firmware-rail';
-import { reach, stripHeight } from './status-strip';
+import { reach, stripHeight, stripText } from './status-strip';
 
 type Action = (() => void) | undefined;
 
@@ -63,7 +63,7 @@ export function FirmwareRail({ update, onRetry }: { update: KeloFirmwareUpdateSn
         sx={{
           minHeight: stripHeight,
           px: 1,
-          py: 0.5,
+          py: 0.25,
           display: 'grid',
           alignContent: 'center',
           gap: 0.5,
@@ -88,10 +88,7 @@ function RailTitle({ look, phase }: { look: FirmwareRailLook; phase: string }) {
       <Typography
         key={phase}
         sx={{
-          flex: 1,
-          minWidth: 0,
-          fontSize: 12,
-          lineHeight: 1.25,
+          ...stripText,
           fontWeight: 700,
           color: 'text.primary',
           animation: 'rail-title 180ms',

@@ -44,12 +44,12 @@ export function GameButton({ control }: { control: GameControl }) {
   );
 }
 
-/** Larger than the circle: it is hit without a look. */
+/** Wider than the circle: it is hit without a look. */
 const hitArea = {
   flex: 'none',
-  width: 72,
-  height: 72,
-  my: -0.5,
+  width: 80,
+  height: 52,
+  my: '-2px',
   touchAction: 'manipulation',
   userSelect: 'none',
   WebkitTouchCallout: 'none',
@@ -98,8 +98,8 @@ function CorrectionRing({ share }: { share: number }) {
     <CircularProgress
       variant="determinate"
       value={share * 100}
-      size={60}
-      thickness={3}
+      size={54}
+      thickness={3.5}
       data-testid="shot-correction-grace-ring"
       aria-hidden
       sx={{ position: 'absolute', color: 'primary.main' }}

@@ -7,31 +7,17 @@ interface Shown {
   readonly content: ReactNode;
 }
 
-/**
- * Holds the lane's status. A line's height is always kept free, so that the buttons of the boards below do not move
- * away under a finger whenever a game starts.
- */
+/** Holds the lane's status. Its place is kept free while there is none. */
 export function InlineStatusSwitch({ slot, content }: Shown) {
-  const { frame, height } = useContentHeight();
   const { leaving, forget } = useLeaving({ slot, content });
   return (
     <Box
       data-testid="lane-inline-status"
       aria-live="polite"
-      style={{ height }}
-      sx={{
-        flex: 1,
-        minWidth: 0,
-        position: 'relative',
-        overflow: 'hidden',
-        minHeight: stripHeight,
-        transition: 'height 220ms cubic-bezier(0.215, 0.61, 0.355, 1)',
-      }}
+      sx={{ flex: 1, minWidth: 0, position: 'relative', minHeight: stripHeight }}
     >
-      <Box ref={frame}>
-        <Box key={slot} data-testid={`lane-status-${slot}`} sx={entering}>
-          {content}
-        </Box>
+      <Box key={slot} data-testid={`lane-status-${slot}`} sx={entering}>
+        {content}
       </Box>
       {leaving && (
         <Box aria-hidden inert onAnimationEnd={forget} sx={leavingLook}>
@@ -55,18 +41,6 @@ const leavingLook = {
   animation: 'lane-status-out 140ms cubic-bezier(0.55, 0.055, 0.675, 0.19) forwards',
   '@keyframes lane-status-out': { to: { opacity: 0 } },
 } as const;
-
-function useContentHeight() {
-  const frame = useRef<HTMLDivElement>(null);
-  const [height, setHeight] = useState<number>();
-  useLayoutEffect(() => {
-    if (!frame.current) return;
-    const observer = new ResizeObserver(([entry]) => setHeight(entry && Math.ceil(entry.contentRect.height)));
-    observer.observe(frame.current);
-    return () => observer.disconnect();
-  }, []);
-  return { frame, height };
-}
 
 /** What was shown before, until it has faded. */
 function useLeaving(present: Shown) {

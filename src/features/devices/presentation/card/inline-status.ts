@@ -21,6 +21,7 @@ export type InlineStatus = LaneStatus | 'firmware' | undefined;
 
 /** The first one that has something to say is shown. */
 const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
+  pairing,
   ({ device }) => (isUpdating(device) ? 'firmware' : undefined),
   hardwareRecovery,
   gameAction,
@@ -44,6 +45,18 @@ export function inlineStatus(card: CompactDeviceCardProps): InlineStatus {
     if (status) return status;
   }
   return undefined;
+}
+
+/** Until somebody has helped, the board does not come back. */
+function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStatus {
+  if (!onRetryPairing) return undefined;
+  return {
+    slot: 'pairing',
+    k: `retry-pairing-${device.id}`,
+    tone: 'warning',
+    message: device.statusText ?? 'Сопряжение не завершено',
+    action: { label: 'Повторить', run: onRetryPairing },
+  };
 }
 
 function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
@@ -87,7 +100,7 @@ function correction(card: CompactDeviceCardProps): InlineStatus {
     message:
       correctionSecondsLeft === undefined
         ? 'Можно изменить лимиты игры'
-        : `Можно изменить лимиты · осталось ${correctionSecondsLeft} с`,
+        : `Можно изменить лимиты · осталось ${correctionSecondsLeft}\u00A0с`,
     progress: correctionProgress,
     ...(onEditLimits && { detail: 'Или удерживайте Stop', action: { label: 'ИЗМЕНИТЬ', run: onEditLimits } }),
   };
@@ -109,7 +122,9 @@ function limitsFirmware({ device, onFirmwareUpdates }: CompactDeviceCardProps): 
   };
   const message = messages[device.limitsSafetyCapability];
   if (!message) return undefined;
-  const action = onFirmwareUpdates && { label: 'ОБНОВИТЬ', run: onFirmwareUpdates };
+  // While an update waits, the card has a button for it.
+  const hasButton = device.firmwareUpdate.phase === 'available';
+  const action = hasButton || !onFirmwareUpdates ? undefined : { label: 'ОБНОВИТЬ', run: onFirmwareUpdates };
   return { slot: 'limits-firmware', k: 'device-limits-firmware-status', tone: 'warning', message, action };
 }
 

@@ -14,7 +14,7 @@ interface LimitsPanelProps {
 export function LimitsPanel({ limits, maxShots, maxSeconds }: LimitsPanelProps) {
   const seconds = limits && timeLeft(limits);
   return (
-    <Box data-testid="limits-panel" sx={{ flex: 1, minWidth: 0, display: 'grid', gap: 0.75 }}>
+    <Box data-testid="limits-panel" sx={{ flex: 1, minWidth: 0, display: 'flex', gap: 1.5 }}>
       <LimitMeter
         k="shots-limit-track"
         label="ВЫСТРЕЛЫ"
@@ -44,15 +44,11 @@ interface LimitMeterProps {
 const LimitMeter = memo(({ k, label, text, share, isEmpty }: LimitMeterProps) => {
   const colour = isEmpty ? 'error.main' : text === '—' ? 'text.secondary' : 'text.primary';
   return (
-    <Box role="img" aria-label={`${label}: ${text}`}>
-      <Box sx={{ display: 'flex', alignItems: 'baseline', justifyContent: 'space-between', gap: 1 }}>
-        <Typography component="span" color="textSecondary" sx={{ fontSize: 11 }}>
-          {label}
-        </Typography>
-        <Typography component="span" sx={{ fontSize: 20, lineHeight: 1.2, fontWeight: 700, color: colour }}>
-          {text}
-        </Typography>
-      </Box>
+    <Box role="img" aria-label={`${label}: ${text}`} sx={{ flex: 1, minWidth: 0 }}>
+      <Typography color="textSecondary" sx={{ fontSize: 11, lineHeight: 1.15 }}>
+        {label}
+      </Typography>
+      <Typography sx={{ fontSize: 26, lineHeight: 1.1, fontWeight: 700, color: colour }}>{text}</Typography>
       <Box
         data-testid={k}
         sx={{

@@ -4,10 +4,13 @@ import InfoIcon from '@mui/icons-material/Info';
 import PauseCircleIcon from '@mui/icons-material/PauseCircle';
 import WarningIcon from '@mui/icons-material/Warning';
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
+import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
+import type { MouseEvent } from 'react';
+import { twoLines } from '@/core/theme/app-theme';
+import { showSnack } from '@/core/ui';
 import { toneColour } from './connection-status';
 import type { LaneStatus } from './inline-status';
 
@@ -20,74 +23,80 @@ const icons = {
   error: ErrorIcon,
 } as const;
 
-export const stripHeight = 40;
+/** Two lines of text. */
+export const stripHeight = 36;
 
-/** A button of the strip's height answers to a finger a little above and below it. */
-export const reach = { '&::after': { content: '""', position: 'absolute', inset: '-4px 0 -8px' } } as const;
+/** A button of the strip's height answers to a finger a little below it too. Above it is the game button. */
+export const reach = { '&::after': { content: '""', position: 'absolute', inset: '0 0 -12px' } } as const;
 
-/** One message about the lane, in the colour of its tone. */
+/** Two lines at most, so that the card keeps its height. */
+export const stripText = { ...twoLines, flex: 1, minWidth: 0, fontSize: 12, lineHeight: 1.25 } as const;
+
+/** One message about the lane, in the colour of its tone. The whole strip is the button of its action. */
 export function StatusStrip({ status }: { status: LaneStatus }) {
   const { k, tone, message, detail, spoken, progress, action } = status;
+  const isNeutral = tone === 'neutral';
   return (
     <Box
+      component={action ? ButtonBase : 'div'}
       data-testid={k}
-      role={action ? 'group' : undefined}
+      role={spoken && 'group'}
       aria-label={spoken}
+      onClick={action?.run}
       sx={{
         position: 'relative',
-        overflow: 'hidden',
         display: 'flex',
         alignItems: 'center',
         gap: 1,
+        width: '100%',
         minHeight: stripHeight,
         px: 1,
-        py: 0.5,
+        py: 0.25,
+        textAlign: 'left',
         borderRadius: 1,
         color: toneColour[tone],
-        border: `1px solid color-mix(in srgb, currentColor ${tone === 'neutral' ? 16 : 45}%, transparent)`,
-        bgcolor: `color-mix(in srgb, currentColor ${tone === 'neutral' ? 5 : 12}%, transparent)`,
+        border: `1px solid color-mix(in srgb, currentColor ${isNeutral ? 16 : 45}%, transparent)`,
+        bgcolor: `color-mix(in srgb, currentColor ${isNeutral ? 5 : 12}%, transparent)`,
+        ...(action && { ...reach, '&:active': { filter: 'brightness(1.4)' } }),
       }}
     >
       <StatusIcon status={status} />
-      <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Typography
-          data-testid="lane-inline-status-text"
-          sx={{
-            fontSize: 12,
-            lineHeight: 1.25,
-            fontWeight: 700,
-            color: tone === 'neutral' ? 'inherit' : 'text.primary',
-          }}
-        >
-          {message}
-        </Typography>
-        {detail && (
-          <Typography color="textSecondary" sx={{ fontSize: 11, lineHeight: 1.25 }}>
-            {detail}
-          </Typography>
-        )}
-      </Box>
+      <Typography
+        component="span"
+        onClick={action ? undefined : tellWhatIsCut}
+        sx={{ ...stripText, color: isNeutral ? 'inherit' : 'text.primary' }}
+      >
+        <b data-testid="lane-inline-status-text">{message}</b>
+        {detail && ` ${detail}`}
+      </Typography>
       {action && (
-        <Button
+        <Typography
+          component="span"
           data-testid="lane-inline-status-action"
-          color="inherit"
-          onClick={action.run}
-          sx={{ flex: 'none', minHeight: stripHeight, my: -0.5, px: 1, fontSize: 13 }}
+          sx={{ flex: 'none', fontSize: 13, fontWeight: 700 }}
         >
           {action.label}
-        </Button>
+        </Typography>
       )}
-      {progress !== undefined && (
-        <LinearProgress
-          data-testid="lane-inline-status-progress"
-          aria-hidden
-          variant="determinate"
-          value={Math.min(Math.max(progress, 0), 1) * 100}
-          color="inherit"
-          sx={{ position: 'absolute', left: 0, right: 0, bottom: 0, height: 3 }}
-        />
-      )}
+      {progress !== undefined && <Progress share={progress} />}
     </Box>
+  );
+}
+
+function tellWhatIsCut({ currentTarget: text }: MouseEvent<HTMLElement>): void {
+  if (text.scrollHeight > text.clientHeight) showSnack(text.textContent);
+}
+
+function Progress({ share }: { share: number }) {
+  return (
+    <LinearProgress
+      data-testid="lane-inline-status-progress"
+      aria-hidden
+      variant="determinate"
+      value={Math.min(Math.max(share, 0), 1) * 100}
+      color="inherit"
+      sx={{ position: 'absolute', left: 10, right: 10, bottom: 0, height: 2 }}
+    />
   );
 }
 

@@ -1,5 +1,6 @@
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
+import { twoLines } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { connectionStatus, toneColour } from '../card/connection-status';
 import { DeviceArtwork } from '../card/device-identity';
@@ -25,17 +26,7 @@ export function DeviceHero({ board }: { board: KeloDeviceSnapshot }) {
         <DeviceArtwork device={board} />
       </Box>
       <Box sx={{ minWidth: 0 }}>
-        <Typography
-          variant="h2"
-          component="h3"
-          sx={{
-            display: '-webkit-box',
-            WebkitBoxOrient: 'vertical',
-            WebkitLineClamp: 2,
-            overflow: 'hidden',
-            overflowWrap: 'anywhere',
-          }}
-        >
+        <Typography variant="h2" component="h3" sx={{ ...twoLines, overflowWrap: 'anywhere' }}>
           {board.name}
         </Typography>
         <Typography

@@ -9,7 +9,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { memo, type ReactElement, type ReactNode } from 'react';
-import { colours } from '@/core/theme/app-theme';
+import { colours, twoLines } from '@/core/theme/app-theme';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { type DeviceStanding, deviceStanding, readinessText, type StandingTone } from './device-standing';
 
@@ -48,13 +48,6 @@ export const ServerDeviceCard = memo(({ device, isConnected, isBusy, onOpenMenu 
     </RegistryCard>
   );
 });
-
-const twoLines = {
-  display: '-webkit-box',
-  WebkitBoxOrient: 'vertical',
-  WebkitLineClamp: 2,
-  overflow: 'hidden',
-} as const;
 
 const toneColour: Readonly<Record<StandingTone, string>> = {
   ready: colours.lime,

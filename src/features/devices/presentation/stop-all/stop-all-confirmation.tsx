@@ -45,6 +45,7 @@ export function StopAllGamesConfirmation({ count, isRetry, onAnswer }: StopAllGa
     <Sheet
       k="stop-all-games-confirmation"
       closeK="close-stop-all-games"
+      closeTitle="Не останавливать"
       title={title}
       subtitle="ОБЩАЯ ОСТАНОВКА"
       barrier={0.72}

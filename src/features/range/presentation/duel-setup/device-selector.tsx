@@ -4,6 +4,7 @@ import RadioButtonUncheckedIcon from '@mui/icons-material/RadioButtonUnchecked';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
+import { twoLines } from '@/core/theme/app-theme';
 import { GameBadge } from '@/features/games/presentation/game-labels';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 
@@ -58,13 +59,6 @@ export function DeviceSelector({ device, isFirst, isSelected, blockedReason, ...
     </ButtonBase>
   );
 }
-
-const twoLines = {
-  display: '-webkit-box',
-  WebkitLineClamp: 2,
-  WebkitBoxOrient: 'vertical',
-  overflow: 'hidden',
-} as const;
 
 export function ParticipantNumber({ number, isSelected }: { number: number; isSelected: boolean }) {
   return (
