@@ -80,6 +80,14 @@ describe('an invitation', () => {
     expect(tablet.wire.sent).toContain('invite.accept');
   });
 
+  it('for somebody else keeps nobody out for good', async () => {
+    flow.continueInvitationWithLogin();
+    await signIn('operator');
+    expect(flow.message).toEqual({ text: 'Приглашение отправлено на другой email.', error: true });
+    await signIn('operator');
+    expect(tablet.session.state).toBe('signedIn');
+  });
+
   it('is forgotten on the way to another page', async () => {
     flow.continueInvitationWithLogin();
     flow.show('registration');

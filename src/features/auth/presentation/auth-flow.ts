@@ -87,13 +87,23 @@ export class AuthFlow extends ChangeNotifier {
     const email = typed.trim();
     const signIn = async () => {
       if (this.pendingToken === undefined) await this.session.login({ email, password });
-      else await this.session.loginAndAcceptInvitation({ email, password, token: this.pendingToken });
+      else await this.signInWithInvitation({ email, password, token: this.pendingToken });
       this.pendingToken = undefined;
     };
     return this.submit('login', signIn, {
       email_not_verified: () =>
         this.show('verification', { email, notice: 'Подтвердите email, затем вернитесь ко входу.' }),
     });
+  }
+
+  private async signInWithInvitation(data: { email: string; password: string; token: string }): Promise<void> {
+    try {
+      await this.session.loginAndAcceptInvitation(data);
+    } catch (error) {
+      // An invitation that cannot be accepted would keep the person out at every further try.
+      if (error instanceof RangeApiException && error.code.startsWith('invitation_')) this.pendingToken = undefined;
+      throw error;
+    }
   }
 
   submitRegistration(): Promise<void> {
