@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { addMs, type Instant } from '@/core/time/instant';
 import { OfflineTablet } from '../testing/offline-tablet';
 
 let range: OfflineTablet;
@@ -66,6 +67,18 @@ it('brings a shot that was read after the server had the game and its answer was
   expect(await range.coordinator.synchronize()).toMatchObject({ imported: 1 });
   expect(range.gamesOnServer).toMatchObject([{ lanes: [{ shotsCount: 3 }] }]);
   expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2, 3]);
+});
+
+it('lets a late shot that the server refuses cost neither the game nor the shots beside it', async () => {
+  const game = await played(1);
+  range.tablet.play({ lose: { 'offline.game.import': 1 } });
+  await range.coordinator.synchronize();
+  const startedAt = game.game.startedAt as Instant;
+  for (const [index, shotAt] of [startedAt, addMs(startedAt, 3_600_000), startedAt].entries()) {
+    await range.shoot(game, index + 2, { shotAt });
+  }
+  expect(await range.coordinator.synchronize()).toMatchObject({ imported: 1 });
+  expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2, 4]);
 });
 
 it('brings more shots than fit into one request', async () => {

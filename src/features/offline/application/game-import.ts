@@ -2,9 +2,11 @@ import { RangeApiException } from '@/core/api';
 import { SerialQueue } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { Backoff } from '@/core/sync/backoff';
-import { retryAfterMs, verdictOf } from '@/core/sync/refusals';
+import { concernsAllEntries, retryAfterMs, verdictOf } from '@/core/sync/refusals';
 import type { RangeOfflineScope, RangeOfflineSyncSummary } from '@/features/offline/domain';
+import type { ShotEvent } from '@/features/range/domain';
 import type { ImportClient } from '../data/import-client';
+import type { ImportRequest } from '../data/import-request';
 import type { ImportStore } from '../data/import-store';
 
 export interface ImportRun {
@@ -21,8 +23,6 @@ const lastingRefusals = [
   'offline_grant_expired',
   'offline_scope_mismatch',
   'bad_request',
-  'shot_outside_game',
-  'shot_index_conflict',
 ];
 const shotsPerRequest = 500;
 
@@ -89,8 +89,25 @@ export class GameImport {
       const missing = await this.store.complete(gameId, serverGameId, sent);
       if (missing.length === 0) return;
       const next = missing.slice(0, shotsPerRequest);
-      await this.client.addShots(request, next);
+      await this.addShots(request, next);
       for (const shot of next) sent.add(shot.clientEventId);
     }
   }
+
+  /** The server has the game by now: a shot that it refuses costs neither the others nor the game. */
+  private async addShots(request: ImportRequest, shots: readonly ShotEvent[]): Promise<void> {
+    try {
+      await this.client.addShots(request, shots);
+    } catch (error) {
+      if (!isAboutOneShot(error)) throw error;
+      if (shots.length === 1) return logFailure('hand over a shot of a local game', error);
+      const middle = Math.ceil(shots.length / 2);
+      await this.addShots(request, shots.slice(0, middle));
+      await this.addShots(request, shots.slice(middle));
+    }
+  }
+}
+
+function isAboutOneShot(error: unknown): boolean {
+  return error instanceof RangeApiException && verdictOf(error) === 'refused' && !concernsAllEntries(error.code);
 }

@@ -110,9 +110,9 @@ export class RangeOfflineCoordinator extends LocalGames {
     return this.context.access.refresh(scope);
   }
 
-  async deactivateBootstrapOnLogout(scope: RangeOfflineScope): Promise<void> {
-    await this.context.access.deactivate(scope);
-    this.owned.clear();
+  /** Games stay owned: when the sign-out fails after all, the operator still has to end them. */
+  deactivateBootstrapOnLogout(scope: RangeOfflineScope): Promise<void> {
+    return this.context.access.deactivate(scope);
   }
 
   // --- Games after a restart

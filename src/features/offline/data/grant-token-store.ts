@@ -1,3 +1,4 @@
+import { SingleFlight } from '@/core/async';
 import { hex } from '@/core/bytes';
 import { secureRandom } from '@/core/crypto';
 import type { SecureValueStore } from '@/platform/ports';
@@ -8,6 +9,7 @@ const installationKey = 'kelo.range.offline_installation.v1';
 /** Keeps the signed grants in secure storage, and the name under which the server knows this installation. */
 export class SecureRangeOfflineGrantTokenStore {
   private readonly values: SecureValueStore;
+  private readonly naming = new SingleFlight<string>();
 
   constructor(values: SecureValueStore) {
     this.values = values;
@@ -25,11 +27,13 @@ export class SecureRangeOfflineGrantTokenStore {
     return this.values.delete(grantKeyPrefix + grantId);
   }
 
-  async installationId(): Promise<string> {
-    const known = await this.values.read(installationKey);
-    if (known) return known;
-    const id = hex(secureRandom(16));
-    await this.values.write(installationKey, id);
-    return id;
+  installationId(): Promise<string> {
+    return this.naming.run(async () => {
+      const known = await this.values.read(installationKey);
+      if (known) return known;
+      const id = hex(secureRandom(16));
+      await this.values.write(installationKey, id);
+      return id;
+    });
   }
 }
