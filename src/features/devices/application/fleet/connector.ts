@@ -8,13 +8,13 @@ import { logPrefix } from './context';
 const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 const silentRetryMs = 30_000;
-/** After so many failures a lost board no longer keeps its place. */
+/** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
 
 /**
  * Decides which board is connected next: one at a time, as many as the radio holds, and only boards that are
- * heard, so that an absent board never keeps the radio from a present one. A board that may be armed goes first, is
- * tried also when nobody hears it, and finds its place still free.
+ * heard, so that an absent board never keeps the radio from a present one. A board that may be armed goes first; when
+ * it is lost it is also tried unheard for a while, and finds its place still free.
  */
 export class Connector {
   private readonly fleet: FleetContext;
@@ -99,7 +99,7 @@ export class Connector {
       return;
     }
     this.silent.add(link);
-    if (!mayBeArmed(link)) return;
+    if (!isAwaited(link)) return;
     this.fleet.schedule.after(silentRetryMs, () => {
       if (this.silent.has(link)) this.request(link);
     });
