@@ -61,6 +61,7 @@ export async function prepareSourceShotCaptures(game: GameContext, { lanes }: La
   sourceShots.boundCaptures.clear();
   sourceShots.prepared = false;
   sourceShots.active = false;
+  sourceShots.isLeftUnread = false;
   const boards = new Set(lanes.map(({ bleId }) => bleId).filter((bleId) => sourceShots.captureBoards.has(bleId)));
   await Promise.all(
     [...boards].map(async (deviceId) => {

@@ -4,6 +4,7 @@ import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { finishSourceShotCaptures } from './captures';
 import { tryRecoverExhaustedSourceTail } from './exhausted-tail';
 import type { GameContext } from './game-context';
+import { readLeftSessions } from './restored-captures';
 
 interface Closing {
   /** The lanes had used up their shots before the console stopped them, so lost shots can be counted. */
@@ -15,7 +16,10 @@ interface Closing {
 /** Reads the last shots of the blocked boards. */
 export async function closeSourceShots(game: GameContext, { proven, mayLoseShots = false }: Closing): Promise<void> {
   try {
-    await recoveringTail(game, proven, () => finishSourceShotCaptures(game));
+    await recoveringTail(game, proven, async () => {
+      await readLeftSessions(game);
+      await finishSourceShotCaptures(game);
+    });
   } catch (error) {
     if (!mayLoseShots || !isForgotten(error)) throw error;
     logFailure('read the last shots of a game', error);

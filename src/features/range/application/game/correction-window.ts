@@ -1,6 +1,6 @@
 import { addMs, type Instant } from '@/core/time/instant';
 import type { GameContext } from './game-context';
-import { changeRuntimeStateUnawaited, knownBoardStates } from './runtime-state';
+import { changeRuntimeStateUnawaited, withKnownBoardLimits } from './runtime-state';
 
 export const correctionWindowMs = 30_000;
 
@@ -62,14 +62,10 @@ function openWindow(game: GameContext): Instant {
   const deadline = addMs(game.now(), correctionWindowMs);
   game.correction.deadline = deadline;
   // The boards' counters tell what ran out, until somebody stops the boards.
-  const devices = knownBoardStates(game);
-  changeRuntimeStateUnawaited(game, (state) =>
-    state.copyWith({
-      shotLimitCorrectionDeadlineUtc: deadline,
-      shotExhaustionProofInvalidated: false,
-      devices: new Map([...state.devices, ...devices]),
-    }),
-  );
+  changeRuntimeStateUnawaited(game, (state) => {
+    const opened = state.copyWith({ shotLimitCorrectionDeadlineUtc: deadline, shotExhaustionProofInvalidated: false });
+    return withKnownBoardLimits(game, opened, { blockedByConsole: false });
+  });
   return deadline;
 }
 

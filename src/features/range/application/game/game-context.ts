@@ -159,6 +159,8 @@ export class SourceShotState {
   prepared = false;
   /** Arriving shots are stored. */
   active = false;
+  /** The game is from an earlier run, and its boards may hold shots that nobody has read since. */
+  isLeftUnread = false;
   /** Shots on their way to the disk, so that none is taken up twice. */
   readonly queuedKeys = new Set<string>();
   /** Those that the next write takes along. */

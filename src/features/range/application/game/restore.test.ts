@@ -103,6 +103,22 @@ describe('a restart', () => {
     expect(on.storedShots).toBe(8);
   });
 
+  it('reads the last shots of a board though all lanes are stopped before the game was taken back', async () => {
+    await on.start();
+    await on.shoot(1, 3);
+    on.board(1).moveInRange(false);
+    await on.restart();
+    expect(on.game.phase).toBe('error');
+    await on.shoot(1, 4);
+    await failureOf(on.game.emergencyStop('operator_stop_all'));
+    on.board(1).moveInRange(true);
+    await passTime(10_000);
+    await on.settles();
+    expect(on.board(1).limits).toEqual(blocked);
+    await done(on.console_.outbox.synchronize());
+    expect(on.storedShots).toBe(7);
+  });
+
   it('writes nothing to a board that is bound to another place now', async () => {
     await on.start();
     on.onServer.status = 'cancelled';

@@ -21,7 +21,7 @@ import { hasPendingTransition } from './record-transition';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
-import { cancelUnansweredStart } from './rollback';
+import { tryCancelLeftStart } from './rollback';
 import {
   currentBoardRuntimeStates,
   knownBoardStates,
@@ -82,8 +82,7 @@ async function restore(game: GameContext): Promise<void> {
   if (!operations.canOperateGames || ownershipKey === undefined) return;
   const gameId = await activeGameStore.load(ownershipKey);
   if (gameId === undefined) {
-    const draft = await loadActiveGameDraft(game);
-    if (draft && operations.canPerformServerMutations) await cancelUnansweredStart(game, draft);
+    if (operations.canPerformServerMutations) await tryCancelLeftStart(game);
     return;
   }
   if (gameId === game.startLeftToFleet) return;
@@ -169,7 +168,10 @@ function takeOver(game: GameContext, detail: RangeGameDetail, draft: RangeGameDr
   game.activeGame = detail;
   game.activeDraft = draftMatchesDetail(draft, detail) ? draft : undefined;
   game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
-  if (isAnother) game.boardsLocked = wereLocked(game, detail);
+  if (isAnother) {
+    game.boardsLocked = wereLocked(game, detail);
+    game.sourceShots.isLeftUnread = true;
+  }
   synchronizeTimer(game, detail.game);
 }
 

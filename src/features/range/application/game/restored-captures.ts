@@ -1,6 +1,7 @@
 import { tryAll } from '@/core/async';
 import { messageOf, StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
+import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import { matchBleDevices } from './boards';
 import {
@@ -76,10 +77,34 @@ export async function prepareRestoredSourceShotCaptures(game: GameContext): Prom
     }),
     'parallel',
   );
+  // A lost session is told once: it must not keep the game from ever ending.
+  const isLost = (failure: unknown) => failure instanceof KeloSourceShotSessionLostException;
+  if (failures.every(isLost)) sourceShots.isLeftUnread = false;
   throwCaptureFailures(failures, lanes.length, 'Не удалось восстановить RAM-сессии Palvex');
   await drainSourceShotCaptures(game);
   await requireSourceShotEventsDurable(game);
   await bindCurrentSourceShotCaptures(game, detail);
+}
+
+/** A restored game can be stopped before it was taken back. A game whose boards were never armed has no sessions. */
+export async function readLeftSessions(game: GameContext): Promise<void> {
+  const detail = game.requireActiveGame();
+  if (!game.sourceShots.isLeftUnread || !(await hasStoredSessions(game, detail))) return;
+  await loadRestoredSourceShotState(game, detail, { exact: true });
+  await prepareRestoredSourceShotCaptures(game);
+}
+
+async function hasStoredSessions(
+  game: GameContext,
+  { game: { id: gameId }, lanes }: RangeGameDetail,
+): Promise<boolean> {
+  const recorder = requireRecorder(game);
+  const modes = await recorder.loadTelemetryModes(gameId);
+  const remembering = lanes.filter(({ deviceId }) => modes.get(deviceId) === 'sourceRamV2');
+  const sessions = await Promise.all(
+    remembering.map(({ deviceId: serverDeviceId }) => recorder.loadSourceCapture({ gameId, serverDeviceId })),
+  );
+  return sessions.length > 0 && !sessions.includes(undefined);
 }
 
 /** Tries again to take a restored game back, when that failed for the boards' memory. */

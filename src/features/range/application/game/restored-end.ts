@@ -133,6 +133,8 @@ function boardIds(game: GameContext, detail: RangeGameDetail): string[] {
 async function stayPaused(game: GameContext, detail: RangeGameDetail): Promise<void> {
   game.phase = 'paused';
   game.boardsLocked = true;
+  // A pause is recorded when all shots are stored.
+  game.sourceShots.isLeftUnread = false;
   game.errorMessage = undefined;
   await saveActiveGameSnapshot(game, detail);
   startTicker(game);

@@ -46,7 +46,7 @@ export async function rollBackOnlineStart(
     await cancelOnServer(game, progress.gameId);
     await forgetStartedGame(game, progress);
   } else if (progress.createAsked) {
-    if (mayHaveBeenCreated(error)) await cancelUnansweredStart(game, draft);
+    if (mayHaveBeenCreated(error)) await tryCancelLeftStart(game, draft);
     else await forgetActiveGame(game);
   }
   dropGame(game);
@@ -114,19 +114,35 @@ async function forgetStartedGame(game: GameContext, { launch, mayBeArmed }: Star
   });
 }
 
+/** While the server is away the stored draft waits for the next restore or start. */
+export async function tryCancelLeftStart(game: GameContext, draft?: RangeGameDraft): Promise<void> {
+  try {
+    await cancelLeftStart(game, draft);
+  } catch (error) {
+    logFailure('find the game of a start without an answer', error);
+  }
+}
+
 /**
- * The console asked for a game and heard no answer, or was ended before it came. The same request gives the game, if
- * there is one. While the server is away the stored draft waits for the next restore.
+ * The console asked for a game and heard no answer, or was ended before it came: a draft without a game is stored. The
+ * same request gives the game, if there is one. Fails while that is not known.
  */
-export async function cancelUnansweredStart(game: GameContext, draft: RangeGameDraft): Promise<void> {
+export async function cancelLeftStart(game: GameContext, known?: RangeGameDraft): Promise<void> {
+  const draft = known ?? (await loadLeftDraft(game));
+  if (!draft) return;
   try {
     const { gameId } = await game.server(() => game.collaborators.operations.createGame(draft));
     await cancelOnServer(game, gameId);
   } catch (error) {
-    logFailure('find the game of a start without an answer', error);
-    if (mayHaveBeenCreated(error) || isBusy(error)) return;
+    if (mayHaveBeenCreated(error) || isBusy(error)) throw error;
   }
   await forgetActiveGame(game);
+}
+
+async function loadLeftDraft(game: GameContext): Promise<RangeGameDraft | undefined> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  if (ownershipKey === undefined || (await activeGameStore.load(ownershipKey)) !== undefined) return undefined;
+  return activeGameStore.loadDraft(ownershipKey);
 }
 
 function mayHaveBeenCreated(error: unknown): boolean {

@@ -72,20 +72,26 @@ export function persistKnownBoardLimits(
   game: GameContext,
   { blockedByConsole = game.boardsLocked } = {},
 ): Promise<void> {
+  return changeRuntimeState(game, (state) => withKnownBoardLimits(game, state, { blockedByConsole }));
+}
+
+export function withKnownBoardLimits(
+  game: GameContext,
+  state: RangeActiveGameRuntimeState,
+  { blockedByConsole }: { readonly blockedByConsole: boolean },
+): RangeActiveGameRuntimeState {
   const isPaused = game.activeGame?.game.status === 'paused';
-  return changeRuntimeState(game, (state) => {
-    const devices = new Map(state.devices);
-    let { shotExhaustionProofInvalidated } = state;
-    for (const [deviceId, shown] of knownBoardStates(game)) {
-      const stored = devices.get(deviceId);
-      const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
-      if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
-      devices.set(deviceId, shown);
-      // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
-      if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
-    }
-    return state.copyWith({ devices, shotExhaustionProofInvalidated });
-  });
+  const devices = new Map(state.devices);
+  let { shotExhaustionProofInvalidated } = state;
+  for (const [deviceId, shown] of knownBoardStates(game)) {
+    const stored = devices.get(deviceId);
+    const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
+    if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
+    devices.set(deviceId, shown);
+    // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
+    if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
+  }
+  return state.copyWith({ devices, shotExhaustionProofInvalidated });
 }
 
 /** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
-import { GameTablet } from '@/features/range/testing/game-tablet';
+import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { RangeGameOperationGate } from '../operation-gate';
 import type { RangeLaneGamesController } from './lane-games-controller';
@@ -49,6 +49,7 @@ class Evening {
 
   async play(): Promise<void> {
     this.note(this.hasGrant ? 'with a grant' : 'on the server only');
+    if (this.random.next() < 0.3) this.board(3).fit('countersOnly');
     this.openConsole();
     for (let step = 0; step < steps; step += 1) {
       await this.step();
@@ -81,6 +82,8 @@ class Evening {
       [1, 'stop all', () => this.begin('stop all', () => this.stopAll())],
       [2, 'server', () => this.console_.tablet.play({ outage: this.random.next() < 0.5 })],
       [2, 'lose answer', () => this.console_.tablet.play({ lose: { [this.one(serverActions)]: 1 } })],
+      [1, 'slow server', () => this.console_.tablet.play({ delay: { '*': this.one([0, 0, 2000, 20_000]) } })],
+      [1, 'slow board', () => Object.assign(this.board(number).faults, { answerDelayMs: this.one([0, 0, 200, 2000]) })],
       [2, 'fail', () => this.failOnce(this.one(serverActions))],
       [1, 'back online', () => this.begin('refresh', () => this.refresh())],
       [3, 'reach', () => this.board(number).moveInRange(this.random.next() < 0.6)],
@@ -118,7 +121,8 @@ class Evening {
     };
     if (this.isActive(this.duel) || this.duel.isBusy || ![1, 2].every(isFree)) return;
     const draft = this.console_.draft({ boards: [1, 2], shotLimit: this.random.between(3, 20), timeLimitMs: 60_000 });
-    this.begin('duel', () => this.duel.createAndStart(draft));
+    const isLocal = this.hasGrant && !this.console_.operations.canPerformServerMutations;
+    this.begin('duel', () => (isLocal ? this.duel.createAndStartOffline(draft) : this.duel.createAndStart(draft)));
   }
 
   private stop(number: number): void {
@@ -169,7 +173,7 @@ class Evening {
   }
 
   private async killPage(): Promise<void> {
-    await this.console_.crash();
+    await done(this.console_.crash());
     this.openConsole();
   }
 
@@ -187,9 +191,9 @@ class Evening {
   /** All faults are over, and the operator ends what still runs. */
   private async close(): Promise<void> {
     this.note('CLOSE');
-    this.console_.tablet.play({ outage: false, lose: {}, fail: {} });
+    this.console_.tablet.play({ outage: false, lose: {}, fail: {}, delay: {} });
     for (const number of boards) {
-      Object.assign(this.board(number).faults, { loseWrites: 0, loseAnswers: 0 });
+      Object.assign(this.board(number).faults, { loseWrites: 0, loseAnswers: 0, answerDelayMs: 0 });
       this.board(number).moveInRange(true);
     }
     await this.console_.boards.ready(...boards);
@@ -297,14 +301,18 @@ const serverActions = [
   'shots.batch',
 ];
 
-it.each(seeds)('keeps money, shots and safety through an evening with every fault: seed %i', async (seed) => {
-  const console_ = await GameTablet.open({ boards });
-  const evening = new Evening(new SeedRandom(seed), console_);
-  try {
-    await evening.play();
-  } catch (error) {
-    throw new Error(`Seed ${seed}: ${error}\n${evening.history.join('\n')}`, { cause: error });
-  } finally {
-    console_.dispose();
-  }
-});
+it.each(seeds)(
+  'keeps money, shots and safety through an evening with every fault: seed %i',
+  async (seed) => {
+    const console_ = await GameTablet.open({ boards });
+    const evening = new Evening(new SeedRandom(seed), console_);
+    try {
+      await evening.play();
+    } catch (error) {
+      throw new Error(`Seed ${seed}: ${error}\n${evening.history.join('\n')}`, { cause: error });
+    } finally {
+      console_.dispose();
+    }
+  },
+  30_000,
+);
