@@ -67,6 +67,7 @@ function Screen({ screen, application }: { screen: PresentScreen; application: A
           workspace={screen.user.workspace}
           fleet={screen.user.fleet}
           operations={screen.location.operations}
+          games={screen.location.gameProfiles}
           onLogout={() => screen.user.logout()}
           logoutInProgress={screen.user.isLoggingOut}
           equipment={<EquipmentTab fleet={screen.user.fleet} location={screen.location} />}

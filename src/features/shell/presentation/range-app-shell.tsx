@@ -15,17 +15,20 @@ import { useNotifier } from '@/core/state';
 import { EmptyCard } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { RangeAccountScreen } from './account/account-screen';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
 import { openRangeLocationDevices } from './location-devices';
+import { RangeSettingsScreen } from './settings/range-settings-screen';
 
 export interface RangeAppShellProps {
   readonly session: RangeSessionController;
   readonly workspace: RangeWorkspaceController;
   readonly fleet: MultiKeloFleetController;
   readonly operations: RangeOperationsController;
+  readonly games: GameProfilesController;
   /** Stops the games and the boards first. It may refuse. */
   readonly onLogout: () => Promise<void>;
   readonly logoutInProgress: boolean;
@@ -40,14 +43,14 @@ const destinations: readonly RangeNavigationDestination[] = [
 ];
 
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
-export function RangeAppShell({ equipment, ...props }: RangeAppShellProps) {
+export function RangeAppShell(props: RangeAppShellProps) {
   const [selected, setSelected] = useState(0);
   const { locationId } = props.operations.scope;
   const contents = [
     <AccountTab key="range-locations-screen" {...props} />,
-    <Fragment key={`range-equipment-${locationId}`}>{equipment}</Fragment>,
+    <Fragment key={`range-equipment-${locationId}`}>{props.equipment}</Fragment>,
     <NothingYet key={`range-statistics-${locationId}`} />,
-    <NothingYet key={`range-settings-${locationId}`} />,
+    <RangeSettingsScreen key={`range-settings-${locationId}`} {...props} />,
   ];
   return (
     <Box sx={{ height: '100dvh', display: 'flex', flexDirection: 'column' }}>
@@ -103,10 +106,20 @@ function TabPanel({ label, isShown, children }: { label: string; isShown: boolea
   );
 }
 
-function AccountTab({ session, fleet, ...rest }: Omit<RangeAppShellProps, 'equipment'>) {
+function AccountTab({ session, workspace, fleet, operations, onLogout, logoutInProgress }: RangeAppShellProps) {
   const { user, isBusy } = useNotifier(session);
-  const openDevices = (operations: RangeOperationsController) => void openRangeLocationDevices({ operations, fleet });
-  return user && <RangeAccountScreen user={user} {...rest} openDevices={openDevices} logoutAllowed={!isBusy} />;
+  if (!user) return null;
+  return (
+    <RangeAccountScreen
+      user={user}
+      operations={operations}
+      workspace={workspace}
+      onLogout={onLogout}
+      logoutInProgress={logoutInProgress}
+      logoutAllowed={!isBusy}
+      openDevices={(here) => void openRangeLocationDevices({ operations: here, fleet })}
+    />
+  );
 }
 
 function NothingYet() {

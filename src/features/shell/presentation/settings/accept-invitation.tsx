@@ -1,0 +1,70 @@
+import KeyIcon from '@mui/icons-material/Key';
+import Button from '@mui/material/Button';
+import InputAdornment from '@mui/material/InputAdornment';
+import TextField from '@mui/material/TextField';
+import { useState } from 'react';
+import { RangeApiException } from '@/core/api';
+import { DialogFrame, openSheet, showSnack } from '@/core/ui';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+
+/** Asks for the token or the link of an invitation, and adds its access to the signed-in person. */
+export async function acceptExistingInvitation(
+  session: RangeSessionController,
+  workspace: RangeWorkspaceController,
+  alive: () => boolean,
+): Promise<void> {
+  const token = await openSheet<string>((close) => <InvitationTokenDialog onAccept={close} onCancel={() => close()} />);
+  if (!token || !alive()) return;
+  try {
+    await session.acceptInvitationForCurrentUser(token);
+    await workspace.retry();
+    if (alive()) showSnack('Приглашение принято. Доступ обновлён.', { tone: 'success' });
+  } catch (error) {
+    if (!(error instanceof RangeApiException)) throw error;
+    if (alive()) showSnack(error.message, { tone: 'error' });
+  }
+}
+
+function InvitationTokenDialog({ onAccept, onCancel }: { onAccept: (token: string) => void; onCancel: () => void }) {
+  const [text, setText] = useState('');
+  const token = text.trim();
+  const accept = () => {
+    if (token) onAccept(token);
+  };
+  return (
+    <DialogFrame
+      title="Принять приглашение"
+      actions={
+        <>
+          <Button color="inherit" onClick={onCancel}>
+            Отмена
+          </Button>
+          <Button variant="contained" disabled={!token} onClick={accept}>
+            Принять
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        autoFocus
+        fullWidth
+        margin="dense"
+        label="Токен из письма"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => event.key === 'Enter' && accept()}
+        slotProps={{
+          htmlInput: { autoComplete: 'off', autoCorrect: 'off', spellCheck: false },
+          input: {
+            startAdornment: (
+              <InputAdornment position="start">
+                <KeyIcon />
+              </InputAdornment>
+            ),
+          },
+        }}
+      />
+    </DialogFrame>
+  );
+}

@@ -1,0 +1,99 @@
+import GroupAddIcon from '@mui/icons-material/GroupAdd';
+import PrivacyTipIcon from '@mui/icons-material/PrivacyTip';
+import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
+import Box from '@mui/material/Box';
+import Typography from '@mui/material/Typography';
+import type { ReactNode } from 'react';
+import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
+import { openPage, Page, SelectionCard, useAlive } from '@/core/ui';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
+import { GameSettingsScreen } from '@/features/games/presentation/game-settings-screen';
+import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import { RangeAccountPrivacyScreen } from '../account/account-privacy-screen';
+import { acceptExistingInvitation } from './accept-invitation';
+import { SettingsAccountCard } from './settings-account-card';
+
+export interface RangeSettingsScreenProps {
+  readonly session: RangeSessionController;
+  readonly workspace: RangeWorkspaceController;
+  readonly games: GameProfilesController;
+  readonly operations: RangeOperationsController;
+}
+
+/** The tab "Настройки": what a person may not change is not shown to them. */
+export function RangeSettingsScreen({ session, workspace, games, operations }: RangeSettingsScreenProps) {
+  const alive = useAlive();
+  const { canEditGameModes } = useNotifier(operations);
+  return (
+    <Box sx={{ height: '100%', overflowY: 'auto', p: 2 }}>
+      <Box sx={{ maxWidth: 640, mx: 'auto', display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.25 }}>
+        <Typography variant="h2" component="h1">
+          НАСТРОЙКИ
+        </Typography>
+        <SettingsAccountCard session={session} />
+        <Section label="ПРИЛОЖЕНИЕ">
+          <SelectionCard
+            k="account-privacy-settings"
+            icon={<PrivacyTipIcon />}
+            title="Данные аккаунта"
+            subtitle="Политика обработки данных и удаление аккаунта"
+            onClick={() => void openPage(() => <RangeAccountPrivacyScreen session={session} />)}
+          />
+        </Section>
+        {canEditGameModes && (
+          <Section label="УПРАВЛЕНИЕ ТИРОМ">
+            <GamesTile games={games} />
+          </Section>
+        )}
+        <Section label="ДОСТУП">
+          <SelectionCard
+            k="accept-invitation-settings"
+            icon={<GroupAddIcon />}
+            title="Принять приглашение"
+            subtitle="Добавить выданный вам доступ по токену"
+            onClick={() => unawaited(acceptExistingInvitation(session, workspace, alive), 'accept an invitation')}
+          />
+        </Section>
+      </Box>
+    </Box>
+  );
+}
+
+function GamesTile({ games }: { games: GameProfilesController }) {
+  const { hasPendingChanges } = useNotifier(games);
+  const openGames = () =>
+    openPage(() => (
+      <Page title="Игры">
+        <GameSettingsScreen games={games} />
+      </Page>
+    ));
+  return (
+    <SelectionCard
+      k="local-games-settings"
+      icon={<SportsEsportsIcon />}
+      title="Игры"
+      subtitle={
+        hasPendingChanges ? 'Изменения сохранены и ждут отправки на сервер' : 'Серверные сценарии и основная игра'
+      }
+      onClick={() => void openGames()}
+    />
+  );
+}
+
+function Section({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Box
+      component="section"
+      aria-label={label}
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1, mt: 1 }}
+    >
+      <Typography variant="caption" color="textSecondary" component="h2">
+        {label}
+      </Typography>
+      {children}
+    </Box>
+  );
+}

@@ -1,0 +1,74 @@
+import AlternateEmailIcon from '@mui/icons-material/AlternateEmail';
+import MarkEmailUnreadIcon from '@mui/icons-material/MarkEmailUnread';
+import PhoneIcon from '@mui/icons-material/Phone';
+import Avatar from '@mui/material/Avatar';
+import Box from '@mui/material/Box';
+import Typography from '@mui/material/Typography';
+import type { ReactElement } from 'react';
+import { useNotifier } from '@/core/state';
+import { initial } from '@/core/text';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+
+/** Who is signed in, and how the range reaches them. */
+export function SettingsAccountCard({ session }: { session: RangeSessionController }) {
+  const { user } = useNotifier(session);
+  if (!user) return null;
+  return (
+    <Box
+      data-testid="settings-account-card"
+      sx={{ p: 2, border: 1, borderColor: 'divider', borderRadius: 1, bgcolor: 'background.paper' }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
+        <Avatar sx={{ bgcolor: 'primary.main', color: 'primary.contrastText' }}>{initial(user.displayName)}</Avatar>
+        <Box sx={{ flex: 1, minWidth: 0 }}>
+          <Typography sx={{ fontWeight: 700 }} noWrap>
+            {user.displayName}
+          </Typography>
+          <ContactLine k="settings-account-email" icon={<AlternateEmailIcon />} text={user.email} />
+          <ContactLine
+            k="settings-account-phone"
+            icon={<PhoneIcon />}
+            text={user.phone || 'Телефон не указан'}
+            isPlaceholder={!user.phone}
+          />
+        </Box>
+      </Box>
+      {user.pendingEmail && (
+        <Box
+          data-testid="settings-account-pending-email"
+          sx={{ display: 'flex', alignItems: 'center', gap: 1, mt: 1.5, color: 'primary.main' }}
+        >
+          <MarkEmailUnreadIcon fontSize="small" />
+          <Typography variant="body2">Ждёт подтверждения: {user.pendingEmail}</Typography>
+        </Box>
+      )}
+    </Box>
+  );
+}
+
+interface ContactLineProps {
+  readonly k: string;
+  readonly icon: ReactElement;
+  readonly text: string;
+  readonly isPlaceholder?: boolean;
+}
+
+function ContactLine({ k, icon, text, isPlaceholder = false }: ContactLineProps) {
+  return (
+    <Box
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 0.75,
+        mt: 0.25,
+        color: isPlaceholder ? 'text.disabled' : 'text.secondary',
+        '& svg': { fontSize: 15 },
+      }}
+    >
+      {icon}
+      <Typography variant="body2" noWrap data-testid={k}>
+        {text}
+      </Typography>
+    </Box>
+  );
+}
