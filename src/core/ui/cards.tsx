@@ -19,6 +19,13 @@ export function StatusBanner({ k, text, error }: { k?: string; text?: string; er
   );
 }
 
+const twoLines = {
+  display: '-webkit-box',
+  WebkitBoxOrient: 'vertical',
+  WebkitLineClamp: 2,
+  overflow: 'hidden',
+} as const;
+
 export interface SelectionCardProps {
   readonly k?: string;
   readonly icon: ReactElement;
@@ -57,7 +64,7 @@ export function SelectionCard({ k, icon, title, subtitle, selected, disabled, on
           {title}
         </Typography>
         {subtitle && (
-          <Typography variant="body2" color="textSecondary" component="div" noWrap>
+          <Typography variant="body2" color="textSecondary" sx={twoLines}>
             {subtitle}
           </Typography>
         )}
