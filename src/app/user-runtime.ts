@@ -1,4 +1,4 @@
-import { SingleFlight, tryAll } from '@/core/async';
+import { SingleFlight, tryAll, withTimeout } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
@@ -16,6 +16,8 @@ import { OpeningStore } from './opening-store';
 import type { RunScope } from './run-scope';
 import { needsSafetyStop, stopForLocationChange, stopForLogout, stopSafely } from './safe-stop';
 import { createFleet, openOffline, openOutbox } from './user-parts';
+
+const handOverWithinMs = 5000;
 
 /** Everything that lives as long as one person is signed in. */
 export class UserRuntime extends ChangeNotifier {
@@ -228,6 +230,7 @@ export class UserRuntime extends ChangeNotifier {
     const location = this.location.runtime;
     try {
       await stopForLogout(this.equipment);
+      if (this.run.session.state === 'signedIn') await this.handOver();
       if (this.offlineScope) await this.offline.current?.deactivateBootstrapOnLogout(this.offlineScope);
       await this.run.session.logout();
     } finally {
@@ -236,6 +239,15 @@ export class UserRuntime extends ChangeNotifier {
       if (!this.hasEnded) this.resumeBinding();
       this.notify();
     }
+  }
+
+  /** What does not reach the server now waits on this tablet until the same person signs in here again. */
+  private async handOver(): Promise<void> {
+    const deliver = async () => {
+      await this.offline.current?.synchronizeAll({ forcePending: true });
+      await this.outbox.current?.synchronize();
+    };
+    await withTimeout(deliver(), handOverWithinMs).catch((error) => logFailure('hand over before a sign-out', error));
   }
 }
 

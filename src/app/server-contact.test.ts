@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import {
   GameRuleOverrides,
@@ -6,6 +6,7 @@ import {
   RangeGameDraft,
   RangeGameLaneDraft,
 } from '@/features/range/domain';
+import { done } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
@@ -45,4 +46,14 @@ it('takes up a duel of an earlier run whose boards only the server could confirm
   await until(() => tablet.screen === 'shell' && phase() === 'error', 'a duel that needs attention');
   tablet.play({ outage: false });
   await until(() => phase() === 'finished', 'the end of the duel');
+});
+
+it('has the games that a sign-out has ended before the person is gone', async () => {
+  const { games } = tablet.wire.server.world;
+  const before = games.size;
+  await tablet.playOn(1);
+  tablet.play({ delay: { '*': 300 } });
+  await done(tablet.user.logout());
+  expect(tablet.screen).toBe('signIn');
+  expect([...games.values()].slice(before)).toMatchObject([{ status: 'finished', price: { amountMinor: 50_000 } }]);
 });
