@@ -11,7 +11,8 @@ export { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError, type Outbo
 export type { OnlineHooks } from '@/core/sync/outbox';
 export type { OutboxOpening, OutboxSession, RangeLocalGameStatisticsRecovery };
 
-const gameTransitions = ['game.pause', 'game.resume', 'game.finish', 'game.cancel'];
+const gameEnds = ['game.finish', 'game.cancel'];
+const gameTransitions = ['game.pause', 'game.resume', ...gameEnds];
 
 interface LocationIds {
   readonly locationId: string;
@@ -111,6 +112,11 @@ export class RangeOutboxService {
   /** True while the server does not know yet that the game was paused, resumed or ended. */
   hasPendingTransition({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
     return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameTransitions);
+  }
+
+  /** True while the server does not know yet that the game was ended. */
+  hasPendingEnd({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
+    return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameEnds);
   }
 
   /** The entry, when the server has refused it. */

@@ -99,6 +99,19 @@ describe('a board that was switched off', () => {
     expect(await shotsDelivered()).toEqual(upTo(3));
   });
 
+  it('has no shots made up when that happens after its time ran out', async () => {
+    await done(game.createAndStart(console_.draft({ shotLimit: 20, timeLimitMs: 5000 })));
+    board(1).fire(3, 100);
+    await until(() => game.shotCorrectionWindow !== undefined);
+    board(1).powerCycle();
+    await passTime(50);
+    await failureOf(game.emergencyStop('operator_stop_all'));
+    await passTime(10_000);
+    await failureOf(game.finish());
+    expect(game.phase).toBe('finished');
+    expect(await shotsDelivered()).toEqual(upTo(3));
+  });
+
   it('does not keep the operator from ending a duel', async () => {
     await done(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })));
     board(2).fire(4, 100);

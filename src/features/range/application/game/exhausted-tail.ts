@@ -22,18 +22,22 @@ export function sourceShotExhaustionProven(game: GameContext, detail: RangeGameD
   const stored = runtimeStateFor(game, detail);
   if (detail.game.finishRule === 'manual' || lanes.length === 0 || stored?.shotExhaustionProofInvalidated) return false;
 
-  const ranOut = stored?.shotLimitCorrectionDeadlineUtc !== undefined;
-  const proves = (left: DeviceStates | undefined): boolean => {
+  const proves = (left: DeviceStates | undefined, { mayBeStopped }: { readonly mayBeStopped: boolean }): boolean => {
     if (!left) return false;
     const { everyLaneComplete, anyOutOfShots } = limitCompletion(game, detail, left);
     const isUsedUp = ({ deviceId }: RangeServerGameLane) => {
       const board = left.get(deviceId);
-      // Both counters at 0 may also be a stop.
-      return board?.remainingShots === 0 && (ranOut || board.remainingTimeSeconds !== 0);
+      // Both counters at 0 may also be a stop, or a board that was switched off and on.
+      return board?.remainingShots === 0 && (mayBeStopped || board.remainingTimeSeconds !== 0);
     };
     return everyLaneComplete && anyOutOfShots && lanes.every(isUsedUp);
   };
-  return proves(stored?.devices) || proves(currentBoardRuntimeStates(game));
+  // What was left when the time for a correction began is stored with it.
+  const ranOut = stored?.shotLimitCorrectionDeadlineUtc !== undefined;
+  return (
+    proves(stored?.devices, { mayBeStopped: ranOut }) ||
+    proves(currentBoardRuntimeStates(game), { mayBeStopped: false })
+  );
 }
 
 /** True: the missing shots are recorded and the boards' sessions forgotten. */

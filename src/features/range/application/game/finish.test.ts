@@ -50,6 +50,21 @@ describe('the end of a game', () => {
     expect(on.game.activeGame?.game).toMatchObject({ status: 'finished', shotsCount: 6 });
   });
 
+  it('of a game on the server can only be repeated while it waits for the server', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.console_.tablet.play({ outage: true });
+    expect(await failureOf(on.game.finish())).toMatchObject({ code: 'terminal_transition_pending' });
+    await done(on.game.pause());
+    expect(await failureOf(on.game.resume())).toMatchObject({ code: 'game_is_ending' });
+    await on.restart(1);
+    expect(await failureOf(on.game.resume())).toBeDefined();
+    on.console_.tablet.play({ outage: false });
+    await done(on.console_.outbox.resume());
+    expect(on.onServer.status).toBe('finished');
+    expect(on.storedShots).toBe(6);
+  });
+
   it.each([
     ['with the queue', {}],
     ['without it', { outbox: undefined, offlineGameGateway: undefined }],

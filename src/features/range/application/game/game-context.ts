@@ -97,6 +97,7 @@ export type GameOutbox = Pick<
   | 'enqueueRequest'
   | 'synchronize'
   | 'hasPendingTransition'
+  | 'hasPendingEnd'
   | 'findNeedsAttentionRequest'
   | 'discardNeedsAttention'
 >;
@@ -238,7 +239,7 @@ export class GameContext {
   readonly correction: CorrectionWindow = { deadline: undefined, timer: undefined, closed: false };
   readonly automaticFinish = { running: false, failed: false };
   openAllowanceEdits = 0;
-  /** The local game whose end has begun: its store takes nothing but the end any more. */
+  /** Its end is on its way: neither the local store nor the server will take anything else of this game. */
   endingGameId: string | undefined;
   /** Ends that the server has not confirmed, by game and action: a repeat sends the same again. */
   readonly unconfirmedEnds = new Map<string, QueuedTransition>();

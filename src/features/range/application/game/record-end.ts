@@ -45,6 +45,7 @@ async function endThroughQueue(
   const queued = game.unconfirmedEnds.get(key) ?? queuedTransition(game, transition);
   game.unconfirmedEnds.set(key, queued);
   const { id } = await outbox.enqueueRequest(queued);
+  game.endingGameId = gameId;
   const { deliveredIds, duplicateIds } = await outbox.synchronize();
   if (deliveredIds.has(id) || duplicateIds.has(id)) return undefined;
 
@@ -61,6 +62,7 @@ async function endThroughQueue(
     });
   }
   game.unconfirmedEnds.delete(key);
+  game.endingGameId = undefined;
   throw new RangeApiException({
     code: refused.lastErrorCode ?? 'terminal_transition_failed',
     message: 'Сервер не подтвердил завершение игры. Повторите Stop.',

@@ -24,6 +24,8 @@ export async function recordTransition(
     await (isPause ? offlineGameGateway.pauseGame({ gameId, at }) : offlineGameGateway.resumeGame({ gameId, at }));
     return;
   }
+  // The end waits in the queue, and the server would refuse whatever comes after it.
+  if (game.isEnding) return;
   if (!operations.canPerformServerMutations || (await hasPendingTransition(game, gameId))) {
     await queueTransition(game, transition);
     return;
@@ -39,6 +41,10 @@ export async function recordTransition(
 /** The server is behind: what is sent directly now would overtake what waits. */
 export async function hasPendingTransition(game: GameContext, gameId: string): Promise<boolean> {
   return (await game.outbox?.hasPendingTransition({ ...game.collaborators.operations.scope, gameId })) === true;
+}
+
+export async function hasPendingEnd(game: GameContext, gameId: string): Promise<boolean> {
+  return (await game.outbox?.hasPendingEnd({ ...game.collaborators.operations.scope, gameId })) === true;
 }
 
 /** Completes when the transition is on disk; it reaches the server in the order of its game. */

@@ -17,7 +17,7 @@ import { limitCompletion, storedLimitsCompleteGame } from './lane-completion';
 import { draftMatchesDetail } from './launch';
 import { leaveGame } from './leave-game';
 import { loadEndedGame } from './record-end';
-import { hasPendingTransition } from './record-transition';
+import { hasPendingEnd, hasPendingTransition } from './record-transition';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
@@ -87,6 +87,7 @@ async function restore(game: GameContext): Promise<void> {
   }
   if (gameId === game.startLeftToFleet) return;
   await restoreActiveRuntimeState(game, gameId);
+  if (await hasPendingEnd(game, gameId)) game.endingGameId = gameId;
   const draft = await loadActiveGameDraft(game);
   const storeKnowsBetter =
     game.ownsOffline(gameId) || !operations.canPerformServerMutations || (await hasPendingTransition(game, gameId));
