@@ -10,6 +10,8 @@ export const GameStatus = {
     finished: 'finished',
     cancelled: 'cancelled',
   }),
+  /** Nobody has played it: it can only be cancelled. */
+  isBeforeStart: (status: GameStatus) => status === 'created' || status === 'countdown',
   isTerminal: (status: GameStatus) => status === 'finished' || status === 'cancelled',
 };
 

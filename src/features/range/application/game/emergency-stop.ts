@@ -89,7 +89,8 @@ async function stopNow(game: GameContext, reason: string): Promise<void> {
   }
   game.recoveryDone();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
-  else if (isComplete) await endGame(game, { status: 'finished', reason: 'recovered_limit' });
+  else if (isComplete || GameStatus.isBeforeStart(detail.game.status))
+    await endGame(game, { status: 'finished', reason: 'recovered_limit' });
   else await pauseStoppedGame(game, reason);
 }
 

@@ -1,4 +1,5 @@
 import { logFailure, unawaited } from '@/core/log';
+import { GameStatus } from '@/features/range/domain';
 import { ensureBoardsLocked } from './boards';
 import { closeSourceShots } from './close-source-shots';
 import { sourceShotExhaustionProven } from './exhausted-tail';
@@ -18,6 +19,9 @@ type EndedBy =
   | 'limits'
   /** Inside another procedure, which has read the boards already. */
   | 'recovery';
+
+/** A game that nobody has played has no result. */
+const neverStarted: GameEnd = { status: 'cancelled', reason: 'recovered_incomplete_start' };
 
 export function finish(game: GameContext, reason: string): Promise<void> {
   return scheduleEnd(game, { status: 'finished', reason }, 'operator');
@@ -53,7 +57,8 @@ export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 're
     try {
       await markStopping(game, detail.game.id);
       await closeGame(game, { proven, mayLoseShots: by === 'operator' });
-      await leaveGame(game, await recordEnd(game, detail, end));
+      const isPossible = end.status === 'cancelled' || !GameStatus.isBeforeStart(detail.game.status);
+      await leaveGame(game, await recordEnd(game, detail, isPossible ? end : neverStarted));
     } catch (error) {
       game.phase = phaseBefore;
       game.notify();

@@ -151,14 +151,19 @@ describe('a restart', () => {
     expect(on.board(1).limits).toEqual(blocked);
   });
 
-  it('offers only the cancel for a start that never came to its end', async () => {
+  it.each([
+    ['cancel', () => on.game.cancel(), 'cancelled'],
+    ['end', () => on.game.finish(), 'recovered_incomplete_start'],
+    ['emergency stop', () => on.game.emergencyStop('operator_stop_all'), 'recovered_incomplete_start'],
+  ])('cancels a start that never came to its end: by the %s', async (_, end, endReason) => {
     await on.start();
     on.onServer.status = 'created';
     await on.restart(1);
     expect(on.game.errorMessage).toBe('Найден незавершённый запуск. Отмените игру перед созданием новой.');
+    await until(() => on.board(1).limits.shots === 0, 'the blocked board');
     expect(await failureOf(on.game.resume())).toBeDefined();
-    await done(on.game.cancel());
-    expect(on.onServer.status).toBe('cancelled');
-    expect(on.board(1).limits).toEqual(blocked);
+    await done(end());
+    expect(on.onServer).toMatchObject({ status: 'cancelled', endReason });
+    expect(on.game.phase).toBe('finished');
   });
 });

@@ -126,6 +126,7 @@ async function restoreServerGame(
     await goOn(game, detail);
   } else {
     game.activeDraft = undefined;
+    game.boardsLocked = true;
     game.phase = 'error';
     stopTicker(game);
     game.errorMessage = 'Найден незавершённый запуск. Отмените игру перед созданием новой.';
