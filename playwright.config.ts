@@ -23,7 +23,8 @@ export default defineConfig({
   // Somebody may have the console open beside the tests: Vite would refuse a second server.
   webServer: {
     command: `npx vite --port ${port} --bypass-lock`,
-    env: { VITE_CACHE_DIR: 'node_modules/.vite-e2e' },
+    // React as in a release: what the journeys wait for and measure is what an operator gets.
+    env: { NODE_ENV: 'production', VITE_CACHE_DIR: 'node_modules/.vite-e2e' },
     port,
     reuseExistingServer: !process.env.CI,
   },

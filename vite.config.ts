@@ -7,15 +7,21 @@ import { rangeSimulator } from './simulator/vite-plugin.ts';
 
 const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
+/** Set by playwright.config.ts. */
+const isReleaseReact = process.env.NODE_ENV === 'production';
+
 export default defineConfig(({ command }) => ({
   plugins: [react(), rangeSimulator()],
   resolve: { alias: { '@': folder('./src'), '@sim': folder('./simulator') } },
-  server: { port: 5173, strictPort: true },
+  // With React as in a release a changed file would reload the page, in the middle of a journey.
+  server: { port: 5173, strictPort: true, watch: isReleaseReact ? null : undefined },
   // Two servers that share one cache make each other's pages fail.
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
   worker: { format: 'es' },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   define: {
+    // Also with React as in a release.
+    'import.meta.env.DEV': JSON.stringify(command === 'serve'),
     __APP_VERSION__: JSON.stringify(packageJson.version),
     __APP_BUILD__: JSON.stringify(process.env.KELO_BUILD_NUMBER ?? '1'),
     __API_ORIGIN__: JSON.stringify(process.env.KELO_API_ORIGIN ?? 'https://range.invalid'),

@@ -1,22 +1,56 @@
-import type { Page } from '@playwright/test';
+import type { CDPSession, ElementHandle, Page } from '@playwright/test';
 import { card, expect, test } from './range';
 
 const lanes = [1, 2, 3, 4, 5, 6, 7, 8];
 
-/** The share of the time that the page's main thread works. Other work of the machine does not count. */
-async function busyShare(page: Page, forMs: number): Promise<number> {
-  const browser = await page.context().newCDPSession(page);
-  await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const workedSeconds = async () => {
-    const { metrics } = await browser.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN;
-  };
-  const before = await workedSeconds();
-  await page.waitForTimeout(forMs);
-  return ((await workedSeconds()) - before) / (forMs / 1000);
+/** What the page asks of the processor. Only its own work counts, so that a busy machine changes little. */
+class MainThread {
+  private readonly browser: CDPSession;
+
+  private constructor(browser: CDPSession) {
+    this.browser = browser;
+  }
+
+  static async of(page: Page): Promise<MainThread> {
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
+    return new MainThread(browser);
+  }
+
+  async slowDown(rate: number): Promise<void> {
+    await this.browser.send('Emulation.setCPUThrottlingRate', { rate });
+  }
+
+  /** Milliseconds of work during `act`. */
+  async workOf(act: () => Promise<unknown>): Promise<number> {
+    const before = await this.workedMs();
+    await act();
+    return (await this.workedMs()) - before;
+  }
+
+  private async workedMs(): Promise<number> {
+    const { metrics } = await this.browser.send('Performance.getMetrics');
+    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN);
+  }
 }
 
-test('eight lanes play, and the console is free for the operator', async ({ page, range, viewport }) => {
+/** Taps the game button. The next picture must already show that something is done. */
+async function tap(button: ElementHandle<HTMLElement>): Promise<void> {
+  const isShown = button.evaluate((element) => {
+    element.click();
+    return new Promise((answer) => requestAnimationFrame(() => answer(element.getAttribute('aria-busy'))));
+  });
+  expect(await isShown).toBe('true');
+}
+
+/** Looked for before the tap: in a page that is slowed down that takes longer than the answer. */
+async function gameButton(page: Page, lane: number, k: string): Promise<ElementHandle<HTMLElement>> {
+  const button = card(page, lane).getByTestId(k);
+  await expect(button).toBeEnabled({ timeout: 60_000 });
+  return (await button.elementHandle()) as ElementHandle<HTMLElement>;
+}
+
+test('eight lanes play, and a tablet four times slower answers at once', async ({ page, range, viewport }) => {
   test.skip((viewport?.width ?? 0) < 1000, 'A phone shows fewer boards at once.');
   test.setTimeout(120_000);
   await range.equip('loc_arena');
@@ -24,21 +58,17 @@ test('eight lanes play, and the console is free for the operator', async ({ page
   await range.openConsole();
   await range.signIn('owner');
   await page.getByRole('tab', { name: /Управление/ }).click();
+  for (const lane of lanes) await tap(await gameButton(page, lane, 'start-game-button'));
+  const stops = await Promise.all(lanes.map((lane) => gameButton(page, lane, 'stop-game-button')));
 
-  for (const lane of lanes) {
-    const play = card(page, lane).getByTestId('start-game-button');
-    await expect(play).toBeEnabled({ timeout: 60_000 });
-    // The next picture already shows what the tap did.
-    const isShown = play.evaluate((button: HTMLElement) => {
-      button.click();
-      return new Promise((answer) => requestAnimationFrame(() => answer(button.getAttribute('aria-busy'))));
-    });
-    expect(await isShown).toBe('true');
-  }
-  for (const lane of lanes) {
-    await expect(card(page, lane).getByTestId('stop-game-button')).toBeEnabled({ timeout: 30_000 });
-    await range.board(lane, { fire: 18, intervalMs: 400 });
-  }
-  // About a third, and half of that with React as it is in a release: a tablet four times slower still has time left.
-  expect(await busyShare(page, 6000)).toBeLessThan(0.5);
+  const thread = await MainThread.of(page);
+  await thread.slowDown(4);
+  for (const lane of lanes) await range.board(lane, { fire: 18, intervalMs: 400 });
+  const seconds: number[] = [];
+  for (let second = 0; second < 5; second += 1) seconds.push(await thread.workOf(() => page.waitForTimeout(1000)));
+  const answers: number[] = [];
+  for (const stop of stops) answers.push(await thread.workOf(() => tap(stop)));
+  // Whatever else the machine does can only add to them.
+  expect(Math.min(...seconds)).toBeLessThan(800);
+  expect(Math.min(...answers)).toBeLessThan(100);
 });

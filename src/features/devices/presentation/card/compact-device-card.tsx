@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { DeviceCardHeader } from './card-header';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { cardConnectionStatus } from './connection-status';
-import { DeviceIdentity } from './device-identity';
+import { artworkOf, DeviceIdentity } from './device-identity';
 import { FirmwareRail, FirmwareUpdateButton } from './firmware-parts';
 import { FinishButton, GameButton } from './game-button';
 import { gameControl } from './game-control';
@@ -20,12 +20,13 @@ import { StatusStrip } from './status-strip';
  */
 export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
   const { device, onFirmwareUpdates } = card;
+  const status = cardConnectionStatus(device);
   const control = gameControl(card);
   return (
     <Box
       component="article"
       data-testid={`device-card-${device.id}`}
-      aria-label={`${device.name}, ${cardConnectionStatus(device).label}`}
+      aria-label={`${device.name}, ${status.label}`}
       sx={{
         display: 'flex',
         flexDirection: 'column',
@@ -39,7 +40,12 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       }}
     >
       <Box sx={{ display: 'flex', gap: 1 }}>
-        <DeviceIdentity device={device} onOpenDetails={card.onOpenDetails} />
+        <DeviceIdentity
+          name={device.name}
+          artwork={artworkOf(device)}
+          tone={status.tone}
+          onOpenDetails={card.onOpenDetails}
+        />
         <Box sx={{ flex: 1, minWidth: 0, display: 'grid', gap: 0.25 }}>
           <DeviceCardHeader
             laneNumber={device.laneNumber}

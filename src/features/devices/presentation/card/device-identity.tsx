@@ -3,22 +3,25 @@ import MemoryIcon from '@mui/icons-material/Memory';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Tooltip from '@mui/material/Tooltip';
+import { memo } from 'react';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { cardConnectionStatus, toneColour } from './connection-status';
+import { type StatusTone, toneColour } from './connection-status';
 
 interface DeviceIdentityProps {
-  readonly device: KeloDeviceSnapshot;
+  readonly name: string;
+  readonly artwork: Artwork;
+  /** Of the link to the board. */
+  readonly tone: StatusTone;
   readonly onOpenDetails: (() => void) | undefined;
 }
 
 /** The board's picture, which opens all that is known about it. */
-export function DeviceIdentity({ device, onOpenDetails }: DeviceIdentityProps) {
-  const { tone } = cardConnectionStatus(device);
+export const DeviceIdentity = memo(({ name, artwork, tone, onOpenDetails }: DeviceIdentityProps) => {
   return (
     <Tooltip title="Информация об устройстве">
       <ButtonBase
         data-testid="device-photo-button"
-        aria-label={`Открыть информацию об устройстве ${device.name}`}
+        aria-label={`Открыть информацию об устройстве ${name}`}
         onClick={onOpenDetails}
         sx={{
           flex: 'none',
@@ -30,7 +33,7 @@ export function DeviceIdentity({ device, onOpenDetails }: DeviceIdentityProps) {
           '&:active': { filter: 'brightness(1.4)' },
         }}
       >
-        <DeviceArtwork device={device} />
+        <DeviceArtwork artwork={artwork} />
         <Box
           sx={{
             position: 'absolute',
@@ -46,17 +49,24 @@ export function DeviceIdentity({ device, onOpenDetails }: DeviceIdentityProps) {
       </ButtonBase>
     </Tooltip>
   );
+});
+
+/** The boards that have a picture of their own. */
+export type Artwork = 'v2' | 'v3' | undefined;
+
+export function artworkOf({ isV2, isV3 }: KeloDeviceSnapshot): Artwork {
+  if (isV3) return 'v3';
+  return isV2 ? 'v2' : undefined;
 }
 
 /** Fills its frame. */
-export function DeviceArtwork({ device }: { device: KeloDeviceSnapshot }) {
-  const model = device.isV3 ? 'v3' : device.isV2 ? 'v2' : undefined;
-  if (!model) return <MemoryIcon data-testid="device-photo" sx={{ fontSize: 36, color: 'text.secondary' }} />;
+export function DeviceArtwork({ artwork }: { artwork: Artwork }) {
+  if (!artwork) return <MemoryIcon data-testid="device-photo" sx={{ fontSize: 36, color: 'text.secondary' }} />;
   return (
     <Box
       component="img"
       data-testid="device-photo"
-      src={`/assets/devices/palvex_${model}.svg`}
+      src={`/assets/devices/palvex_${artwork}.svg`}
       alt=""
       draggable={false}
       sx={{ width: '88%', height: '88%', objectFit: 'contain' }}

@@ -6,43 +6,48 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
+import { memo } from 'react';
 import { showSnack } from '@/core/ui';
 import type { GameControl } from './game-control';
+import { isAlike } from './same-card';
 import { reach, stripHeight } from './status-strip';
 import { useLongPress } from './use-long-press';
 
 /** Starts, stops and resumes the lane's game. Disabled, it says why. */
-export function GameButton({ control }: { control: GameControl }) {
-  const { k, label, isEnabled, busyAction, onTap, onLongPress } = control;
-  const isUsable = isEnabled && !busyAction;
-  const press = useLongPress({
-    meaning: k,
-    onTap: () => {
-      if (onTap) onTap();
-      else if (!busyAction) explain(label);
-    },
-    onLongPress: busyAction ? undefined : onLongPress,
-  });
-  return (
-    <Tooltip
-      title={control.tooltip}
-      disableTouchListener={onLongPress !== undefined}
-      slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
-    >
-      <ButtonBase
-        data-testid={k}
-        aria-label={label}
-        aria-description={control.spokenDetail}
-        aria-disabled={!isUsable}
-        aria-busy={busyAction !== undefined}
-        {...press}
-        sx={hitArea}
+export const GameButton = memo(
+  ({ control }: { control: GameControl }) => {
+    const { k, label, isEnabled, busyAction, onTap, onLongPress } = control;
+    const isUsable = isEnabled && !busyAction;
+    const press = useLongPress({
+      meaning: k,
+      onTap: () => {
+        if (onTap) onTap();
+        else if (!busyAction) explain(label);
+      },
+      onLongPress: busyAction ? undefined : onLongPress,
+    });
+    return (
+      <Tooltip
+        title={control.tooltip}
+        disableTouchListener={onLongPress !== undefined}
+        slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
       >
-        <Circle control={control} isUsable={isUsable} />
-      </ButtonBase>
-    </Tooltip>
-  );
-}
+        <ButtonBase
+          data-testid={k}
+          aria-label={label}
+          aria-description={control.spokenDetail}
+          aria-disabled={!isUsable}
+          aria-busy={busyAction !== undefined}
+          {...press}
+          sx={hitArea}
+        >
+          <Circle control={control} isUsable={isUsable} />
+        </ButtonBase>
+      </Tooltip>
+    );
+  },
+  (before, now) => isAlike(before.control, now.control, isAlike),
+);
 
 /** Wider than the circle: it is hit without a look. */
 const hitArea = {

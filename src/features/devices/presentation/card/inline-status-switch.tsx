@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { stripHeight } from './status-strip';
 
 interface Shown {
@@ -8,7 +8,7 @@ interface Shown {
 }
 
 /** Holds the lane's status. Its place is kept free while there is none. */
-export function InlineStatusSwitch({ slot, content }: Shown) {
+export const InlineStatusSwitch = memo(({ slot, content }: Shown) => {
   const { leaving, forget } = useLeaving({ slot, content });
   return (
     <Box
@@ -26,7 +26,7 @@ export function InlineStatusSwitch({ slot, content }: Shown) {
       )}
     </Box>
   );
-}
+});
 
 const entering = {
   transformOrigin: 'top',

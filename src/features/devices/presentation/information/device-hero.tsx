@@ -3,7 +3,7 @@ import Typography from '@mui/material/Typography';
 import { twoLines } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { connectionStatus, toneColour } from '../card/connection-status';
-import { DeviceArtwork } from '../card/device-identity';
+import { artworkOf, DeviceArtwork } from '../card/device-identity';
 
 export function DeviceHero({ board }: { board: KeloDeviceSnapshot }) {
   const { label, tone } = connectionStatus(board);
@@ -23,7 +23,7 @@ export function DeviceHero({ board }: { board: KeloDeviceSnapshot }) {
           bgcolor: 'rgba(255, 255, 255, 0.04)',
         }}
       >
-        <DeviceArtwork device={board} />
+        <DeviceArtwork artwork={artworkOf(board)} />
       </Box>
       <Box sx={{ minWidth: 0 }}>
         <Typography variant="h2" component="h3" sx={{ ...twoLines, overflowWrap: 'anywhere' }}>
