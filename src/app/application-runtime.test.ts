@@ -69,11 +69,14 @@ describe('a session that ends while a game runs', () => {
     await tablet.location.operations.refresh();
     expect(tablet.screen).toBe('signIn');
     await until(() => tablet.isBlocked(1), 'a blocked board');
+    const stoppedAt = Date.now();
 
+    await passTime(120_000);
     await tablet.signIn('owner');
     await tablet.atLocation('loc_arena');
     const sold = () => [...games.values()].find(({ id }) => !known.has(id));
     await until(() => sold()?.status === 'finished', 'the game on the server');
+    expect(sold()?.endedAt).toBeLessThan(stoppedAt + 10_000);
     expect(shots.filter(({ gameId }) => gameId === sold()?.id)).toHaveLength(3);
   });
 });

@@ -2,9 +2,11 @@ import { BoardYard } from '@sim/boards/board-yard';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
+import { unawaited } from '@/core/log';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
+import { timerClock, until } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
 import { createMemoryPlatform, MemorySqlite, ServerHttp } from '@/platform/sim/memory';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from '../application-runtime';
@@ -40,7 +42,7 @@ export class WholeConsole {
   async signIn(name: string): Promise<void> {
     await until(() => this.screen === 'signIn', 'the sign-in screen');
     const { session } = this.application;
-    await Promise.all([session.login({ email: `${name}@range.test`, password: SEED_PASSWORD }), passTime(100)]);
+    await done(session.login({ email: `${name}@range.test`, password: SEED_PASSWORD }));
   }
 
   async restart(): Promise<void> {
@@ -49,11 +51,7 @@ export class WholeConsole {
   }
 
   async end(): Promise<void> {
-    let hasEnded = false;
-    void this.application.end().then(() => {
-      hasEnded = true;
-    });
-    await until(() => hasEnded, 'the end of the console');
+    await done(this.application.end());
   }
 
   /** The name of what fills the window; of a splash, its text. */
@@ -104,7 +102,7 @@ export class WholeConsole {
     await until(() => laneGames.gameStartBlockedReason(board) === undefined, 'a lane that may start');
     const profile = gameProfiles.defaultProfile;
     if (!profile) throw new Error('The location sells no games.');
-    void laneGames.start(board, profile);
+    unawaited(laneGames.start(board, profile), 'start a game');
     await until(() => laneGames.isRunning(board) && !this.isBlocked(number), 'a running game');
   }
 

@@ -1,5 +1,5 @@
 import { logFailure, unawaited } from '@/core/log';
-import { GameStatus } from '@/features/range/domain';
+import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import { ensureBoardsLocked } from './boards';
 import { closeSourceShots } from './close-source-shots';
 import { sourceShotExhaustionProven } from './exhausted-tail';
@@ -7,7 +7,7 @@ import type { GameContext } from './game-context';
 import { leaveGame } from './leave-game';
 import { withPauseRequested } from './pause-request';
 import { type GameEnd, recordEnd } from './record-end';
-import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits } from './runtime-state';
+import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits, wasArmed } from './runtime-state';
 import { refreshActiveGameScoreboard } from './scoreboard';
 import { flushShotTelemetry } from './telemetry-flush';
 
@@ -19,9 +19,6 @@ type EndedBy =
   | 'limits'
   /** Inside another procedure, which has read the boards already. */
   | 'recovery';
-
-/** A game that nobody has played has no result. */
-const neverStarted: GameEnd = { status: 'cancelled', reason: 'recovered_incomplete_start' };
 
 export function finish(game: GameContext, reason: string): Promise<void> {
   return scheduleEnd(game, { status: 'finished', reason }, 'operator');
@@ -47,7 +44,8 @@ async function scheduleEnd(game: GameContext, end: GameEnd, by: EndedBy): Promis
 
 /** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */
 export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 'recovery'): Promise<void> {
-  game.requireCanOperateGames();
+  // A game that is stopped because its person was signed out has nobody with rights any more.
+  if (by !== 'recovery') game.requireCanOperateGames();
   const detail = game.requireActiveGame();
   const proven = by === 'limits' && sourceShotExhaustionProven(game, detail);
   await game.exclusive(async () => {
@@ -57,14 +55,22 @@ export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 're
     try {
       await markStopping(game, detail.game.id);
       await closeGame(game, { proven, mayLoseShots: by === 'operator' });
-      const isPossible = end.status === 'cancelled' || !GameStatus.isBeforeStart(detail.game.status);
-      await leaveGame(game, await recordEnd(game, detail, isPossible ? end : neverStarted));
+      const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail));
+      await leaveGame(game, await recordEnd(game, detail, hasResult ? end : neverStarted));
     } catch (error) {
       game.phase = phaseBefore;
       game.notify();
       throw error;
     }
   });
+}
+
+/** Nobody pays for a game that the console was ended in the middle of starting. */
+const neverStarted: GameEnd = { status: 'cancelled', reason: 'recovered_incomplete_start' };
+
+async function wasPlayed(game: GameContext, detail: RangeGameDetail): Promise<boolean> {
+  if (GameStatus.isBeforeStart(detail.game.status)) return false;
+  return wasArmed(game, detail) || (await game.recorder?.hasShots(detail.game.id)) === true;
 }
 
 /** From now on a restart ends the local game instead of going on with it. */
