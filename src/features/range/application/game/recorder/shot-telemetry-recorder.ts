@@ -104,6 +104,10 @@ export class RangeShotTelemetryRecorder {
     });
   }
 
+  hasShots(gameId: string): Promise<boolean> {
+    return this.inTurn(async () => (await this.journal.load(gameId)).some(({ nextShotIndex }) => nextShotIndex > 1));
+  }
+
   /** After a restart: hands over the shots that were on their way. */
   recoverPendingBatches(gameId: string): Promise<void> {
     return this.inTurn(async () => {
