@@ -23,3 +23,25 @@ test('a person works at a location, at another one, and on without the server', 
   await expect(page.getByTestId('shell-offline')).toBeVisible();
   expect(complaints).toEqual([]);
 });
+
+test('whatever lies over the console goes with the session, and the back gesture closes it before', async ({
+  page,
+  range,
+}) => {
+  await range.openConsole();
+  await range.signIn('owner');
+  const devices = page.getByTestId('/range/location/devices');
+  await page.getByTestId('location-devices-loc_arena').click();
+  await expect(devices).toBeVisible();
+  await page.goBack();
+  await expect(devices).toBeHidden();
+  await expect(page.getByTestId('range-account-screen')).toBeVisible();
+
+  await page.getByTestId('location-devices-loc_arena').click();
+  await expect(devices).toBeVisible();
+  await range.play({ session: 'revoke' });
+  // The console was in the background and comes back.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(page.getByTestId('login-screen')).toBeVisible();
+  await expect(devices).toBeHidden();
+});
