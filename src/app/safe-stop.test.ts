@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { needsSafetyStop } from './safe-stop';
 import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
@@ -62,4 +63,16 @@ it('stays at a location with a board that cannot be blocked', async () => {
     message: 'Не удалось остановить все платы. Точка не переключена из соображений безопасности.',
   });
   tablet.board(2).faults.loseWrites = 0;
+});
+
+it.each([
+  ['that allows shots', { limits: { shots: 1, timeSeconds: 0 } }, true],
+  ['whose arming was never confirmed', { limits: { shots: 0, timeSeconds: 0 }, requiresSafetyStop: true }, true],
+  ['that has only seconds left', { limits: { shots: 0, timeSeconds: 9 } }, false],
+  ['out of reach', { phase: 'reconnectWaiting', limits: { shots: 9, timeSeconds: 9 } }, false],
+] as const)('knows whether a board %s has to be stopped', async (_, state, expected) => {
+  const device = (await tablet.seen(1)).copyWith(state);
+  expect(needsSafetyStop({ fleet: { devices: [device], stopGame: async () => {} }, location: undefined })).toBe(
+    expected,
+  );
 });
