@@ -191,6 +191,12 @@ describe('a start that fails', () => {
     expect(on.game.bleIdsByDevice.size).toBe(0);
   });
 
+  it('leaves the game alone that is being played', async () => {
+    await done(on.game.createAndStart(on.console_.draft()));
+    expect(await failureOf(on.game.createAndStart(on.console_.draft()))).toMatchObject({ code: 'active_game_exists' });
+    expect([on.game.phase, limits(1).shots]).toEqual(['running', 10]);
+  });
+
   it('touches no board while the server decides about a busy one', async () => {
     const other = on.console_.orchestrator({ ownershipKey: 'other' });
     await done(other.createAndStart(on.console_.draft()));

@@ -19,6 +19,7 @@ const countdownStepMs = 50;
 
 /** The mark is live until the start fails or the game's controls are gone. */
 export function beginLaunch(game: GameContext): EpochMark {
+  requireNoActiveGame(game);
   dropGame(game);
   clearCorrectionWindow(game);
   game.automaticFinish.failed = false;
@@ -26,6 +27,16 @@ export function beginLaunch(game: GameContext): EpochMark {
   const launched = game.launches.next();
   enter(game, 'preflight');
   return launched;
+}
+
+/** A paid game in play must never give way to the next one. */
+function requireNoActiveGame({ activeGame, phase }: GameContext): void {
+  if (!activeGame || phase === 'idle' || phase === 'finished') return;
+  throw new RangeApiException({
+    code: 'active_game_exists',
+    message: 'Сначала завершите или отмените активную игру.',
+    statusCode: 409,
+  });
 }
 
 /** Nothing of the game stays on the screen. */
