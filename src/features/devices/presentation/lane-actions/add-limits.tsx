@@ -9,7 +9,10 @@ import { ManualLimitAllowanceSheet } from '@/features/games/presentation/manual-
 import type { RangeShotAllowanceEditReservation } from '@/features/range/application/game/lanes/lane-games-controller';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
 import { isGameBusy, isGameRunning } from '../device-list/lane-questions';
-import { gameLaneLabel, reportFailure, showGameMessage, showSuccessNotice } from '../device-list/messages';
+import { gameLaneLabel, reportFailure, showGameMessage } from '../device-list/messages';
+import { commandLane } from './lane-command';
+
+const failedPrefix = 'Лимиты не изменены · ';
 
 /** Gives the customer of a running game more shots or seconds. `board` is the card's: its lane is the one shown. */
 export async function addLimitAllowance(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
@@ -28,7 +31,7 @@ export async function addLimitAllowance(list: DeviceList, board: KeloDeviceSnaps
   try {
     await chooseAndAdd(list, board, edit);
   } catch (error) {
-    reportFailure(list, { boardId: board.id, action: 'add game limits', prefix: 'Лимиты не изменены · ', error });
+    reportFailure(list, { boardId: board.id, action: 'add game limits', prefix: failedPrefix, error });
   } finally {
     edit.release();
   }
@@ -51,10 +54,19 @@ async function chooseAndAdd(
   if (!selection || !list.state.isShown) return;
   const excess = excessReason(selection, allowanceBounds(list, board));
   if (excess) return refuse(list, excess);
-  await edit.addLimits(new KeloLimitAllowanceChange(selection));
-  const added = allowanceLabel(selection);
-  showSuccessNotice(list, board.id, `Лимиты изменены · +${added}`);
-  showGameMessage(list, `Добавлено ${added} на ${laneLabel}. Игра отмечена как изменённая.`);
+  await commandLane(list, board, {
+    shownAs: 'resuming',
+    action: 'add game limits',
+    failedPrefix,
+    run: async () => {
+      await edit.addLimits(new KeloLimitAllowanceChange(selection));
+      const added = allowanceLabel(selection);
+      return {
+        notice: `Лимиты изменены · +${added}`,
+        message: `Добавлено ${added} на ${laneLabel}. Игра отмечена как изменённая.`,
+      };
+    },
+  });
 }
 
 function allowanceBounds(list: DeviceList, board: KeloDeviceSnapshot): AllowanceBounds {

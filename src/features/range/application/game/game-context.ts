@@ -35,6 +35,11 @@ export type RangePlayPhase =
   | 'finished'
   | 'error';
 
+/** From the operator's start until its boards are armed. */
+export function isLaunchPhase(phase: RangePlayPhase): boolean {
+  return ['preflight', 'creating', 'blocking', 'countdown'].includes(phase);
+}
+
 /** What one board is armed with: 1 to 254, or 255 for no limit of that kind; never both 255. */
 export interface HardwareLane {
   readonly bleId: string;

@@ -19,6 +19,14 @@ describe('a restore while the game is played', () => {
     expect(on.storedShots).toBe(10);
   });
 
+  it('does not wait for a game that is being started, which would look busy afterwards', async () => {
+    const start = on.start();
+    await until(() => on.game.phase === 'countdown', 'the countdown');
+    await done(on.game.restoreActiveGame());
+    expect(on.game.phase).toBe('countdown');
+    await start;
+  });
+
   it('leaves the time for a correction open', async () => {
     await on.start({ shotLimit: 5 });
     await on.shoot(1, 5);

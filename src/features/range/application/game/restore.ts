@@ -12,7 +12,7 @@ import { hasFrozenSourceShotLane } from './captures';
 import { resetCorrectionWindow } from './correction-window';
 import { closeGame } from './finish';
 import { startTicker, stopTicker, synchronizeTimer } from './game-clock';
-import type { GameContext, RestoredTerminalAction } from './game-context';
+import { type GameContext, isLaunchPhase, type RestoredTerminalAction } from './game-context';
 import { limitCompletion, storedLimitsCompleteGame } from './lane-completion';
 import { draftMatchesDetail } from './launch';
 import { leaveGame } from './leave-game';
@@ -39,6 +39,8 @@ import { observeShotTelemetry } from './shot-telemetry';
  */
 export function restoreActiveGame(game: GameContext): Promise<void> {
   return game.restores.run(async () => {
+    // Whatever ran before is over.
+    if (game.operations.busy && isLaunchPhase(game.phase)) return;
     if (isPlayed(game)) return leaveGameEndedElsewhere(game);
     await game.operations.schedule(
       async () => {
