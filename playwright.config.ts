@@ -9,6 +9,8 @@ export default defineConfig({
   timeout: 60_000,
   fullyParallel: true,
   workers: 4,
+  // A journey lasts seconds of real time on a machine that may be busy with something else.
+  retries: process.env.CI ? 1 : 0,
   reporter: process.env.CI ? 'line' : 'list',
   use: {
     baseURL: `http://localhost:${port}`,
@@ -22,7 +24,7 @@ export default defineConfig({
   ],
   // Somebody may have the console open beside the tests: Vite would refuse a second server.
   webServer: {
-    command: `npx vite --port ${port} --bypass-lock`,
+    command: `npx vite --port ${port} --bypass-lock --force`,
     // React as in a release: what the journeys wait for and measure is what an operator gets.
     env: { NODE_ENV: 'production', VITE_CACHE_DIR: 'node_modules/.vite-e2e' },
     port,

@@ -25,6 +25,8 @@ export default mergeConfig(
         {
           extends: true,
           plugins: [contractServerPlugin()],
+          // A library that only newer code uses would otherwise be found in the middle of a test, which reloads it.
+          optimizeDeps: { force: true },
           test: {
             name: 'screens',
             include: ['src/**/*.screen.test.tsx', 'src/**/*.browser.test.ts'],
