@@ -71,7 +71,7 @@ export const AppTheme = {
       MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
       MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: 'rgba(255, 255, 255, 0.04)' } } },
       // A long press has a meaning of its own on several buttons.
-      MuiTooltip: { defaultProps: { enterDelay: 600, disableTouchListener: true } },
+      MuiTooltip: { defaultProps: { enterDelay: 600, disableTouchListener: true, disableInteractive: true } },
     },
   }),
 } as const;

@@ -51,6 +51,13 @@ describe('a board that connects', () => {
     expect(tablet.world.devices.get('dev_4')?.bindingVersion).toBe(2);
   });
 
+  it('keeps nobody from working while the server is asked about it', async () => {
+    const operations = await (await SignedInTablet.of('owner')).openReady();
+    const binding = operations.ensureDeviceBound(boardNumber(4));
+    await operations.detachDevice(listed(operations, 'dev_1'));
+    expect((await binding).outcome).toBe('bound');
+  });
+
   it('waits while another operation runs, unless it is already listed', async () => {
     const operations = await (await SignedInTablet.of('owner')).openReady();
     const other = operations.loadGameDetail(operations.games[0]?.id ?? '');

@@ -29,6 +29,7 @@ export const GameButton = memo(
     return (
       <Tooltip
         title={control.tooltip}
+        placement="top"
         disableTouchListener={onLongPress !== undefined}
         slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
       >

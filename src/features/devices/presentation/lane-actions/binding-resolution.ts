@@ -1,4 +1,3 @@
-import { pollUntil, type Work } from '@/core/async';
 import { logFailure } from '@/core/log';
 import type { RangeDeviceRecord, RangeDeviceResolution } from '@/features/range/domain';
 import type { DeviceList } from '../device-list/device-list';
@@ -33,7 +32,7 @@ const acceptHandover: Resolve = async (list, { serialNumber, suggestedDisplayNam
     return refuse(list, 'Получить привод может только владелец организации.');
   }
   const accepted = await showAcceptDeviceHandoverDialog({
-    accept: (claim) => whenFree(operations, () => operations.acceptDeviceHandover(claim)),
+    accept: (claim) => operations.acceptDeviceHandover(claim),
     serialNumber,
     displayName: suggestedDisplayName,
   });
@@ -58,19 +57,12 @@ const moveHere: Resolve = async (list, resolution) => {
 async function move(list: DeviceList, resolution: RangeDeviceResolution): Promise<RangeDeviceRecord | undefined> {
   const { operations } = list;
   try {
-    return await whenFree(operations, () => operations.moveDeviceHere(resolution));
+    return await operations.moveDeviceHere(resolution);
   } catch (error) {
     logFailure('move a device here', error);
     refuse(list, moveErrorText(error));
     return undefined;
   }
-}
-
-/** The console asks the server about each board that connects, which shuts out other changes for a moment. */
-async function whenFree<T>(operations: DeviceList['operations'], change: Work<T>): Promise<T> {
-  const isFree = () => !operations.isMutating || undefined;
-  await pollUntil(isFree, { everyMs: 50, withinMs: 5000 }).catch(() => undefined);
-  return change();
 }
 
 const bindingChanged = 'Состояние привода изменилось. Данные уже обновлены — проверьте их и повторите действие.';

@@ -1,5 +1,5 @@
 import { RangeApiException } from '@/core/api';
-import { ExclusiveGuard, type Work } from '@/core/async';
+import { ExclusiveGuard, pollUntil, type Work } from '@/core/async';
 import type { RandomBytes } from '@/core/crypto';
 import { FormatError } from '@/core/errors';
 import { instantFromUs } from '@/core/time/instant';
@@ -46,6 +46,7 @@ export class OperationsContext {
   gameModes: readonly RangeGameModeRecord[] = [];
   readonly games = new LocationGames();
   readonly devices: LocationDevices;
+  private asksItself = false;
   private readonly guard = new ExclusiveGuard('Дождитесь завершения текущей операции.');
 
   constructor({ scope, session, openPreferences, clock, random }: RangeOperationsInit, notify: () => void) {
@@ -75,10 +76,15 @@ export class OperationsContext {
     if (!this.isOnline) throw networkRequired(message);
   }
 
-  /** Runs an operation of the user. `silent`: of the console itself, so that no message is shown or cleared. */
+  /**
+   * Runs an operation of the user. `silent`: of the console itself, which asks the server about each board that
+   * connects. It shows and clears no message, and a user waits for its end instead of being refused.
+   */
   async mutate<T>(label: string, work: Work<T>, { silent = false } = {}): Promise<T> {
+    if (!silent && this.asksItself) await this.ownQuestionEnded();
     const changed = () => {
       this.activeMutation = this.guard.busy ? label : undefined;
+      this.asksItself = this.guard.busy && silent;
       if (this.guard.busy && !silent) this.errorMessage = undefined;
       this.notify();
     };
@@ -91,6 +97,11 @@ export class OperationsContext {
         throw failure;
       }
     }, changed);
+  }
+
+  private async ownQuestionEnded(): Promise<void> {
+    const isFree = () => !this.asksItself || undefined;
+    await pollUntil(isFree, { everyMs: 50, withinMs: 5000 }).catch(() => undefined);
   }
 
   async reloadDevices(): Promise<void> {
