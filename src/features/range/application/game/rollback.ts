@@ -9,7 +9,13 @@ import { detailWithStatus } from './detail-with-status';
 import type { GameContext, LaunchConfiguration } from './game-context';
 import { dropGame } from './launch';
 import { queueTransition } from './record-transition';
-import { abandonCaptures, forgetActiveGame, forgetStoredGame, trySaveActiveGameSnapshot } from './runtime-state';
+import {
+  abandonCaptures,
+  forgetActiveGame,
+  forgetStoredGame,
+  loadActiveGameSnapshot,
+  trySaveActiveGameSnapshot,
+} from './runtime-state';
 
 const reason = 'client_start_rollback';
 
@@ -139,6 +145,24 @@ export async function cancelLeftStart(game: GameContext, known?: RangeGameDraft)
   await forgetActiveGame(game);
 }
 
+/** The same for a start that was cut off later: its game is known, but its boards were never armed. */
+export async function cancelStoredStart(game: GameContext): Promise<void> {
+  const { ownershipKey, activeGameStore } = game.collaborators;
+  const gameId = ownershipKey === undefined ? undefined : await activeGameStore.load(ownershipKey);
+  if (gameId === undefined || gameId === game.startLeftToFleet || game.ownsOffline(gameId)) return;
+  if (await loadActiveGameSnapshot(game, gameId)) throw gameNotTakenBack();
+  await cancelOnServer(game, gameId);
+  await forgetActiveGame(game);
+}
+
+function gameNotTakenBack(): RangeApiException {
+  return new RangeApiException({
+    code: 'active_game_exists',
+    message: 'Найден незавершённый запуск. Отмените игру перед созданием новой.',
+    statusCode: 409,
+  });
+}
+
 async function loadLeftDraft(game: GameContext): Promise<RangeGameDraft | undefined> {
   const { ownershipKey, activeGameStore } = game.collaborators;
   if (ownershipKey === undefined || (await activeGameStore.load(ownershipKey)) !== undefined) return undefined;
@@ -155,16 +179,20 @@ function isBusy(error: unknown): boolean {
 
 /** A paid game that nobody plays must not stay on the server: what cannot be cancelled now waits in the queue. */
 async function cancelOnServer(game: GameContext, gameId: string): Promise<void> {
+  const { operations } = game.collaborators;
   const cancel = { gameId, clientEventId: game.ids.nextEventId(), payload: { reason } };
   try {
-    await game.server(() => game.collaborators.operations.cancelGame(cancel));
+    if (operations.canPerformServerMutations) {
+      await game.server(() => operations.cancelGame(cancel));
+      return;
+    }
   } catch (error) {
     if (isEndedAlready(error)) return;
-    try {
-      await queueTransition(game, { action: 'game.cancel', ...cancel });
-    } catch (queueError) {
-      logFailure('queue the cancel of a failed start', queueError);
-    }
+  }
+  try {
+    await queueTransition(game, { action: 'game.cancel', ...cancel });
+  } catch (error) {
+    logFailure('queue the cancel of a failed start', error);
   }
 }
 

@@ -9,7 +9,7 @@ import type { GameContext } from './game-context';
 import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
 import { preflight } from './preflight';
-import { rollBackOfflineStart, type StartProgress } from './rollback';
+import { cancelStoredStart, rollBackOfflineStart, type StartProgress } from './rollback';
 import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from './runtime-state';
 
 const defaultCountdownMs = 3000;
@@ -54,6 +54,7 @@ async function launchGame(
 ): Promise<RangeGameDetail> {
   const launch = preflight(game, draft, { allowOfflineAuthorized: true, checkOfflineStartAuthorization: true });
   enter(game, 'creating');
+  await cancelStoredStart(game);
   const prepared = await gateway.prepareGame({ at: game.now(), draft });
   progress.gameId = prepared.game.id;
 

@@ -8,7 +8,7 @@ import { synchronizeTimer } from './game-clock';
 import type { GameContext } from './game-context';
 import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
-import { cancelLeftStart, rollBackOnlineStart, type StartProgress } from './rollback';
+import { cancelLeftStart, cancelStoredStart, rollBackOnlineStart, type StartProgress } from './rollback';
 import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from './runtime-state';
 
 const defaultCountdownMs = 3000;
@@ -49,6 +49,7 @@ async function launchGame(
   const blockBoards = () => stopBoards(game, boardsOf(launch), { confirmed: true });
 
   enter(game, 'creating');
+  await cancelStoredStart(game);
   await cancelLeftStart(game);
   await saveActiveGameDraft(game, draft);
   progress.createAsked = true;

@@ -117,7 +117,8 @@ class Evening {
   private startDuel(): void {
     const isFree = (number: number) => {
       const device = this.device(number);
-      return !this.lanes.isBusy(device) && !this.lanes.gameStartBlockedReason(device);
+      if (this.lanes.isBusy(device) || this.lanes.hasActiveGameForDevice(device)) return false;
+      return !this.lanes.gameStartBlockedReason(device);
     };
     if (this.isActive(this.duel) || this.duel.isBusy || ![1, 2].every(isFree)) return;
     const draft = this.console_.draft({ boards: [1, 2], shotLimit: this.random.between(3, 20), timeLimitMs: 60_000 });
