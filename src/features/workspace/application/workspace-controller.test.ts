@@ -38,10 +38,13 @@ describe('an owner', () => {
   it('begins at the first location and goes on where the work was, also without the server', async () => {
     expect(course).toEqual(['loading -', 'ready Арена']);
     await workspace.selectLocation('loc_north');
+    const seen = [workspace.organizations, workspace.locations];
+    expect(workspace.location?.deviceCount).toBeGreaterThan(0);
 
     tablet.play({ outage: true });
     await restart();
     expect(course).toEqual(['loading -', 'offline Север', 'offline Север']);
+    expect([workspace.organizations, workspace.locations]).toEqual(seen);
     expect(workspace.errorMessage).toBe('Не удалось выполнить запрос к серверу.');
 
     tablet.play({ outage: false });

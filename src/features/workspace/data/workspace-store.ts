@@ -42,11 +42,11 @@ export class RangeWorkspaceStore {
   }
 
   keepOrganizations(organizations: readonly RangeOrganization[]): Promise<void> {
-    return this.write('organizations.cache.v1', JSON.stringify(organizations));
+    return this.write('organizations.cache.v1', textOf(organizations));
   }
 
   keepLocations(organizationId: string, locations: readonly RangeLocation[]): Promise<void> {
-    return this.write(`${organizationId}.locations.cache.v1`, JSON.stringify(locations));
+    return this.write(`${organizationId}.locations.cache.v1`, textOf(locations));
   }
 
   async forgetOrganizations(): Promise<void> {
@@ -72,6 +72,10 @@ export class RangeWorkspaceStore {
   private keyOf(name: string): string {
     return `kelo.range.workspace.${this.userId}.${name}`;
   }
+}
+
+function textOf(records: readonly (RangeLocation | RangeOrganization)[]): string {
+  return JSON.stringify(records.map((record) => record.toJson()));
 }
 
 function listOf<T>(text: string | undefined, read: (item: unknown) => T): T[] | undefined {
