@@ -26,6 +26,28 @@ test('an operator sells games, tops one up and ends it', async ({ page, range })
   await expect(first.getByTestId('start-game-button')).toBeEnabled();
 });
 
+test('a game made without the server is sold with one tap', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('owner');
+  const play = card(page, 1).getByTestId('start-game-button');
+  const boards = page.getByRole('tab', { name: /^Управление/ });
+  await boards.click();
+  await expect(play).toBeEnabled({ timeout: 15_000 });
+
+  await range.play({ outage: true });
+  await page.getByRole('tab', { name: /^Настройки/ }).click();
+  await page.getByRole('button', { name: /^Игры/ }).click();
+  await page.getByTestId('add-game-button').click();
+  await page.getByTestId('game-name-field').fill('Вечерняя');
+  await page.getByTestId('save-game-button').click();
+  await page.getByRole('button', { name: /^Вечерняя.*Выбрать по умолчанию$/ }).click();
+  await page.getByRole('button', { name: 'Назад' }).click();
+
+  await boards.click();
+  await play.click();
+  await expect(card(page, 1).getByText('Игра запущена · Вечерняя')).toBeVisible();
+});
+
 test('the owner brings boards of others to this location', async ({ page, range }) => {
   await range.board(6, { power: true });
   await range.board(8, { power: true });

@@ -4,7 +4,8 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { EmptyCard, openSheet, operatorText, showSnack, useAlive } from '@/core/ui';
 import type { GameProfilesController } from '../application/game-profiles-controller';
@@ -33,8 +34,14 @@ function GamePresets({ games }: { games: GameProfilesController }) {
   const alive = useAlive();
   const [choosingId, setChoosingId] = useState<string>();
   const { profiles, defaultProfile } = games;
-  const openEditor = (profile?: GameProfile) =>
-    void openSheet(() => <GameEditorSheet games={games} profile={profile} />);
+  const list = useRef<HTMLDivElement>(null);
+  const openEditor = (profile?: GameProfile) => openSheet(() => <GameEditorSheet games={games} profile={profile} />);
+  const addGame = async () => {
+    const { length } = games.profiles;
+    await openEditor();
+    // It stands at the end, often out of sight.
+    if (games.profiles.length > length) list.current?.lastElementChild?.scrollIntoView({ behavior: 'smooth' });
+  };
   const setDefault = async (profile: GameProfile) => {
     setChoosingId(profile.id);
     try {
@@ -52,6 +59,7 @@ function GamePresets({ games }: { games: GameProfilesController }) {
         <GamesHeader count={profiles.length} hasDefault={defaultProfile !== undefined} />
         {profiles.length === 0 && <EmptyGames />}
         <Box
+          ref={list}
           data-testid="game-preset-list"
           sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))' }}
         >
@@ -63,7 +71,7 @@ function GamePresets({ games }: { games: GameProfilesController }) {
               isChoosing={profile.id === choosingId}
               canChoose={choosingId === undefined}
               onChoose={() => void setDefault(profile)}
-              onEdit={() => openEditor(profile)}
+              onEdit={() => unawaited(openEditor(profile), 'edit a game')}
             />
           ))}
         </Box>
@@ -73,7 +81,7 @@ function GamePresets({ games }: { games: GameProfilesController }) {
           data-testid="add-game-button"
           variant="contained"
           startIcon={<AddIcon />}
-          onClick={() => openEditor()}
+          onClick={() => unawaited(addGame(), 'add a game')}
           sx={{ width: '100%', maxWidth: 480, minHeight: 56 }}
         >
           Добавить игру
