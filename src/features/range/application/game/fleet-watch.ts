@@ -38,12 +38,13 @@ function followBoards(game: GameContext): void {
   observeShotTelemetry(game);
 }
 
-/** The game was stopped. A restored one is not, as long as it may go on when all its boards are there. */
+/** The game was stopped. One that is being restored decides about its boards itself. */
 function mustStandBlocked(game: GameContext): boolean {
   const { pending, reason } = game.recovery;
   const isRestored =
     reason === 'volatile_shot_buffer_recovery_pending' || reason === 'restored_terminal_recovery_pending';
-  return !isOver(game) && !game.emergencyStopRunning && (game.boardsLocked || (pending && !isRestored));
+  if (isOver(game) || isRestored || game.restores.busy || game.emergencyStopRunning) return false;
+  return game.boardsLocked || pending;
 }
 
 /**

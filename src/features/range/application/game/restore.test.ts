@@ -128,6 +128,26 @@ describe('a restart', () => {
     expect(on.storedShots).toBe(7);
   });
 
+  it.each([
+    ['one lane', [1]],
+    ['a duel', [1, 2]],
+  ])('ends the stop that the console was in: %s', async (_, boards) => {
+    await on.start({ boards, shotLimit: 20 });
+    for (const board of boards) await on.shoot(board, 6);
+    on.board(1).moveInRange(false);
+    await on.becomes('error');
+    await on.restart();
+    await on.shoot(1, 2);
+    on.board(1).moveInRange(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(boards.map((board) => on.board(board).limits.shots)).toEqual([12, 14].slice(0, boards.length));
+    for (const board of boards) await on.shoot(board, 14);
+    await on.becomes('finished');
+    await done(on.console_.outbox.synchronize());
+    expect(on.storedShots).toBe(20 * boards.length);
+  });
+
   it('writes nothing to a board that is bound to another place now', async () => {
     await on.start();
     on.onServer.status = 'cancelled';

@@ -1,12 +1,7 @@
 import { mayUseStoredGame, RangeApiException } from '@/core/api';
 import { messageOf } from '@/core/errors';
-import { hasLiveLimits, isHalfExhausted } from '@/features/devices/domain';
-import {
-  GameStatus,
-  type RangeGameDetail,
-  type RangeGameDraft,
-  type RangeServerGameLane,
-} from '@/features/range/domain';
+import { isHalfExhausted } from '@/features/devices/domain';
+import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
 import { matchBleDevices } from './boards';
 import { hasFrozenSourceShotLane } from './captures';
 import { resetCorrectionWindow } from './correction-window';
@@ -173,16 +168,10 @@ function takeOver(game: GameContext, detail: RangeGameDetail, draft: RangeGameDr
   game.activeDraft = draftMatchesDetail(draft, detail) ? draft : undefined;
   game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
   if (isAnother) {
-    game.boardsLocked = wereLocked(game, detail);
+    game.boardsLocked = runtimeStateFor(game, detail)?.boardsLocked === true;
     game.sourceShots.isLeftUnread = true;
   }
   synchronizeTimer(game, detail.game);
-}
-
-/** The console was stopped in the middle of a pause or an end. A board that still counts was not reached by it. */
-function wereLocked(game: GameContext, detail: RangeGameDetail): boolean {
-  const mayShoot = ({ deviceId }: RangeServerGameLane) => hasLiveLimits(game.boardOf(deviceId));
-  return runtimeStateFor(game, detail)?.boardsLocked === true && !detail.lanes.some(mayShoot);
 }
 
 /** What has to be done at once. Nothing for a game that goes on. */
@@ -206,6 +195,7 @@ function ranOutMeanwhile(game: GameContext, detail: RangeGameDetail): boolean {
 
 /** The running game counts on, unless its boards or their shots are in doubt. */
 async function goOn(game: GameContext, detail: RangeGameDetail): Promise<void> {
+  if (game.boardsLocked) return stopAgain(game);
   try {
     await loadRestoredSourceShotState(game, detail, { exact: true });
     if (hasFrozenSourceShotLane(game)) await prepareRestoredSourceShotCaptures(game);
@@ -225,6 +215,16 @@ async function goOn(game: GameContext, detail: RangeGameDetail): Promise<void> {
   startTicker(game);
   observeShotTelemetry(game);
   game.notify();
+}
+
+/** The console was ended in the middle of a stop. Some boards may be blocked and others not, so nobody can play on. */
+function stopAgain(game: GameContext): void {
+  game.recoveryPending('device_disconnected', { retryArmed: true });
+  game.phase = 'error';
+  game.errorMessage = boardIsAway;
+  startTicker(game);
+  game.notify();
+  game.background.retryRecovery();
 }
 
 function waitForBoards(game: GameContext, error: unknown): void {
