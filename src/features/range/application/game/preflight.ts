@@ -87,7 +87,8 @@ function requireServerReadiness(device: RangeDeviceRecord, { allowSoleDeviceBusy
 
 function requireBoard(game: GameContext, device: RangeDeviceRecord): KeloDeviceSnapshot {
   const serial = serialKey(device.serialNumber);
-  const board = game.collaborators.fleet.devices.find(
+  // Of two boards with one serial number the later one counts, as when the game is followed.
+  const board = game.collaborators.fleet.devices.findLast(
     ({ serialNumber }) => serial !== null && serialKey(serialNumber) === serial,
   );
   const refuse = (message: string, code?: string) => refusal({ code, message: `${device.displayName}: ${message}` });
