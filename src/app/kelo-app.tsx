@@ -70,6 +70,7 @@ function Screen({ screen, application }: { screen: PresentScreen; application: A
           games={screen.location.gameProfiles}
           onLogout={() => screen.user.logout()}
           logoutInProgress={screen.user.isLoggingOut}
+          onDeleteAccount={(password) => screen.user.deleteAccount(password)}
           equipment={<EquipmentTab fleet={screen.user.fleet} location={screen.location} />}
         />
       );

@@ -1,3 +1,4 @@
+import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -39,6 +40,29 @@ it('refuses to sign out while a board does not answer, and works on once it does
   await until(() => tablet.isBlocked(1), 'a blocked board');
   await done(tablet.user.logout());
   expect(tablet.screen).toBe('signIn');
+});
+
+it('says what keeps the person here when a board with a game is out of reach', async () => {
+  await tablet.playOn(1);
+  tablet.board(1).moveInRange(false);
+  expect(await failureOf(tablet.user.logout())).toMatchObject({ code: 'hardware_stop_failed' });
+  tablet.board(1).moveInRange(true);
+});
+
+it('deletes no account together with games that the server does not have', async () => {
+  const { games } = tablet.wire.server.world;
+  const before = games.size;
+  await tablet.playOn(1);
+  const { user } = tablet;
+  expect(await failureOf(user.deleteAccount(SEED_PASSWORD))).toMatchObject({ code: 'active_game_exists' });
+  expect(tablet.isBlocked(1)).toBe(false);
+
+  tablet.play({ outage: true });
+  await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+  tablet.play({ outage: false });
+  await done(user.deleteAccount(SEED_PASSWORD));
+  expect(tablet.screen).toBe('signIn');
+  expect([...games.values()].slice(before)).toMatchObject([{ status: 'finished', price: { amountMinor: 50_000 } }]);
 });
 
 it('stays at a location where somebody plays, and touches no board there', async () => {

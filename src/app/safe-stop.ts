@@ -1,5 +1,6 @@
 import { RangeApiException } from '@/core/api';
 import { pollUntil, tryAll } from '@/core/async';
+import { logFailure } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isConnected, type KeloDeviceSnapshot, mayStillShoot } from '@/features/devices/domain';
 import type { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
@@ -26,10 +27,7 @@ type GroupGame = Pick<
 const startingLimits = { everyMs: 50, withinMs: 30_000 };
 
 export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
-  return (
-    fleet.devices.some(mayBeArmed) ||
-    (location !== undefined && (location.laneGames.hasActiveGames || isPlaying(location.orchestrator)))
-  );
+  return fleet.devices.some(mayBeArmed) || hasGames(location);
 }
 
 /** Stops everything, whatever fails on the way, and fails with what failed first. */
@@ -47,18 +45,21 @@ export async function stopSafely({ fleet, location }: ArmedEquipment, reason: st
 }
 
 /** Before a person signs out. When it is refused, the console works on as it did. */
-export async function stopForLogout({ fleet, location }: ArmedEquipment): Promise<void> {
-  await location?.autoBinder.pauseAndDrain();
-  const [failure] = await tryAll(
-    [
-      async () => location?.laneGames.emergencyStopAll('user_logout'),
-      async () => stopGroupGame(location?.orchestrator, 'user_logout'),
-    ],
-    'series',
-  );
-  // A board that cannot be blocked is what the operator has to know first, whichever game it belongs to.
-  await blockBoards(fleet, 'Не удалось отправить нулевые лимиты всем платам. Проверьте подключение и повторите выход.');
-  if (failure !== undefined) throw failure;
+export async function stopForLogout(equipment: ArmedEquipment): Promise<void> {
+  try {
+    await stopSafely(equipment, 'user_logout');
+  } catch (error) {
+    // Whatever did not stop belongs to a board that may still be armed, also to one that is out of reach.
+    logFailure('stop everything before a sign-out', error);
+    const message = 'Не удалось отправить нулевые лимиты всем платам. Проверьте подключение и повторите выход.';
+    throw refusal('hardware_stop_failed', message);
+  }
+}
+
+/** Before an account is deleted: the server does not have the games that still run, and they would be erased with it. */
+export function requireNoGames({ location }: ArmedEquipment): void {
+  if (!hasGames(location)) return;
+  throw refusal('active_game_exists', 'Сначала завершите активные игры, затем удалите аккаунт.');
 }
 
 /** Before another location is chosen: refused while anybody plays here. */
@@ -88,6 +89,10 @@ function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<ArmedEquipm
 /** Known to allow shots, or written to without a confirmation. */
 function mayBeArmed(board: KeloDeviceSnapshot): boolean {
   return mayStillShoot(board) || (isConnected(board) && board.requiresSafetyStop);
+}
+
+function hasGames(location: ArmedEquipment['location']): boolean {
+  return location !== undefined && (location.laneGames.hasActiveGames || isPlaying(location.orchestrator));
 }
 
 function isPlaying(game: GroupGame): boolean {

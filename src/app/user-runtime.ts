@@ -14,7 +14,7 @@ import { LocationRuntime } from './location-runtime';
 import { openLocation, showSignedDevices } from './open-location';
 import { OpeningStore } from './opening-store';
 import type { RunScope } from './run-scope';
-import { needsSafetyStop, stopForLocationChange, stopForLogout, stopSafely } from './safe-stop';
+import { needsSafetyStop, requireNoGames, stopForLocationChange, stopForLogout, stopSafely } from './safe-stop';
 import { createFleet, openOffline, openOutbox } from './user-parts';
 
 const handOverWithinMs = 5000;
@@ -192,6 +192,8 @@ export class UserRuntime extends ChangeNotifier {
 
   private async refreshNow(): Promise<void> {
     if (this.hasEnded) return;
+    // Right after a sign-in: the location that is being opened refreshes everything when it begins.
+    if (!this.location.runtime && this.workspace.state === 'ready') return;
     await this.workspace.retry();
     const location = this.location.runtime;
     if (!location) return;
@@ -230,7 +232,10 @@ export class UserRuntime extends ChangeNotifier {
     const location = this.location.runtime;
     try {
       await stopForLogout(this.equipment);
-      if (this.run.session.state === 'signedIn') await this.handOver();
+      if (this.run.session.state === 'signedIn') {
+        // What does not reach the server now waits on this tablet until the same person signs in here again.
+        await this.handOver().catch((error) => logFailure('hand over before a sign-out', error));
+      }
       if (this.offlineScope) await this.offline.current?.deactivateBootstrapOnLogout(this.offlineScope);
       await this.run.session.logout();
     } finally {
@@ -241,13 +246,19 @@ export class UserRuntime extends ChangeNotifier {
     }
   }
 
-  /** What does not reach the server now waits on this tablet until the same person signs in here again. */
-  private async handOver(): Promise<void> {
+  /** Whatever this tablet still keeps for the person is erased with the account: the server must have it before. */
+  async deleteAccount(password: string): Promise<void> {
+    requireNoGames(this.equipment);
+    await this.handOver();
+    await this.run.session.deleteAccount(password);
+  }
+
+  private handOver(): Promise<void> {
     const deliver = async () => {
       await this.offline.current?.synchronizeAll({ forcePending: true });
       await this.outbox.current?.synchronize();
     };
-    await withTimeout(deliver(), handOverWithinMs).catch((error) => logFailure('hand over before a sign-out', error));
+    return withTimeout(deliver(), handOverWithinMs);
   }
 }
 

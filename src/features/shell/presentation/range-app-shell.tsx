@@ -18,6 +18,7 @@ import type { MultiKeloFleetController } from '@/features/devices/application/fl
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import type { DeleteAccount } from './account/account-privacy-screen';
 import { RangeAccountScreen } from './account/account-screen';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
 import { openRangeLocationDevices } from './location-devices';
@@ -32,6 +33,7 @@ export interface RangeAppShellProps {
   /** Stops the games and the boards first. It may refuse. */
   readonly onLogout: () => Promise<void>;
   readonly logoutInProgress: boolean;
+  readonly onDeleteAccount: DeleteAccount;
   readonly equipment: ReactNode;
 }
 

@@ -7,11 +7,13 @@ import Typography from '@mui/material/Typography';
 import { useState } from 'react';
 import { RangeApiException } from '@/core/api';
 import { openSheet, operatorText, Page, SavingDialog, showSnack, useAlive, usePlatform } from '@/core/ui';
-import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { openPrivacyPolicy } from '@/features/auth/presentation/privacy-policy-link';
 
+/** It may refuse, with the reason for the person. */
+export type DeleteAccount = (password: string) => Promise<void>;
+
 /** What the console does with a person's data, and the way out. */
-export function RangeAccountPrivacyScreen({ session }: { session: RangeSessionController }) {
+export function RangeAccountPrivacyScreen({ onDelete }: { onDelete: DeleteAccount }) {
   const { links } = usePlatform();
   const alive = useAlive();
   return (
@@ -42,7 +44,7 @@ export function RangeAccountPrivacyScreen({ session }: { session: RangeSessionCo
           variant="outlined"
           color="error"
           startIcon={<PersonRemoveIcon />}
-          onClick={() => void openSheet(() => <DeleteAccountDialog session={session} />)}
+          onClick={() => void openSheet(() => <DeleteAccountDialog onDelete={onDelete} />)}
         >
           Удалить аккаунт
         </Button>
@@ -51,13 +53,13 @@ export function RangeAccountPrivacyScreen({ session }: { session: RangeSessionCo
   );
 }
 
-function DeleteAccountDialog({ session }: { session: RangeSessionController }) {
+function DeleteAccountDialog({ onDelete }: { onDelete: DeleteAccount }) {
   const [password, setPassword] = useState('');
   const deleteAccount = async () => {
     if (password === '') {
       throw new RangeApiException({ code: 'reauthentication_required', message: 'Введите текущий пароль' });
     }
-    await session.deleteAccount(password);
+    await onDelete(password);
     // By now the session is gone, and this dialog with it.
     showSnack('Аккаунт удалён. История организации сохранена.', { tone: 'success' });
   };

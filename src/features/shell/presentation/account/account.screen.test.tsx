@@ -137,7 +137,9 @@ describe('the account screen', () => {
 
 it('an account is deleted by its password only', async () => {
   tablet = await ScreenTablet.signedIn('operator');
-  const screen = await tablet.show(<RangeAccountPrivacyScreen session={tablet.session} />);
+  const screen = await tablet.show(
+    <RangeAccountPrivacyScreen onDelete={(typed) => tablet.session.deleteAccount(typed)} />,
+  );
   await screen.getByTestId('account-delete-open').click();
   const confirm = screen.getByTestId('account-delete-confirm');
   await confirm.click();

@@ -12,7 +12,7 @@ import type { GameProfilesController } from '@/features/games/application/game-p
 import { GameSettingsScreen } from '@/features/games/presentation/game-settings-screen';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
-import { RangeAccountPrivacyScreen } from '../account/account-privacy-screen';
+import { type DeleteAccount, RangeAccountPrivacyScreen } from '../account/account-privacy-screen';
 import { acceptExistingInvitation } from './accept-invitation';
 import { SettingsAccountCard } from './settings-account-card';
 
@@ -21,10 +21,11 @@ export interface RangeSettingsScreenProps {
   readonly workspace: RangeWorkspaceController;
   readonly games: GameProfilesController;
   readonly operations: RangeOperationsController;
+  readonly onDeleteAccount: DeleteAccount;
 }
 
 /** The tab "Настройки": what a person may not change is not shown to them. */
-export function RangeSettingsScreen({ session, workspace, games, operations }: RangeSettingsScreenProps) {
+export function RangeSettingsScreen({ session, workspace, games, operations, ...account }: RangeSettingsScreenProps) {
   const alive = useAlive();
   const { canEditGameModes } = useNotifier(operations);
   return (
@@ -40,7 +41,7 @@ export function RangeSettingsScreen({ session, workspace, games, operations }: R
             icon={<PrivacyTipIcon />}
             title="Данные аккаунта"
             subtitle="Политика обработки данных и удаление аккаунта"
-            onClick={() => void openPage(() => <RangeAccountPrivacyScreen session={session} />)}
+            onClick={() => void openPage(() => <RangeAccountPrivacyScreen onDelete={account.onDeleteAccount} />)}
           />
         </Section>
         {canEditGameModes && (
