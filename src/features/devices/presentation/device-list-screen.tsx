@@ -81,6 +81,12 @@ const columns = {
   gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 320px), 1fr))',
 } as const;
 
+/** A large tablet stands on the counter and is read from an arm's length: eight boards fill it. */
+const boardColumns = {
+  ...columns,
+  '@media (min-width: 1200px) and (min-height: 740px)': { gridTemplateColumns: 'repeat(2, minmax(0, 1fr))', zoom: 1.2 },
+} as const;
+
 interface BoardCardsProps {
   readonly list: DeviceList;
   readonly actions: ListActions;
@@ -90,7 +96,7 @@ interface BoardCardsProps {
 function BoardCards({ list, actions, boards }: BoardCardsProps) {
   const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
   return (
-    <Box sx={columns}>
+    <Box sx={boardColumns}>
       {boards.map((board) => {
         const { shown, may } = cardState(list, board, resolutions);
         return <CompactDeviceCard key={board.id} {...shown} {...actions.allowed(board.id, may)} />;
