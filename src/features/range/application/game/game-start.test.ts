@@ -178,16 +178,14 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.slice(games).map(({ status }) => status)).toEqual(['cancelled']);
   });
 
-  it('is cancelled by the next start when it was cut off and the server could not tell what became of it', async () => {
+  it('is cancelled by the next start when it was cut off and nobody has looked for it since', async () => {
     const games = on.console_.gamesOnServer.length;
     on.console_.boards.board(1).faults.answerDelayMs = 2000;
     void on.game.createAndStart(on.console_.draft());
     await until(() => on.game.phase === 'blocking');
     on.console_.boards.board(1).faults.answerDelayMs = 0;
     await on.console_.crash(1);
-    on.console_.tablet.play({ fail: { 'game.detail': { status: 503, code: 'temporary_failure', times: 1 } } });
     on.game = on.console_.orchestrator();
-    expect(await failureOf(on.game.restoreActiveGame())).toMatchObject({ code: 'temporary_failure' });
     await done(on.game.createAndStart(on.console_.draft()));
     expect(on.console_.gamesOnServer.slice(games).map(({ status }) => status)).toEqual(['cancelled', 'running']);
   });

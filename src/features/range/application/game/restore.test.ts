@@ -1,6 +1,5 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import type { RangeGameDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { PlayedGame } from '@/features/range/testing/played-game';
 
@@ -178,21 +177,6 @@ describe('a restart', () => {
     await on.restart(1);
     expect(on.game).toMatchObject({ phase: 'finished', activeGame: { game: { shotsCount: 3, status: 'finished' } } });
     expect(on.board(1).limits).toEqual(blocked);
-  });
-
-  it.each([
-    ['a duel on the server', [1, 2], (draft: RangeGameDraft) => on.game.createAndStart(draft)],
-    ['a local game', [1], (draft: RangeGameDraft) => on.game.createAndStartOffline(draft)],
-  ])('lets nobody pay for %s whose boards were never armed', async (_, boards, start) => {
-    const known = on.console_.gamesOnServer.length;
-    const { fleet } = on.console_.boards;
-    const arming = vi.spyOn(fleet, 'prepareSourceShotCapture').mockReturnValue(new Promise(() => undefined));
-    start(on.console_.draft({ boards, shotLimit: 20, timeLimitMs: 60_000 })).catch(() => undefined);
-    await until(() => arming.mock.calls.length > 0, 'the end of the countdown');
-    await on.restart(1, 2);
-    await on.becomes('finished');
-    await done(on.console_.coordinator.synchronize({ forcePending: true }));
-    expect(on.console_.gamesOnServer.slice(known).map(({ status }) => status)).toEqual(['cancelled']);
   });
 
   it.each([

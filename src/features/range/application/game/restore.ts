@@ -13,10 +13,10 @@ import { draftMatchesDetail } from './launch';
 import { leaveGame } from './leave-game';
 import { loadEndedGame } from './record-end';
 import { hasPendingEnd, hasPendingTransition } from './record-transition';
-import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
+import { loadRestoredSourceShotState, mayHaveBeenArmed, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
-import { tryCancelLeftStart } from './rollback';
+import { cancelUnarmedStart, tryCancelLeftStart } from './rollback';
 import {
   currentBoardRuntimeStates,
   knownBoardStates,
@@ -83,6 +83,7 @@ async function restore(game: GameContext): Promise<void> {
     return;
   }
   if (gameId === game.startLeftToFleet) return;
+  if (!(await mayHaveBeenArmed(game, gameId))) return cancelUnarmedStart(game, gameId);
   await restoreActiveRuntimeState(game, gameId);
   if (await hasPendingEnd(game, gameId)) game.endingGameId = gameId;
   const draft = await loadActiveGameDraft(game);

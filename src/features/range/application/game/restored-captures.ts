@@ -89,22 +89,20 @@ export async function prepareRestoredSourceShotCaptures(game: GameContext): Prom
 /** A restored game can be stopped before it was taken back. A game whose boards were never armed has no sessions. */
 export async function readLeftSessions(game: GameContext): Promise<void> {
   const detail = game.requireActiveGame();
-  if (!game.sourceShots.isLeftUnread || !(await hasStoredSessions(game, detail))) return;
+  if (!game.sourceShots.isLeftUnread || !(await mayHaveBeenArmed(game, detail.game.id))) return;
   await loadRestoredSourceShotState(game, detail, { exact: true });
   await prepareRestoredSourceShotCaptures(game);
 }
 
-async function hasStoredSessions(
-  game: GameContext,
-  { game: { id: gameId }, lanes }: RangeGameDetail,
-): Promise<boolean> {
-  const recorder = requireRecorder(game);
+/** The checkpoints know how the shots of a board are read before it gets any limits. */
+export async function mayHaveBeenArmed({ recorder }: GameContext, gameId: string): Promise<boolean> {
+  if (!recorder) return true;
   const modes = await recorder.loadTelemetryModes(gameId);
-  const remembering = lanes.filter(({ deviceId }) => modes.get(deviceId) === 'sourceRamV2');
+  const remembering = [...modes.keys()].filter((deviceId) => modes.get(deviceId) === 'sourceRamV2');
   const sessions = await Promise.all(
-    remembering.map(({ deviceId: serverDeviceId }) => recorder.loadSourceCapture({ gameId, serverDeviceId })),
+    remembering.map((serverDeviceId) => recorder.loadSourceCapture({ gameId, serverDeviceId })),
   );
-  return sessions.length > 0 && !sessions.includes(undefined);
+  return modes.size > 0 && !sessions.includes(undefined);
 }
 
 /** Tries again to take a restored game back, when that failed for the boards' memory. */

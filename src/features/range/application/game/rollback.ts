@@ -9,13 +9,9 @@ import { detailWithStatus } from './detail-with-status';
 import type { GameContext, LaunchConfiguration } from './game-context';
 import { dropGame } from './launch';
 import { queueTransition } from './record-transition';
-import {
-  abandonCaptures,
-  forgetActiveGame,
-  forgetStoredGame,
-  loadActiveGameSnapshot,
-  trySaveActiveGameSnapshot,
-} from './runtime-state';
+import { mayHaveBeenArmed } from './restored-captures';
+import { abandonCaptures, forgetActiveGame, forgetStoredGame, trySaveActiveGameSnapshot } from './runtime-state';
+import { notifyLocalGameQueued } from './shot-telemetry';
 
 const reason = 'client_start_rollback';
 
@@ -145,13 +141,23 @@ export async function cancelLeftStart(game: GameContext, known?: RangeGameDraft)
   await forgetActiveGame(game);
 }
 
-/** The same for a start that was cut off later: its game is known, but its boards were never armed. */
+/** The same for a start that was cut off later: its game is known. */
 export async function cancelStoredStart(game: GameContext): Promise<void> {
   const { ownershipKey, activeGameStore } = game.collaborators;
   const gameId = ownershipKey === undefined ? undefined : await activeGameStore.load(ownershipKey);
   if (gameId === undefined || gameId === game.startLeftToFleet || game.ownsOffline(gameId)) return;
-  if (await loadActiveGameSnapshot(game, gameId)) throw gameNotTakenBack();
-  await cancelOnServer(game, gameId);
+  if (await mayHaveBeenArmed(game, gameId)) throw gameNotTakenBack();
+  await cancelUnarmedStart(game, gameId);
+}
+
+/** Its boards are blocked, and nobody has played or pays. */
+export async function cancelUnarmedStart(game: GameContext, gameId: string): Promise<void> {
+  if (game.ownsOffline(gameId)) {
+    await game.collaborators.offlineGameGateway?.cancelPreparedGame({ gameId, at: game.now(), reason });
+    notifyLocalGameQueued(game);
+  } else {
+    await cancelOnServer(game, gameId);
+  }
   await forgetActiveGame(game);
 }
 
