@@ -5,6 +5,7 @@ import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/feature
 import { matchBleDevices } from './boards';
 import { hasFrozenSourceShotLane } from './captures';
 import { resetCorrectionWindow } from './correction-window';
+import { cancelUnarmedStart, tryCancelAskedStart } from './cut-off-start';
 import { closeGame } from './finish';
 import { startTicker, stopTicker, synchronizeTimer } from './game-clock';
 import { type GameContext, isLaunchPhase, type RestoredTerminalAction } from './game-context';
@@ -16,7 +17,6 @@ import { hasPendingEnd, hasPendingTransition } from './record-transition';
 import { loadRestoredSourceShotState, mayHaveBeenArmed, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
-import { cancelUnarmedStart, tryCancelLeftStart } from './rollback';
 import {
   currentBoardRuntimeStates,
   knownBoardStates,
@@ -79,7 +79,7 @@ async function restore(game: GameContext): Promise<void> {
   if (!operations.canOperateGames || ownershipKey === undefined) return;
   const gameId = await activeGameStore.load(ownershipKey);
   if (gameId === undefined) {
-    if (operations.canPerformServerMutations) await tryCancelLeftStart(game);
+    if (operations.canPerformServerMutations) await tryCancelAskedStart(game);
     return;
   }
   if (gameId === game.startLeftToFleet) return;

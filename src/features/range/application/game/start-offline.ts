@@ -3,13 +3,14 @@ import type { EpochMark } from '@/core/async';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import { boardsOf, stopBoards } from './boards';
 import { freezeSourceShotModes } from './captures';
+import { cancelStoredStart } from './cut-off-start';
 import { detailWithStatus } from './detail-with-status';
 import { synchronizeTimer } from './game-clock';
 import type { GameContext } from './game-context';
 import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
 import { preflight } from './preflight';
-import { cancelStoredStart, rollBackOfflineStart, type StartProgress } from './rollback';
+import { rollBackOfflineStart, type StartProgress } from './rollback';
 import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from './runtime-state';
 
 const defaultCountdownMs = 3000;

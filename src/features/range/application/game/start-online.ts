@@ -3,12 +3,13 @@ import { StateError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
 import { boardsOf, stopBoards } from './boards';
 import { freezeSourceShotModes } from './captures';
+import { cancelAskedStart, cancelStoredStart, forgetAskedStart, rememberAskedStart } from './cut-off-start';
 import { detailWithStatus } from './detail-with-status';
 import { synchronizeTimer } from './game-clock';
 import type { GameContext } from './game-context';
 import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
-import { cancelLeftStart, cancelStoredStart, rollBackOnlineStart, type StartProgress } from './rollback';
+import { rollBackOnlineStart, type StartProgress } from './rollback';
 import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from './runtime-state';
 
 const defaultCountdownMs = 3000;
@@ -50,12 +51,13 @@ async function launchGame(
 
   enter(game, 'creating');
   await cancelStoredStart(game);
-  await cancelLeftStart(game);
-  await saveActiveGameDraft(game, draft);
+  await cancelAskedStart(game);
+  await rememberAskedStart(game, draft);
   progress.createAsked = true;
   const { gameId } = await game.server(() => operations.createGame(draft));
   progress.gameId = gameId;
   await rememberActiveGame(game, gameId);
+  await forgetAskedStart(game);
 
   enter(game, 'blocking');
   freezeSourceShotModes(game, launch);
@@ -71,6 +73,7 @@ async function launchGame(
   game.activeDraft = draft;
   game.bleIdsByDevice = launch.bleIdsByDevice;
   synchronizeTimer(game, detail.game, startedAt);
+  await saveActiveGameDraft(game, draft);
   await saveActiveGameSnapshot(game, detail);
 
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);

@@ -35,7 +35,7 @@ class Evening {
   private readonly prices = new Map<string, number>();
   private readonly knownGames: ReadonlySet<string>;
   private readonly shotsBefore: readonly number[];
-  /** Shots that a board may have forgotten with its power before anybody read them. */
+  /** At most: shots that a board has forgotten with its power before anybody read them. */
   private readonly mayBeLost = new Map<number, number>();
 
   constructor(random: SeedRandom, console_: GameTablet) {
@@ -111,7 +111,7 @@ class Evening {
       priceAmountMinor: this.random.between(0, 200_000),
     });
     this.prices.set(`${profile.name} · Рубеж ${number}`, profile.priceAmountMinor);
-    this.begin(`${profile.name} on ${number}`, () => this.lanes.start(this.device(number), profile));
+    this.beginStart(profile.name, [number], () => this.lanes.start(this.device(number), profile));
   }
 
   private startDuel(): void {
@@ -123,7 +123,9 @@ class Evening {
     if (this.isActive(this.duel) || this.duel.isBusy || ![1, 2].every(isFree)) return;
     const draft = this.console_.draft({ boards: [1, 2], shotLimit: this.random.between(3, 20), timeLimitMs: 60_000 });
     const isLocal = this.hasGrant && !this.console_.operations.canPerformServerMutations;
-    this.begin('duel', () => (isLocal ? this.duel.createAndStartOffline(draft) : this.duel.createAndStart(draft)));
+    this.beginStart('duel', [1, 2], () =>
+      isLocal ? this.duel.createAndStartOffline(draft) : this.duel.createAndStart(draft),
+    );
   }
 
   private stop(number: number): void {
@@ -168,7 +170,7 @@ class Evening {
       board.moveInRange(true);
       await passTime(40_000);
     } else {
-      this.mayBeLost.set(number, board.statistics.totalShots - Number(this.shotsBefore[boards.indexOf(number)]));
+      this.mayLose(number, board.statistics.totalShots - Number(this.shotsBefore[boards.indexOf(number)]));
     }
     board.powerCycle();
   }
@@ -176,6 +178,23 @@ class Evening {
   private async killPage(): Promise<void> {
     await done(this.console_.crash());
     this.openConsole();
+  }
+
+  /** A board that was armed without a word may shoot and break off before its start has failed: nobody pays for these. */
+  private beginStart(name: string, numbers: readonly number[], start: () => Promise<unknown>): void {
+    const before = numbers.map((number) => this.board(number).statistics.totalShots);
+    this.begin(`${name} on ${numbers}`, () =>
+      start().catch((error) => {
+        numbers.forEach((number, index) => {
+          this.mayLose(number, this.board(number).statistics.totalShots - Number(before[index]));
+        });
+        throw error;
+      }),
+    );
+  }
+
+  private mayLose(number: number, shots: number): void {
+    this.mayBeLost.set(number, (this.mayBeLost.get(number) ?? 0) + shots);
   }
 
   /** Refusals are what the operator would see; what must hold is checked all the same. */
