@@ -1,4 +1,5 @@
 import GroupAddIcon from '@mui/icons-material/GroupAdd';
+import LocationOnIcon from '@mui/icons-material/LocationOn';
 import PrivacyTipIcon from '@mui/icons-material/PrivacyTip';
 import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
 import Box from '@mui/material/Box';
@@ -6,6 +7,7 @@ import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
+import { count, locationsWord } from '@/core/text';
 import { openPage, Page, SelectionCard, useAlive } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
@@ -14,6 +16,7 @@ import type { RangeOperationsController } from '@/features/range/application/ope
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { type DeleteAccount, RangeAccountPrivacyScreen } from '../account/account-privacy-screen';
 import { acceptExistingInvitation } from './accept-invitation';
+import { RangeLocationsSettingsScreen } from './locations/locations-settings-screen';
 import { SettingsAccountCard } from './settings-account-card';
 
 export interface RangeSettingsScreenProps {
@@ -44,11 +47,10 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
             onClick={() => void openPage(() => <RangeAccountPrivacyScreen onDelete={account.onDeleteAccount} />)}
           />
         </Section>
-        {canEditGameModes && (
-          <Section label="УПРАВЛЕНИЕ ТИРОМ">
-            <GamesTile games={games} />
-          </Section>
-        )}
+        <Section label="УПРАВЛЕНИЕ ТИРОМ">
+          <LocationsTile workspace={workspace} />
+          {canEditGameModes && <GamesTile games={games} />}
+        </Section>
         <Section label="ДОСТУП">
           <SelectionCard
             k="accept-invitation-settings"
@@ -60,6 +62,19 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
         </Section>
       </Box>
     </Box>
+  );
+}
+
+function LocationsTile({ workspace }: { workspace: RangeWorkspaceController }) {
+  const { locations } = useNotifier(workspace);
+  return (
+    <SelectionCard
+      k="locations-settings"
+      icon={<LocationOnIcon />}
+      title="Точки"
+      subtitle={`${count(locations.length, ...locationsWord)} · адреса и оборудование`}
+      onClick={() => void openPage(() => <RangeLocationsSettingsScreen workspace={workspace} />)}
+    />
   );
 }
 

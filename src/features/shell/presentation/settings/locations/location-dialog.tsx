@@ -1,0 +1,213 @@
+import AddLocationIcon from '@mui/icons-material/AddLocationAlt';
+import CheckIcon from '@mui/icons-material/Check';
+import EditLocationIcon from '@mui/icons-material/EditLocationAlt';
+import ExpandMoreIcon from '@mui/icons-material/ExpandMore';
+import ScheduleIcon from '@mui/icons-material/Schedule';
+import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
+import TextField from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { isValidRangeTimeZone } from '@/core/time/zones';
+import { type Saving, SheetForm, StatusBanner } from '@/core/ui';
+import type { RangeLocation } from '@/features/workspace/domain';
+
+export interface LocationDetails {
+  readonly name: string;
+  readonly timezone: string;
+  readonly city: string;
+  readonly address: string;
+}
+
+interface LocationDialogProps extends Pick<Saving, 'errorText'> {
+  /** Missing: a new one is created. */
+  readonly location?: RangeLocation;
+  /** Of the organisation, for a new location. */
+  readonly usualTimezone?: string;
+  readonly onSave: (details: LocationDetails) => Promise<unknown>;
+}
+
+const keys = {
+  scroll: 'settings-location-dialog-scroll',
+  footer: 'settings-location-dialog-footer',
+  error: 'settings-location-submit-error',
+  hideKeyboard: 'settings-location-keyboard-hide',
+  save: 'settings-location-dialog-save',
+  progress: 'settings-location-submit-progress',
+  cancel: 'settings-location-dialog-cancel',
+} as const;
+
+const newLocation = {
+  k: { ...keys, sheet: 'settings-location-create-dialog' },
+  icon: <AddLocationIcon />,
+  title: 'Новая точка',
+  subtitle: 'Добавьте точку и сразу начните с ней работать',
+  save: 'Создать точку',
+  saveShort: 'Создать',
+  busyLabel: 'Создаём точку…',
+  saveIcon: <AddLocationIcon />,
+} as const;
+
+const knownLocation = {
+  k: { ...keys, sheet: 'settings-location-edit-dialog' },
+  icon: <EditLocationIcon />,
+  title: 'Изменить точку',
+  subtitle: 'Название, адрес и часовой пояс точки',
+  save: 'Сохранить изменения',
+  saveShort: 'Сохранить',
+  busyLabel: 'Сохраняем…',
+  saveIcon: <CheckIcon />,
+} as const;
+
+/** All details of a location, where the account screen changes only its name and address. */
+export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSave, errorText }: LocationDialogProps) {
+  const before = detailsOf(location, usualTimezone);
+  const [texts, setTexts] = useState(before);
+  const [isChecked, setChecked] = useState(false);
+  const [isZoneShown, setZoneShown] = useState(false);
+  const nameField = useRef<HTMLInputElement>(null);
+  const zoneField = useRef<HTMLInputElement>(null);
+
+  const details = trimmed(texts);
+  const nameFault = details.name === '' ? 'Введите название' : undefined;
+  const zoneFault = faultOfZone(details.timezone);
+  const isChanged = Object.entries(before).some(([name, text]) => details[name as keyof LocationDetails] !== text);
+  const check = () => {
+    setChecked(true);
+    if (zoneFault) setZoneShown(true);
+    if (nameFault) focusSoon(nameField);
+    else if (zoneFault) focusSoon(zoneField);
+    return !nameFault && !zoneFault;
+  };
+  const field = (name: keyof LocationDetails) => ({
+    value: texts[name],
+    onChange: (event: { target: { value: string } }) => setTexts({ ...texts, [name]: event.target.value }),
+  });
+  return (
+    <SheetForm
+      {...(location ? knownLocation : newLocation)}
+      maxHeight={0.92}
+      cancel
+      canSave={!location || isChanged}
+      check={check}
+      onSave={() => onSave(details)}
+      errorText={errorText}
+    >
+      {!location && (
+        <StatusBanner
+          k="settings-location-create-notice"
+          text="После создания эта точка станет рабочей."
+          error={false}
+        />
+      )}
+      <SectionLabel>ОСНОВНОЕ</SectionLabel>
+      <TextField
+        label="Название точки"
+        placeholder="Например, Основной зал"
+        autoFocus={!location}
+        {...field('name')}
+        error={isChecked && nameFault !== undefined}
+        helperText={isChecked && nameFault}
+        inputRef={nameField}
+        slotProps={{
+          htmlInput: { 'data-testid': 'settings-location-name-field', maxLength: 120, enterKeyHint: 'next' },
+        }}
+      />
+      <SectionLabel>АДРЕС · НЕОБЯЗАТЕЛЬНО</SectionLabel>
+      <TextField
+        label="Город"
+        placeholder="Тбилиси"
+        {...field('city')}
+        slotProps={{
+          htmlInput: { 'data-testid': 'settings-location-city-field', maxLength: 120, enterKeyHint: 'next' },
+        }}
+      />
+      <TextField
+        label="Улица и помещение"
+        placeholder="Улица, дом, зал"
+        multiline
+        maxRows={3}
+        {...field('address')}
+        slotProps={{
+          htmlInput: { 'data-testid': 'settings-location-address-field', maxLength: 255, enterKeyHint: 'done' },
+        }}
+      />
+      <SectionLabel>ЧАСОВОЙ ПОЯС</SectionLabel>
+      <ZoneRow
+        text={location ? texts.timezone : `${texts.timezone} · от организации`}
+        isOpen={isZoneShown}
+        onToggle={() => {
+          setZoneShown(!isZoneShown);
+          if (!isZoneShown) focusSoon(zoneField);
+        }}
+      />
+      {isZoneShown && (
+        <TextField
+          label="Часовой пояс IANA"
+          placeholder="Asia/Tbilisi"
+          {...field('timezone')}
+          error={isChecked && zoneFault !== undefined}
+          helperText={(isChecked && zoneFault) || 'Например, Europe/Moscow или Asia/Tbilisi'}
+          inputRef={zoneField}
+          slotProps={{
+            htmlInput: {
+              'data-testid': 'settings-location-timezone-field',
+              autoCapitalize: 'none',
+              autoCorrect: 'off',
+              spellCheck: false,
+              enterKeyHint: 'done',
+            },
+          }}
+        />
+      )}
+    </SheetForm>
+  );
+}
+
+function detailsOf(location: RangeLocation | undefined, usualTimezone: string): LocationDetails {
+  const { name = '', timezone = usualTimezone, city = '', address = '' } = location ?? {};
+  return { name, timezone, city, address };
+}
+
+function trimmed({ name, timezone, city, address }: LocationDetails): LocationDetails {
+  return { name: name.trim(), timezone: timezone.trim(), city: city.trim(), address: address.trim() };
+}
+
+function faultOfZone(timezone: string): string | undefined {
+  if (timezone === '') return 'Укажите часовой пояс';
+  return isValidRangeTimeZone(timezone) ? undefined : 'Такого часового пояса нет в базе IANA';
+}
+
+/** The field may not be drawn yet. */
+function focusSoon(field: RefObject<HTMLInputElement | null>): void {
+  requestAnimationFrame(() => field.current?.focus());
+}
+
+function SectionLabel({ children }: { children: ReactNode }) {
+  return (
+    <Typography variant="caption" color="textSecondary" sx={{ fontWeight: 700, mb: -0.5 }}>
+      {children}
+    </Typography>
+  );
+}
+
+function ZoneRow({ text, isOpen, onToggle }: { text: string; isOpen: boolean; onToggle: () => void }) {
+  return (
+    <ButtonBase
+      data-testid="settings-location-timezone-toggle"
+      aria-label={`Другой часовой пояс, ${text}`}
+      aria-expanded={isOpen}
+      onClick={onToggle}
+      sx={{ minHeight: 56, px: 1.5, gap: 1.5, textAlign: 'left', border: 1, borderColor: 'divider', borderRadius: 1 }}
+    >
+      <ScheduleIcon color="primary" />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Typography>Часовой пояс</Typography>
+        <Typography variant="body2" color="textSecondary" noWrap>
+          {text}
+        </Typography>
+      </Box>
+      <ExpandMoreIcon sx={{ transition: 'transform 180ms', transform: isOpen ? 'rotate(180deg)' : 'none' }} />
+    </ButtonBase>
+  );
+}

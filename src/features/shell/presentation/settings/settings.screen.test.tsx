@@ -1,0 +1,79 @@
+import { expect, it, vi } from 'vitest';
+import { RangeApiException } from '@/core/api';
+import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
+import { GameProfilesScope } from '@/features/games/domain';
+import { RangeOperationsController } from '@/features/range/application/operations-controller';
+import { RangeLocationScope } from '@/features/range/domain';
+import { password, ScreenTablet } from '@/features/workspace/testing/screen-tablet';
+import { RangeSettingsScreen } from './range-settings-screen';
+
+async function showSettings(name: string) {
+  const tablet = await ScreenTablet.signedIn(name);
+  const { session, workspace, platform } = tablet;
+  const place = { organizationId: 'org_demo', locationId: 'loc_arena' };
+  const operations = new RangeOperationsController({ ...platform, session, scope: new RangeLocationScope(place) });
+  const scope = new GameProfilesScope({ ...place, accountId: `usr_${name}` });
+  const games = new GameProfilesController({ ...platform, session, scope });
+  await games.initialize();
+  const onDeleteAccount = vi.fn(async (_: string) => {});
+  const screen = await tablet.show(
+    <RangeSettingsScreen {...{ session, workspace, games, operations, onDeleteAccount }} />,
+  );
+  return { screen, workspace, onDeleteAccount };
+}
+
+it('an owner adds a location and changes it', async () => {
+  const { screen, workspace } = await showSettings('owner');
+  await expect.element(screen.getByTestId('locations-settings')).toHaveTextContent('2 точки · адреса и оборудование');
+  await screen.getByTestId('locations-settings').click();
+  await screen.getByTestId('settings-locations-add').click();
+  const name = screen.getByTestId('settings-location-name-field');
+  const zone = screen.getByTestId('settings-location-timezone-field');
+  const save = screen.getByTestId('settings-location-dialog-save');
+  await save.click();
+  await expect.element(screen.getByText('Введите название')).toBeVisible();
+  await name.fill('Юг');
+  await screen.getByTestId('settings-location-timezone-toggle').click();
+  await zone.fill('Europe/Mos');
+  await save.click();
+  await expect.element(screen.getByText('Такого часового пояса нет в базе IANA')).toBeVisible();
+  await zone.fill(' Europe/Moscow ');
+
+  // Somebody plays at the present location.
+  const message = 'Сначала завершите игру.';
+  workspace.locationChangeGuard = () => Promise.reject(new RangeApiException({ code: 'active_game_exists', message }));
+  await save.click();
+  await expect.element(screen.getByTestId('snack')).toHaveTextContent(`Точка «Юг» создана, но не выбрана: ${message}`);
+  const south = workspace.locations.find((location) => location.name === 'Юг');
+  expect([south?.timezone, workspace.location?.id]).toEqual(['Europe/Moscow', 'loc_arena']);
+
+  workspace.locationChangeGuard = undefined;
+  await screen.getByTestId(`settings-location-select-${south?.id}`).click();
+  await expect.element(screen.getByTestId(`settings-location-badge-${south?.id}`)).toBeVisible();
+  await screen.getByTestId(`settings-location-edit-${south?.id}`).click();
+  await expect.element(save).toBeDisabled();
+  await screen.getByTestId('settings-location-city-field').fill('Сочи');
+  await save.click();
+  await expect.element(screen.getByTestId(`settings-location-address-${south?.id}`)).toHaveTextContent('Сочи');
+});
+
+it('an operator changes nothing of the range, but may leave it and join another', async () => {
+  const { screen, onDeleteAccount } = await showSettings('operator');
+  await expect.element(screen.getByTestId('settings-account-email')).toHaveTextContent('operator@range.test');
+  await expect.element(screen.getByTestId('local-games-settings')).not.toBeInTheDocument();
+  await screen.getByTestId('locations-settings').click();
+  await expect.element(screen.getByTestId('settings-location-current-loc_arena')).toBeVisible();
+  await expect.element(screen.getByTestId('settings-locations-add')).not.toBeInTheDocument();
+  await screen.getByRole('button', { name: 'Назад' }).click();
+
+  await screen.getByTestId('accept-invitation-settings').click();
+  await screen.getByLabelText('Токен из письма').fill('no-such-invitation');
+  await screen.getByRole('button', { name: 'Принять', exact: true }).click();
+  await expect.element(screen.getByTestId('snack')).toHaveTextContent(/риглашени/);
+
+  await screen.getByTestId('account-privacy-settings').click();
+  await screen.getByTestId('account-delete-open').click();
+  await screen.getByTestId('account-delete-password').fill(password);
+  await screen.getByTestId('account-delete-confirm').click();
+  await expect.poll(() => onDeleteAccount.mock.calls).toEqual([[password]]);
+});
