@@ -4,7 +4,7 @@ import { clearCorrectionWindow, startOrResumeCorrectionWindow } from './correcti
 import { finishAutomatically } from './finish';
 import type { GameContext } from './game-context';
 import { type LimitCompletion, limitCompletion } from './lane-completion';
-import { knownBoardStates, wasArmed } from './runtime-state';
+import { knownBoardStates } from './runtime-state';
 
 /** Ends a game whose limits ran out on all lanes; one lane gets time for a correction first. Runs several times a second. */
 export function maybeFinishByLimits(game: GameContext): void {
@@ -25,7 +25,7 @@ export function maybeFinishByLimits(game: GameContext): void {
     return;
   }
   if (automaticFinish.failed) return;
-  if (activeGame.lanes.length === 1 && wasArmed(game, activeGame) && startOrResumeCorrectionWindow(game)) return;
+  if (activeGame.lanes.length === 1 && startOrResumeCorrectionWindow(game)) return;
   unawaited(finishByLimits(game, finishReason(activeGame, completion)), 'finish a game whose limits ran out');
 }
 

@@ -44,7 +44,7 @@ describe.each([
       (isLocal ? on.game.createAndStartOffline(draft) : on.game.createAndStart(draft)).catch(() => undefined);
       await until(reached, step);
       await on.restart();
-      await passTime(20_000);
+      await passTime(45_000);
       const isArmed = on.board(1).limits.shots > 0;
       expect(on.game.phase).toBe(isArmed ? 'running' : on.game.activeGame ? 'finished' : 'idle');
       if (isArmed) return;

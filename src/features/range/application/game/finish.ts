@@ -7,7 +7,7 @@ import type { GameContext } from './game-context';
 import { leaveGame } from './leave-game';
 import { withPauseRequested } from './pause-request';
 import { type GameEnd, recordEnd } from './record-end';
-import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits, wasArmed } from './runtime-state';
+import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits } from './runtime-state';
 import { refreshActiveGameScoreboard } from './scoreboard';
 import { flushShotTelemetry } from './telemetry-flush';
 
@@ -17,7 +17,9 @@ type EndedBy =
   | 'operator'
   /** The limits ran out: shots that a board has forgotten are made up where their number is certain. */
   | 'limits'
-  /** Inside another procedure, which has read the boards already. */
+  /** A restored game that ran out, or whose end had begun. */
+  | 'restore'
+  /** The game was stopped, and is complete. */
   | 'recovery';
 
 export function finish(game: GameContext, reason: string): Promise<void> {
@@ -45,7 +47,7 @@ async function scheduleEnd(game: GameContext, end: GameEnd, by: EndedBy): Promis
 /** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */
 export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 'recovery'): Promise<void> {
   // A game that is stopped because its person was signed out has nobody with rights any more.
-  if (by !== 'recovery') game.requireCanOperateGames();
+  if (by === 'operator' || by === 'limits') game.requireCanOperateGames();
   const detail = game.requireActiveGame();
   const proven = by === 'limits' && sourceShotExhaustionProven(game, detail);
   await game.exclusive(async () => {
@@ -55,7 +57,7 @@ export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 're
     try {
       await markStopping(game, detail.game.id);
       await closeGame(game, { proven, mayLoseShots: by === 'operator' });
-      const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail));
+      const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail, by));
       await leaveGame(game, await recordEnd(game, detail, hasResult ? end : neverStarted));
     } catch (error) {
       game.phase = phaseBefore;
@@ -68,9 +70,10 @@ export async function endGame(game: GameContext, end: GameEnd, by: EndedBy = 're
 /** Nobody pays for a game that the console was ended in the middle of starting. */
 const neverStarted: GameEnd = { status: 'cancelled', reason: 'recovered_incomplete_start' };
 
-async function wasPlayed(game: GameContext, detail: RangeGameDetail): Promise<boolean> {
-  if (GameStatus.isBeforeStart(detail.game.status)) return false;
-  return wasArmed(game, detail) || (await game.recorder?.hasShots(detail.game.id)) === true;
+/** Limits run out by shooting only: without a shot the boards were never armed. */
+async function wasPlayed(game: GameContext, { game: { id, status } }: RangeGameDetail, by: EndedBy): Promise<boolean> {
+  if (GameStatus.isBeforeStart(status)) return false;
+  return by === 'operator' || by === 'recovery' || (await game.recorder?.hasShots(id)) === true;
 }
 
 /** From now on a restart ends the local game instead of going on with it. */

@@ -70,7 +70,7 @@ export async function settle(game: GameContext, detail: RangeGameDetail, end: Re
   }
   game.recoveryDone();
   game.automaticFinish.failed = false;
-  if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' });
+  if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' }, 'restore');
   else if (action === 'pause') await stayPaused(game, detail);
   else await cleanUp(game, detail, end);
 }

@@ -86,17 +86,12 @@ export function withKnownBoardLimits(
   for (const [deviceId, shown] of knownBoardStates(game)) {
     const stored = devices.get(deviceId);
     const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
-    if (stored ? (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown)) : isBlocked) continue;
+    if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
     devices.set(deviceId, shown);
     // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
     if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
   }
   return state.copyWith({ devices, shotExhaustionProofInvalidated });
-}
-
-/** Its boards have held its limits: until then nobody can have played. */
-export function wasArmed(game: GameContext, detail: RangeGameDetail): boolean {
-  return runtimeStateFor(game, detail)?.devices.size !== 0;
 }
 
 /** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
