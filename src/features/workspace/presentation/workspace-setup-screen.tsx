@@ -218,8 +218,9 @@ function LocationCard({ workspace, location }: { workspace: RangeWorkspaceContro
       title={name}
       subtitle={
         <>
-          {addressLine && <div>{addressLine}</div>}
-          <div>{`${deviceCount} приводов • ${targetCount} мишеней`}</div>
+          {addressLine}
+          {addressLine && <br />}
+          {`${deviceCount} приводов • ${targetCount} мишеней`}
         </>
       }
       disabled={workspace.isChangingLocation}

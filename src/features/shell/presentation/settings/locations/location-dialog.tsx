@@ -134,7 +134,7 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
       />
       <SectionLabel>ЧАСОВОЙ ПОЯС</SectionLabel>
       <ZoneRow
-        text={location ? texts.timezone : `${texts.timezone} · от организации`}
+        text={location || details.timezone !== usualTimezone ? texts.timezone : `${usualTimezone} · от организации`}
         isOpen={isZoneShown}
         onToggle={() => {
           setZoneShown(!isZoneShown);
