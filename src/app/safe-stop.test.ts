@@ -60,6 +60,7 @@ it('deletes no account together with games that the server does not have', async
   tablet.play({ outage: true });
   await done(tablet.location.laneGames.stop(await tablet.seen(1)));
   await until(() => tablet.application.session.state === 'signedInOffline', 'a lost server');
+  expect(await failureOf(user.deleteAccount(SEED_PASSWORD))).toMatchObject({ code: 'games_not_delivered' });
   tablet.play({ outage: false });
   await done(user.deleteAccount(SEED_PASSWORD));
   expect(tablet.screen).toBe('signIn');

@@ -62,6 +62,11 @@ export function requireNoGames({ location }: ArmedEquipment): void {
   throw refusal('active_game_exists', 'Сначала завершите активные игры, затем удалите аккаунт.');
 }
 
+export function gamesNotDelivered(): RangeApiException {
+  const message = 'Сервер ещё не получил все игры с этого планшета. Проверьте соединение и повторите.';
+  return refusal('games_not_delivered', message);
+}
+
 /** Before another location is chosen: refused while anybody plays here. */
 export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
   if (!location) return;

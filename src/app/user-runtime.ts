@@ -14,7 +14,14 @@ import { LocationRuntime } from './location-runtime';
 import { openLocation, showSignedDevices } from './open-location';
 import { OpeningStore } from './opening-store';
 import type { RunScope } from './run-scope';
-import { needsSafetyStop, requireNoGames, stopForLocationChange, stopForLogout, stopSafely } from './safe-stop';
+import {
+  gamesNotDelivered,
+  needsSafetyStop,
+  requireNoGames,
+  stopForLocationChange,
+  stopForLogout,
+  stopSafely,
+} from './safe-stop';
 import { createFleet, openOffline, openOutbox } from './user-parts';
 
 const handOverWithinMs = 5000;
@@ -249,14 +256,16 @@ export class UserRuntime extends ChangeNotifier {
   /** Whatever this tablet still keeps for the person is erased with the account: the server must have it before. */
   async deleteAccount(password: string): Promise<void> {
     requireNoGames(this.equipment);
-    await this.handOver();
+    if (!(await this.handOver())) throw gamesNotDelivered();
     await this.run.session.deleteAccount(password);
   }
 
-  private handOver(): Promise<void> {
+  /** False: games of this tablet still wait. */
+  private handOver(): Promise<boolean> {
     const deliver = async () => {
-      await this.offline.current?.synchronizeAll({ forcePending: true });
+      const games = await this.offline.current?.synchronizeAll({ forcePending: true });
       await this.outbox.current?.synchronize();
+      return !games?.postponed;
     };
     return withTimeout(deliver(), handOverWithinMs);
   }
