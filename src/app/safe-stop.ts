@@ -70,6 +70,8 @@ export function gamesNotDelivered(): RangeApiException {
 /** Before another location is chosen: refused while anybody plays here. */
 export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
   if (!location) return;
+  // Right after the opening the games of an earlier run are still looked for: that is no game yet.
+  if (!location.laneGames.hasActiveGames) await settled(location.orchestrator).catch(() => undefined);
   requireNobodyPlays(location);
   try {
     await location.autoBinder.pauseAndDrain();
@@ -111,8 +113,12 @@ function hasGame({ activeGame, phase }: GroupGame): boolean {
 async function stopGroupGame(game: GroupGame | undefined, reason: string): Promise<void> {
   if (!game) return;
   // A start that has no game yet may still arm its boards.
-  await pollUntil(() => (hasGame(game) || !isPlaying(game) ? true : undefined), startingLimits);
+  await settled(game);
   if (hasGame(game)) await game.emergencyStop(reason);
+}
+
+function settled(game: GroupGame): Promise<boolean> {
+  return pollUntil(() => hasGame(game) || !isPlaying(game) || undefined, startingLimits);
 }
 
 /** All at once: a board that does not answer must not keep the next one armed. */
