@@ -49,6 +49,8 @@ export async function failureOf(work: Promise<unknown>): Promise<unknown> {
 
 interface Page {
   isAlive: boolean;
+  /** Then it is killed. */
+  answersLeft: number;
 }
 
 const never = new Promise<never>(() => undefined);
@@ -63,7 +65,11 @@ function askedBy<T extends object>(page: Page, target: T): T {
         if (!page.isAlive) return never;
         const answer = value.apply(object, args);
         if (!(answer instanceof Promise)) return answer;
-        return answer.finally(() => (page.isAlive ? undefined : never));
+        return answer.finally(() => {
+          page.answersLeft -= 1;
+          if (page.answersLeft <= 0) page.isAlive = false;
+          return page.isAlive ? undefined : never;
+        });
       };
     },
   });
@@ -77,7 +83,7 @@ export class GameTablet {
   operations!: RangeOperationsController;
   outbox!: RangeOutboxService;
   coordinator!: RangeOfflineCoordinator;
-  private page: Page = { isAlive: true };
+  private page!: Page;
   private databases!: KillableSqlite;
   private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
@@ -96,7 +102,7 @@ export class GameTablet {
 
   private async start(boards: readonly number[]): Promise<void> {
     const { platform } = this.tablet;
-    this.page = { isAlive: true };
+    this.page = { isAlive: true, answersLeft: Number.POSITIVE_INFINITY };
     const session = askedBy(this.page, this.tablet.session);
     this.databases = new KillableSqlite(platform.sqlite);
     const availability = platformRangeNetworkAvailabilityChanges(platform.network);
@@ -111,6 +117,15 @@ export class GameTablet {
     this.operations = new RangeOperationsController({ ...platform, scope: arena, session });
     await Promise.all([this.operations.refresh(), this.boards.fleet.start()]);
     await this.boards.ready(...boards);
+  }
+
+  /** The page is killed when it has heard so many more answers of the server, the boards and the disk. */
+  killAfter(answers: number): void {
+    this.page.answersLeft = answers;
+  }
+
+  get isKilled(): boolean {
+    return !this.page.isAlive;
   }
 
   /** The page is killed in the middle of whatever it does, and the console starts again. */
@@ -138,8 +153,8 @@ export class GameTablet {
     return {
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
-      fleet: this.boards.fleet,
-      offlineGameGateway: this.coordinator,
+      fleet: askedBy(page, this.boards.fleet),
+      offlineGameGateway: askedBy(page, this.coordinator),
       onLocalGameQueued: () => this.outbox.resume(),
       serverGate: new RangeGameOperationGate(),
       operations: this.operations,

@@ -33,7 +33,8 @@ async function keepRuntimeState(game: GameContext, state: RangeActiveGameRuntime
   game.runtimeState = state;
   const { ownershipKey, activeGameStore } = game.collaborators;
   if (ownershipKey === undefined) return;
-  await game.runtimeWrites.run(() => activeGameStore.saveRuntimeState(ownershipKey, state));
+  // With what changed since: a page that is killed between two writes must not know half of a stop.
+  await game.runtimeWrites.run(() => activeGameStore.saveRuntimeState(ownershipKey, game.runtimeState ?? state));
 }
 
 // --- What the boards have left
