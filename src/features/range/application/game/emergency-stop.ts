@@ -36,6 +36,12 @@ const ownTrouble: ReadonlySet<string> = new Set([
   'resume_rollback_pending',
 ]);
 
+/** Its boards could not be blocked then. Now they are, and the game is taken back like that of any other such start. */
+const failedStart: ReadonlySet<string> = new Set(['start_rollback_pending', 'offline_start_rollback_pending']);
+
+/** Nothing but the link was in the way: the operator goes on with the game as soon as it stands again. */
+const linkLost: ReadonlySet<string> = new Set(['device_disconnected', 'resume_rollback_pending']);
+
 /** Blocks the boards before anything else. The game is kept: paused, or ended when its limits had run out. */
 export async function emergencyStop(game: GameContext, reason: string): Promise<void> {
   const isJoining = game.emergencyStops.busy;
@@ -89,9 +95,10 @@ async function stopNow(game: GameContext, reason: string): Promise<void> {
   }
   game.recoveryDone();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
-  else if (isComplete || GameStatus.isBeforeStart(detail.game.status))
+  else if (failedStart.has(reason)) await endGame(game, { status: 'cancelled', reason: 'client_start_rollback' });
+  else if (isComplete || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
-  else await pauseStoppedGame(game, reason);
+  } else await pauseStoppedGame(game, reason);
 }
 
 /** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
@@ -119,7 +126,7 @@ async function pauseStoppedGame(game: GameContext, reason: string): Promise<void
   const isStored = await tryFlush(game);
   const detail = game.requireActiveGame();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
-  const canGoOn = isStored && reason === 'device_disconnected';
+  const canGoOn = isStored && linkLost.has(reason);
   game.phase = canGoOn ? 'paused' : 'error';
   game.errorMessage = canGoOn ? undefined : stoppedText(isStored ? reason : 'local_statistics_failure');
   game.notify();

@@ -130,6 +130,20 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
+  it('takes the game back once a board is there again that went away armed', async () => {
+    const { fleet } = on.console_.boards;
+    vi.spyOn(fleet, 'drainSourceShotBuffer').mockImplementationOnce(async () => {
+      on.console_.boards.board(1).moveInRange(false);
+      throw new Error('gone');
+    });
+    expect(await failureOf(on.game.createAndStart(on.console_.draft()))).toBeDefined();
+    on.console_.boards.board(1).moveInRange(true);
+    await until(() => on.game.phase === 'finished', 'the end of the game');
+    expect(limits(1)).toEqual(blocked);
+    await done(on.console_.outbox.synchronize());
+    expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ status: 'cancelled', endReason: 'client_start_rollback' });
+  });
+
   it('hands the cancel to the queue when the server cannot take it now', async () => {
     const start = on.game.createAndStart(on.console_.draft());
     await until(() => on.game.phase === 'countdown');

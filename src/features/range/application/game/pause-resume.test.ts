@@ -123,11 +123,9 @@ describe('a resume', () => {
     on.board(2).faults.loseWrites = 1;
     expect(await failureOf(on.game.resume())).toBeDefined();
     expect(on.board(1).limits).toEqual(blocked);
-    await until(() => !on.game.isHardwareRecoveryPending, 'the recovery');
-    await on.settles();
+    await until(() => on.game.canResume, 'the recovery');
     expect(on.board(2).limits).toEqual(blocked);
     expect(on.onServer.status).toBe('paused');
-    await done(on.game.restoreActiveGame());
     await done(on.game.resume());
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
   });

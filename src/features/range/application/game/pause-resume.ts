@@ -110,14 +110,8 @@ async function armAgain(game: GameContext, detail: RangeGameDetail, launch: Laun
 
 /** The boards could not be armed, but the resume is recorded already. */
 async function pauseAgain(game: GameContext): Promise<void> {
-  try {
-    await persistKnownBoardLimits(game, { blockedByConsole: true });
-    await lockBoards(game);
-    await finishSourceShotCaptures(game);
-  } catch (error) {
-    game.recoveryPending('resume_rollback_pending');
-    throw error;
-  }
+  // Otherwise they still stand as the pause has left them.
+  if (!game.boardsLocked) await takeLimitsBack(game);
   const at = game.now();
   try {
     await recordPause(game, at);
@@ -126,6 +120,17 @@ async function pauseAgain(game: GameContext): Promise<void> {
   }
   game.activeGame = detailWithStatus(game.requireActiveGame(), 'paused', at);
   await trySaveActiveGameSnapshot(game, game.activeGame);
+}
+
+async function takeLimitsBack(game: GameContext): Promise<void> {
+  try {
+    await persistKnownBoardLimits(game, { blockedByConsole: true });
+    await lockBoards(game);
+    await finishSourceShotCaptures(game);
+  } catch (error) {
+    game.recoveryPending('resume_rollback_pending');
+    throw error;
+  }
 }
 
 /** Why the game cannot go on now, for the operator. */
