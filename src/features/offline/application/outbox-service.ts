@@ -11,8 +11,7 @@ export { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError, type Outbo
 export type { OnlineHooks } from '@/core/sync/outbox';
 export type { OutboxOpening, OutboxSession, RangeLocalGameStatisticsRecovery };
 
-const gameEnds = ['game.finish', 'game.cancel'];
-const gameTransitions = ['game.pause', 'game.resume', ...gameEnds];
+const gameTransitions = ['game.pause', 'game.resume', 'game.finish', 'game.cancel'];
 
 interface LocationIds {
   readonly locationId: string;
@@ -112,11 +111,6 @@ export class RangeOutboxService {
   /** True while the server does not know yet that the game was paused, resumed or ended. */
   hasPendingTransition({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
     return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameTransitions);
-  }
-
-  /** True while the server does not know yet that the game was ended. */
-  hasPendingEnd({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
-    return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameEnds);
   }
 
   /** The entry, when the server has refused it. */

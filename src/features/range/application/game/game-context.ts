@@ -102,7 +102,6 @@ export type GameOutbox = Pick<
   | 'enqueueRequest'
   | 'synchronize'
   | 'hasPendingTransition'
-  | 'hasPendingEnd'
   | 'findNeedsAttentionRequest'
   | 'discardNeedsAttention'
 >;

@@ -4,6 +4,7 @@ import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import { detailWithStatus } from './detail-with-status';
 import type { GameContext, GameOutbox } from './game-context';
 import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
+import { trySaveActiveGameSnapshot } from './runtime-state';
 import { notifyLocalGameQueued } from './shot-telemetry';
 
 export interface GameEnd {
@@ -22,7 +23,7 @@ export async function recordEnd(game: GameContext, detail: RangeGameDetail, end:
   }
   const transition = transitionOf(game, detail, end);
   const endedBefore = game.outbox
-    ? await endThroughQueue(game, game.outbox, transition)
+    ? await endThroughQueue(game, game.outbox, { transition, detail, status: end.status })
     : await endDirectly(game, transition);
   return endedBefore ?? detailWithStatus(detail, end.status);
 }
@@ -38,7 +39,11 @@ function transitionOf(game: GameContext, detail: RangeGameDetail, { status, reas
 async function endThroughQueue(
   game: GameContext,
   outbox: GameOutbox,
-  transition: GameTransition,
+  {
+    transition,
+    detail,
+    status,
+  }: { readonly transition: GameTransition; readonly detail: RangeGameDetail; readonly status: GameEnd['status'] },
 ): Promise<RangeGameDetail | undefined> {
   const { gameId, action } = transition;
   const key = `${gameId} ${action}`;
@@ -46,6 +51,8 @@ async function endThroughQueue(
   game.unconfirmedEnds.set(key, queued);
   const { id } = await outbox.enqueueRequest(queued);
   game.endingGameId = gameId;
+  // A restart must not go on with a game of which the server learns the end meanwhile.
+  await trySaveActiveGameSnapshot(game, detailWithStatus(detail, status));
   const { deliveredIds, duplicateIds } = await outbox.synchronize();
   if (deliveredIds.has(id) || duplicateIds.has(id)) return undefined;
 
@@ -63,6 +70,7 @@ async function endThroughQueue(
   }
   game.unconfirmedEnds.delete(key);
   game.endingGameId = undefined;
+  await trySaveActiveGameSnapshot(game, detail);
   throw new RangeApiException({
     code: refused.lastErrorCode ?? 'terminal_transition_failed',
     message: 'Сервер не подтвердил завершение игры. Повторите Stop.',

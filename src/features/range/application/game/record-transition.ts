@@ -43,10 +43,6 @@ export async function hasPendingTransition(game: GameContext, gameId: string): P
   return (await game.outbox?.hasPendingTransition({ ...game.collaborators.operations.scope, gameId })) === true;
 }
 
-export async function hasPendingEnd(game: GameContext, gameId: string): Promise<boolean> {
-  return (await game.outbox?.hasPendingEnd({ ...game.collaborators.operations.scope, gameId })) === true;
-}
-
 /** Completes when the transition is on disk; it reaches the server in the order of its game. */
 export function queueTransition(game: GameContext, transition: GameTransition) {
   return requireOutbox(game).enqueueRequest(queuedTransition(game, transition));

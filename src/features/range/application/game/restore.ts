@@ -13,7 +13,7 @@ import { limitCompletion, storedLimitsCompleteGame } from './lane-completion';
 import { draftMatchesDetail } from './launch';
 import { leaveGame } from './leave-game';
 import { loadEndedGame } from './record-end';
-import { hasPendingEnd, hasPendingTransition } from './record-transition';
+import { hasPendingTransition } from './record-transition';
 import { loadRestoredSourceShotState, mayHaveBeenArmed, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
@@ -85,7 +85,6 @@ async function restore(game: GameContext): Promise<void> {
   if (gameId === game.startLeftToFleet) return;
   if (!(await mayHaveBeenArmed(game, gameId))) return cancelUnarmedStart(game, gameId);
   await restoreActiveRuntimeState(game, gameId);
-  if (await hasPendingEnd(game, gameId)) game.endingGameId = gameId;
   const draft = await loadActiveGameDraft(game);
   const storeKnowsBetter =
     game.ownsOffline(gameId) || !operations.canPerformServerMutations || (await hasPendingTransition(game, gameId));
@@ -133,15 +132,15 @@ async function restoreServerGame(
   await trySaveActiveGameSnapshot(game, detail);
 }
 
-/** False: there is none, or it was not played yet. */
+/** False: there is none, or it was not played yet. One that has ended here may still hold its boards. */
 async function restoreSnapshot(game: GameContext, gameId: string, draft: RangeGameDraft | undefined): Promise<boolean> {
   const detail = await loadActiveGameSnapshot(game, gameId);
   const isLeftEnding =
     detail !== undefined &&
     game.ownsOffline(gameId) &&
     (await game.collaborators.offlineGameGateway?.requiresTerminalRecovery(gameId)) === true;
-  const wasPlayed = detail?.game.status === 'running' || detail?.game.status === 'paused';
-  if (!detail || !(wasPlayed || isLeftEnding)) return false;
+  const isUnplayed = detail?.game.status === 'created' || detail?.game.status === 'countdown';
+  if (!detail || (isUnplayed && !isLeftEnding)) return false;
   takeOver(game, detail, draft);
   const action = isLeftEnding ? 'finish' : actionFor(game, detail);
   if (action) await settleOrRecord(game, detail, { action });
