@@ -19,10 +19,7 @@ export interface ArmedEquipment {
     | undefined;
 }
 
-type GroupGame = Pick<
-  RangeGameOrchestrator,
-  'activeGame' | 'phase' | 'isBusy' | 'hasPendingOperations' | 'emergencyStop'
->;
+type GroupGame = Pick<RangeGameOrchestrator, 'hasActiveGame' | 'isBusy' | 'emergencyStop'>;
 
 const startingLimits = { everyMs: 50, withinMs: 30_000 };
 
@@ -70,21 +67,21 @@ export function gamesNotDelivered(): RangeApiException {
 /** Before another location is chosen: refused while anybody plays here. */
 export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
   if (!location) return;
-  // Right after the opening the games of an earlier run are still looked for: that is no game yet.
-  if (!location.laneGames.hasActiveGames) await settled(location.orchestrator).catch(() => undefined);
-  requireNobodyPlays(location);
+  await requireNobodyPlays(location);
   try {
     await location.autoBinder.pauseAndDrain();
     await blockBoards(fleet, 'Не удалось остановить все платы. Точка не переключена из соображений безопасности.');
     // The operator may have started a game while the boards were being stopped.
-    requireNobodyPlays(location);
+    await requireNobodyPlays(location);
   } catch (error) {
     location.autoBinder.resume();
     throw error;
   }
 }
 
-function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<ArmedEquipment['location']>): void {
+async function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<ArmedEquipment['location']>): Promise<void> {
+  // After the opening and after each reconnect the games of an earlier run are looked for: that is no game yet.
+  if (!laneGames.hasActiveGames) await settled(orchestrator).catch(() => undefined);
   if (laneGames.hasActiveGames) {
     throw refusal('active_lane_games_exist', 'Сначала остановите игры на активных рубежах, затем смените точку.');
   }
@@ -103,22 +100,18 @@ function hasGames(location: ArmedEquipment['location']): boolean {
 }
 
 function isPlaying(game: GroupGame): boolean {
-  return game.isBusy || game.hasPendingOperations || hasGame(game);
-}
-
-function hasGame({ activeGame, phase }: GroupGame): boolean {
-  return activeGame !== undefined && phase !== 'idle' && phase !== 'finished';
+  return game.isBusy || game.hasActiveGame;
 }
 
 async function stopGroupGame(game: GroupGame | undefined, reason: string): Promise<void> {
   if (!game) return;
   // A start that has no game yet may still arm its boards.
   await settled(game);
-  if (hasGame(game)) await game.emergencyStop(reason);
+  if (game.hasActiveGame) await game.emergencyStop(reason);
 }
 
 function settled(game: GroupGame): Promise<boolean> {
-  return pollUntil(() => hasGame(game) || !isPlaying(game) || undefined, startingLimits);
+  return pollUntil(() => game.hasActiveGame || !isPlaying(game) || undefined, startingLimits);
 }
 
 /** All at once: a board that does not answer must not keep the next one armed. */

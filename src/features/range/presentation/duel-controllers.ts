@@ -13,13 +13,3 @@ export interface DuelControllers {
   readonly fleet: MultiKeloFleetController;
   readonly laneGames: RangeLaneGamesController;
 }
-
-/** A game over several lanes is being played or still needs the operator. */
-export function hasActiveGroupGame({ orchestrator }: Pick<DuelControllers, 'orchestrator'>): boolean {
-  const { activeGame, phase } = orchestrator;
-  return activeGame !== undefined && phase !== 'idle' && phase !== 'finished';
-}
-
-export function isOrchestratorBusy({ orchestrator }: Pick<DuelControllers, 'orchestrator'>): boolean {
-  return orchestrator.isBusy || orchestrator.hasPendingOperations;
-}

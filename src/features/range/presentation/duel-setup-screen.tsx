@@ -6,7 +6,6 @@ import Typography from '@mui/material/Typography';
 import { useNotifier } from '@/core/state';
 import { Page, ProgressButton } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
-import { isOrchestratorBusy } from './duel-controllers';
 import { DeviceSelector } from './duel-setup/device-selector';
 import {
   type DuelSetup,
@@ -165,7 +164,7 @@ function LaunchButton({ setup, chosen, isLaunching, onLaunch }: LaunchButtonProp
       label={label}
       busyLabel={label}
       icon={<PlayArrowIcon />}
-      busy={isLaunching || isOrchestratorBusy(setup) || setup.operations.isMutating}
+      busy={isLaunching || setup.orchestrator.isBusy || setup.operations.isMutating}
       disabled={blocked !== undefined}
       onClick={onLaunch}
       // Disabled, it says what is missing.

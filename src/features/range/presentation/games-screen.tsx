@@ -4,7 +4,7 @@ import { useCallback, useEffect } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { ErrorCard } from '@/core/ui';
-import { type DuelControllers, hasActiveGroupGame } from './duel-controllers';
+import type { DuelControllers } from './duel-controllers';
 import { ActiveGameView } from './games/active-game-view';
 import type { GameControl } from './games/game-controls';
 import { GamesOverview } from './games/games-overview';
@@ -44,7 +44,7 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
     );
   }
   const { activeGame } = orchestrator;
-  if (activeGame && hasActiveGroupGame(duels)) {
+  if (activeGame && orchestrator.hasActiveGame) {
     const control = gameControl(operations.canOperateGames, launchEnabled);
     return <ActiveGameView orchestrator={orchestrator} detail={activeGame} control={control} />;
   }

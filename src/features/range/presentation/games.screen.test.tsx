@@ -21,12 +21,15 @@ class PlayedDuel extends ChangeNotifier {
   });
   phase = 'running';
   isBusy = false;
-  hasPendingOperations = false;
   elapsedMilliseconds = 61_000;
   readonly refreshActiveGameScoreboard = vi.fn(async () => undefined);
   readonly restoreActiveGame = vi.fn(async () => undefined);
   readonly finish = vi.fn(async () => undefined);
   readonly cancel = vi.fn(async () => undefined);
+
+  get hasActiveGame(): boolean {
+    return this.phase !== 'finished';
+  }
 
   enter(phase: string): void {
     this.phase = phase;

@@ -62,7 +62,7 @@ export class PlayedGame {
 
   /** The game has nothing to do any more. */
   settles(): Promise<void> {
-    return until(() => !this.game.isBusy && !this.game.hasPendingOperations, 'the end of all operations');
+    return until(() => !this.game.isBusy, 'the end of all operations');
   }
 
   board(number: number) {

@@ -12,24 +12,13 @@ import type { DeviceList } from './device-list';
 type Group = Pick<DeviceList, 'groupOrchestrator'>;
 type Lanes = Pick<DeviceList, 'groupOrchestrator' | 'laneGames'>;
 
-const startingPhases: readonly string[] = ['preflight', 'creating', 'blocking', 'countdown'];
-const launchedPhases: readonly string[] = ['running', 'paused', 'finishing', 'error'];
-
-export function groupGameIsActive({ groupOrchestrator: { activeGame, phase } }: Group): boolean {
-  return activeGame !== undefined && phase !== 'idle' && phase !== 'finished';
-}
-
-export function groupGameIsStarting({ groupOrchestrator: { phase } }: Group): boolean {
-  return startingPhases.includes(phase);
-}
-
-export function groupGameNeedsStopAll({ groupOrchestrator: { activeGame, phase } }: Group): boolean {
-  return activeGame !== undefined && launchedPhases.includes(phase);
+export function groupGameNeedsStopAll({ groupOrchestrator: { hasActiveGame, isLaunching } }: Group): boolean {
+  return hasActiveGame && !isLaunching;
 }
 
 function groupLaneOf(list: Group, board: KeloDeviceSnapshot): RangeServerGameLane | undefined {
   const serial = serialKey(board.serialNumber);
-  if (serial === null || !groupGameIsActive(list)) return undefined;
+  if (serial === null || !list.groupOrchestrator.hasActiveGame) return undefined;
   return list.groupOrchestrator.activeGame?.lanes.find((lane) => serialKey(lane.serialNumber) === serial);
 }
 
@@ -60,8 +49,8 @@ export function hasSomeGame(list: Lanes, board: KeloDeviceSnapshot): boolean {
 
 export function isGameBusy(list: Lanes & Pick<DeviceList, 'state'>, board: KeloDeviceSnapshot): boolean {
   const { groupOrchestrator, laneGames, state } = list;
-  const isGroupBusy = () => groupOrchestrator.isBusy || groupOrchestrator.hasPendingOperations;
-  return state.isBusy(board.id) || (isGroupGameDevice(list, board) && isGroupBusy()) || laneGames.isBusy(board);
+  const isGroupBusy = isGroupGameDevice(list, board) && groupOrchestrator.isBusy;
+  return state.isBusy(board.id) || isGroupBusy || laneGames.isBusy(board);
 }
 
 export function limitMaximumsFor(list: Lanes, board: KeloDeviceSnapshot): RangeGameLimitMaximums | undefined {

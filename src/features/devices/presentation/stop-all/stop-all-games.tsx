@@ -2,7 +2,6 @@ import { tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { openSheet } from '@/core/ui';
 import type { DeviceList } from '../device-list/device-list';
-import { groupGameIsActive } from '../device-list/lane-questions';
 import { gameErrorMessage, showGameMessage } from '../device-list/messages';
 import { StopAllGamesConfirmation } from './stop-all-confirmation';
 import type { StopAllState } from './stop-all-state';
@@ -37,7 +36,7 @@ async function stopEverything(list: DeviceList): Promise<void> {
     [
       () => laneGames.emergencyStopAll(reason),
       async () => {
-        if (groupGameIsActive(list)) await groupOrchestrator.emergencyStop(reason);
+        if (groupOrchestrator.hasActiveGame) await groupOrchestrator.emergencyStop(reason);
       },
     ],
     'series',

@@ -2,7 +2,7 @@ import { count } from '@/core/text';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { isStoppingAll } from '../device-list/card-state';
 import type { DeviceList } from '../device-list/device-list';
-import { groupGameIsStarting, groupGameNeedsStopAll, isGroupGameDevice } from '../device-list/lane-questions';
+import { groupGameNeedsStopAll, isGroupGameDevice } from '../device-list/lane-questions';
 
 export interface StopAllState {
   /** `failed`: something may still run, and nothing starts until a stop has succeeded. */
@@ -26,7 +26,7 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   const isPlaying =
     active > 0 ||
     groupGameNeedsStopAll(list) ||
-    (!groupGameIsStarting(list) && laneGames.hasLaunchedOrRecoverableGames);
+    (!list.groupOrchestrator.isLaunching && laneGames.hasLaunchedOrRecoverableGames);
   return isPlaying
     ? { phase: 'playing', count: active, title: playingTitle(active), subtitle: stopsAtOnce }
     : undefined;

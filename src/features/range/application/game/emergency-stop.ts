@@ -4,6 +4,7 @@ import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import { ensureBoardsLocked } from './boards';
 import { closeSourceShots, isForgotten } from './close-source-shots';
+import { startRollback } from './cut-off-start';
 import { detailWithStatus } from './detail-with-status';
 import { sourceShotExhaustionProven } from './exhausted-tail';
 import { endGame } from './finish';
@@ -95,7 +96,7 @@ async function stopNow(game: GameContext, reason: string): Promise<void> {
   }
   game.recoveryDone();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
-  else if (failedStart.has(reason)) await endGame(game, { status: 'cancelled', reason: 'client_start_rollback' });
+  else if (failedStart.has(reason)) await endGame(game, { status: 'cancelled', reason: startRollback });
   else if (isComplete || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
   } else await pauseStoppedGame(game, reason);

@@ -35,7 +35,6 @@ export type RangePlayPhase =
   | 'finished'
   | 'error';
 
-/** From the operator's start until its boards are armed. */
 export function isLaunchPhase(phase: RangePlayPhase): boolean {
   return ['preflight', 'creating', 'blocking', 'countdown'].includes(phase);
 }

@@ -19,7 +19,13 @@ import { emergencyStop, runEmergencyUnawaited } from './emergency-stop';
 import { cancel, finish } from './finish';
 import { watchFleet } from './fleet-watch';
 import { remainingMilliseconds, stopTicker } from './game-clock';
-import { type GameCollaborators, GameContext, type GameOutbox, type RangePlayPhase } from './game-context';
+import {
+  type GameCollaborators,
+  GameContext,
+  type GameOutbox,
+  isLaunchPhase,
+  type RangePlayPhase,
+} from './game-context';
 import { pause, resume, resumeBlockedReason } from './pause-resume';
 import { maybeRetryTerminalRecovery } from './recovery-retry';
 import { restoreActiveGame } from './restore';
@@ -107,12 +113,19 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.errorMessage;
   }
 
+  /** A further operation would be refused. */
   get isBusy(): boolean {
-    return this.game.operations.busy;
+    return !this.game.operations.idle;
   }
 
-  get hasPendingOperations(): boolean {
-    return this.game.operations.pending > 0;
+  /** From the operator's start until the boards are armed. */
+  get isLaunching(): boolean {
+    return isLaunchPhase(this.phase);
+  }
+
+  /** It is played, or still needs the operator. */
+  get hasActiveGame(): boolean {
+    return this.activeGame !== undefined && this.phase !== 'idle' && this.phase !== 'finished';
   }
 
   get isPauseRequested(): boolean {

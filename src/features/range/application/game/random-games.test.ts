@@ -115,7 +115,7 @@ class Evening {
       if (this.isActive) this.begin('stop', () => (this.neverStarted ? this.game.cancel() : this.game.finish()));
       await passTime(15_000);
     }
-    await until(() => !this.game.isBusy && !this.game.hasPendingOperations, 'the end of the last operation');
+    await until(() => !this.game.isBusy, 'the end of the last operation');
   }
 
   /** The page was killed in the middle of the start: such a game can only be cancelled. */

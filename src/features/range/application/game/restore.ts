@@ -139,8 +139,7 @@ async function restoreSnapshot(game: GameContext, gameId: string, draft: RangeGa
     detail !== undefined &&
     game.ownsOffline(gameId) &&
     (await game.collaborators.offlineGameGateway?.requiresTerminalRecovery(gameId)) === true;
-  const isUnplayed = detail?.game.status === 'created' || detail?.game.status === 'countdown';
-  if (!detail || (isUnplayed && !isLeftEnding)) return false;
+  if (!detail || (GameStatus.isBeforeStart(detail.game.status) && !isLeftEnding)) return false;
   takeOver(game, detail, draft);
   const action = isLeftEnding ? 'finish' : actionFor(game, detail);
   if (action) await settleOrRecord(game, detail, { action });

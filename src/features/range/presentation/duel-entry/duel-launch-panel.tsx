@@ -7,7 +7,7 @@ import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { overlays, showSnack } from '@/core/ui';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
-import { type DuelControllers, hasActiveGroupGame } from '../duel-controllers';
+import type { DuelControllers } from '../duel-controllers';
 import { ParticipantNumber } from '../duel-setup/device-selector';
 import { openGames } from './open-duel';
 
@@ -28,7 +28,7 @@ const phaseLabels: Readonly<Record<RangePlayPhase, string>> = {
 export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
   const { activeGame, phase } = useNotifier(duels.orchestrator);
   useResultNotice(duels);
-  if (!activeGame || !hasActiveGroupGame(duels)) return null;
+  if (!activeGame || !duels.orchestrator.hasActiveGame) return null;
   return (
     <ButtonBase
       data-testid="active-duel-panel"

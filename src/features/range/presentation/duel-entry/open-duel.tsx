@@ -1,7 +1,7 @@
 import { openPage, Page, showSnack } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
-import { type DuelControllers, hasActiveGroupGame } from '../duel-controllers';
+import type { DuelControllers } from '../duel-controllers';
 import { RangeDuelSetupScreen } from '../duel-setup-screen';
 import { RangeGamesScreen } from '../games-screen';
 
@@ -23,7 +23,7 @@ export async function openDuelSetup(
 ): Promise<void> {
   const device = duels.laneGames.serverDeviceFor(board);
   if (!device) return refuse('Привод ещё не закреплён за текущей точкой.');
-  if (hasActiveGroupGame(duels)) return refuse('Сначала завершите текущую дуэль.');
+  if (duels.orchestrator.hasActiveGame) return refuse('Сначала завершите текущую дуэль.');
   const isRunning = await openPage<boolean>(() => (
     <RangeDuelSetupScreen {...duels} profile={profile} firstDeviceId={device.id} />
   ));

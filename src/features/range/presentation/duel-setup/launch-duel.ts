@@ -8,14 +8,13 @@ import {
   RangeGameFinanceDraft,
   RangeGameLaneDraft,
 } from '@/features/range/domain';
-import { hasActiveGroupGame } from '../duel-controllers';
 import { type DuelSetup, deviceBlockedReason, type Participants } from './participants';
 
 const countdownMs = 3000;
 
 /** Ends when both boards are armed and the duel runs. */
 export async function launchDuel(setup: DuelSetup, profile: GameProfile, chosen: Participants): Promise<void> {
-  if (hasActiveGroupGame(setup)) throw new StateError('Сначала завершите текущую игру.');
+  if (setup.orchestrator.hasActiveGame) throw new StateError('Сначала завершите текущую игру.');
   const devices = chosen.map((id) => requireParticipant(setup, id));
   if (devices.length !== 2) throw new StateError('Выберите ровно два привода.');
   const draft = duelDraft(profile, devices);

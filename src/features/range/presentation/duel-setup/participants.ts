@@ -1,7 +1,7 @@
 import { isConnected, serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
-import { type DuelControllers, hasActiveGroupGame } from '../duel-controllers';
+import type { DuelControllers } from '../duel-controllers';
 
 /** Ids of the server's device records, in the order in which they were chosen. */
 export type Participants = readonly string[];
@@ -59,7 +59,7 @@ export function launchLabel({ orchestrator }: DuelSetup): string {
 }
 
 export function launchBlockedLabel(setup: DuelSetup, chosen: Participants): string | undefined {
-  if (hasActiveGroupGame(setup)) return 'Сначала завершите текущую игру';
+  if (setup.orchestrator.hasActiveGame) return 'Сначала завершите текущую игру';
   if (chosen.length !== duelSize) {
     return setup.firstDeviceId === undefined ? 'Выберите два привода' : 'Выберите второй привод';
   }

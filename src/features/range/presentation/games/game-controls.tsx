@@ -8,7 +8,6 @@ import { unawaited } from '@/core/log';
 import { confirmDialog } from '@/core/ui';
 import type { GameStatus } from '@/features/range/domain';
 import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
-import { isOrchestratorBusy } from '../duel-controllers';
 
 /** `endOnly`: games are not started here any more, one that still runs can only be ended. */
 export type GameControl = 'full' | 'endOnly' | 'none';
@@ -34,7 +33,7 @@ export function GameControls({ orchestrator, status, control }: GameControlsProp
 
 function PlayControls({ orchestrator }: { orchestrator: RangeGameOrchestrator }) {
   const { phase } = orchestrator;
-  const disabled = isOrchestratorBusy({ orchestrator });
+  const disabled = orchestrator.isBusy;
   return (
     <>
       {phase === 'running' && (
@@ -97,7 +96,7 @@ function EndOldGame({ orchestrator, status }: Omit<GameControlsProps, 'control'>
       <LargeButton
         data-testid="stop-old-game-button"
         color="error"
-        disabled={isOrchestratorBusy({ orchestrator })}
+        disabled={orchestrator.isBusy}
         startIcon={<StopIcon />}
         onClick={() => run(end(), 'end an old game')}
       >

@@ -7,7 +7,7 @@ import Typography from '@mui/material/Typography';
 import { unawaited } from '@/core/log';
 import { PullToRefresh, useAlive } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
-import { type DuelControllers, isOrchestratorBusy } from '../duel-controllers';
+import type { DuelControllers } from '../duel-controllers';
 import { chooseGame } from '../duel-setup/choose-game';
 import { GameHistory } from './game-history';
 import { GameResult } from './game-result';
@@ -99,7 +99,7 @@ function LaunchCard({ duels }: { duels: DuelControllers }) {
           data-testid="choose-duel-button"
           variant="contained"
           startIcon={<PlayArrowIcon />}
-          disabled={isOrchestratorBusy(duels) || duels.operations.isMutating}
+          disabled={duels.orchestrator.isBusy || duels.operations.isMutating}
           onClick={() => unawaited(chooseGame(duels, alive), 'choose a duel')}
           sx={{ minHeight: 56 }}
         >

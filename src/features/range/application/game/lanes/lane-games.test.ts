@@ -68,8 +68,8 @@ describe('a game on one board', () => {
   it('starts though the lane just looks for a game of before', async () => {
     const game = lanes.gameForDevice(device(1));
     const refresh = lanes.refreshAndRestore();
-    for (let turn = 0; turn < 1000 && !game?.hasPendingOperations; turn += 1) await Promise.resolve();
-    expect([game?.hasPendingOperations, lanes.isBusy(device(1))]).toEqual([true, false]);
+    for (let turn = 0; turn < 1000 && !game?.isBusy; turn += 1) await Promise.resolve();
+    expect([game?.isBusy, lanes.isBusy(device(1))]).toEqual([true, false]);
     await start(1);
     await done(refresh);
     expect(lanes.isRunning(device(1))).toBe(true);

@@ -1,6 +1,6 @@
 import { hasLiveLimits, hasRecoverableLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
-import type { RangeGameOrchestrator, RangePlayPhase } from '../game-orchestrator';
+import type { RangeGameOrchestrator } from '../game-orchestrator';
 import type { LanesContext } from './lanes-context';
 
 /*
@@ -10,27 +10,16 @@ import type { LanesContext } from './lanes-context';
 type Game = RangeGameOrchestrator | undefined;
 type ActiveGame = RangeGameOrchestrator & { readonly activeGame: RangeGameDetail };
 
-const launching: readonly RangePlayPhase[] = ['preflight', 'creating', 'blocking', 'countdown'];
-const launched: readonly RangePlayPhase[] = ['running', 'paused', 'finishing', 'error'];
-
 export function hasActiveGame(game: Game): game is ActiveGame {
-  return game?.activeGame !== undefined && game.phase !== 'idle' && game.phase !== 'finished';
-}
-
-export function isGameBusy(game: Game): boolean {
-  return game !== undefined && (game.isBusy || game.hasPendingOperations);
-}
-
-function isLaunching(game: Game): boolean {
-  return game !== undefined && launching.includes(game.phase);
+  return game?.hasActiveGame === true;
 }
 
 function isLaunchedOrRecoverable(game: Game): boolean {
-  return game?.activeGame !== undefined && launched.includes(game.phase);
+  return hasActiveGame(game) && !game.isLaunching;
 }
 
 export function isBusy(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  return lanes.commands.has(board.id) || (isGameBusy(lanes.gameOf(board)) && !isLookingForGame(lanes, board));
+  return lanes.commands.has(board.id) || (lanes.gameOf(board)?.isBusy === true && !isLookingForGame(lanes, board));
 }
 
 /** A free lane stays free while it looks whether it had a game: a start waits for the answer. */
@@ -60,7 +49,7 @@ export function isPaused(lanes: LanesContext, board: KeloDeviceSnapshot): boolea
 
 export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
-  return game?.phase === 'finishing' || (game?.phase === 'finished' && isGameBusy(game));
+  return game?.phase === 'finishing' || (game?.phase === 'finished' && game.isBusy);
 }
 
 export function canResume(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
@@ -70,7 +59,7 @@ export function canResume(lanes: LanesContext, board: KeloDeviceSnapshot): boole
 
 export function hasLaunchedOrRecoverableGameForDevice(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
-  return !isLaunching(game) && (isLaunchedOrRecoverable(game) || hasRecoverableLimits(board));
+  return !game?.isLaunching && (isLaunchedOrRecoverable(game) || hasRecoverableLimits(board));
 }
 
 export function isActivelyRunningGameDevice(lanes: LanesContext, boardId: string): boolean {
@@ -88,7 +77,7 @@ export function hasActiveGames(lanes: LanesContext): boolean {
 export function hasLaunchedOrRecoverableGames(lanes: LanesContext): boolean {
   return (
     [...lanes.games.values()].some(isLaunchedOrRecoverable) ||
-    lanes.boards.some((board) => hasRecoverableLimits(board) && !isLaunching(lanes.gameOf(board)))
+    lanes.boards.some((board) => hasRecoverableLimits(board) && !lanes.gameOf(board)?.isLaunching)
   );
 }
 

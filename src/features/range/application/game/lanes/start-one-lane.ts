@@ -5,7 +5,7 @@ import { commandBoard } from './board-command';
 import { laneDraft } from './lane-draft';
 import { ensureGame, synchronizeMappings } from './lane-map';
 import { initialize } from './lane-refresh';
-import { hasActiveGame, isGameBusy } from './lane-state';
+import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { hardwareQuiescing, lanesEnded, refusal } from './refusals';
 import {
@@ -45,7 +45,7 @@ async function startNow(lanes: LanesContext, boardId: string, profile: GameProfi
   requireReady(lanes, device, rechecksBusyDevice);
   const game = ensureGame(lanes, device.id);
   // Every return of the connection looks for games of before; a customer does not wait for another tap because of it.
-  while (isGameBusy(game) && lanes.restores.has(device.id)) await lanes.restores.get(device.id);
+  while (game.isBusy && lanes.restores.has(device.id)) await lanes.restores.get(device.id);
   if (lanes.disposed || lanes.halted) throw hardwareQuiescing();
   if (hasActiveGame(game)) throw refusal('lane_game_already_active', 'На этом рубеже уже запущена игра.');
   const draft = laneDraft(profile, device, lanes.ids);

@@ -1,5 +1,5 @@
 import type { RangeDeviceRecord } from '@/features/range/domain';
-import { hasActiveGame, isGameBusy } from './lane-state';
+import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
 export const needsInternetOnce = 'Для подготовки автономного доступа нужен интернет один раз.';
@@ -30,5 +30,5 @@ export function mayRecheckBusyDevice(lanes: LanesContext, { id, gameReadiness }:
   const { ready, reasons } = gameReadiness;
   if (ready || reasons.length === 0 || reasons.some(({ code }) => code !== 'device_busy')) return false;
   const game = lanes.games.get(id);
-  return !isGameBusy(game) && !hasActiveGame(game);
+  return !game?.isBusy && !hasActiveGame(game);
 }

@@ -23,9 +23,7 @@ async function endGame(lanes: LanesContext, game: RangeGameOrchestrator): Promis
   if (!lanes.collaborators.operations.canOperateGames) {
     throw refusal('forbidden', 'Недостаточно прав для остановки серверной игры.', 403);
   }
-  const status = game.activeGame?.game.status;
-  if (status === 'created' || status === 'countdown') await game.cancel('recovered_incomplete_start');
-  else await game.finish('manual');
+  await game.finish();
 }
 
 function holdsLimits(board: KeloDeviceSnapshot): boolean {
