@@ -76,13 +76,24 @@ it('stays at a location where somebody plays, and touches no board there', async
   expect(tablet.location.operations.scope.locationId).toBe('loc_arena');
 });
 
-it('lets a person go on while a location still looks for the games of an earlier run', async () => {
-  await tablet.restart();
-  await until(() => tablet.application.user?.location.runtime !== undefined, 'an open location');
-  const looking = tablet.location.orchestrator.restoreActiveGame();
-  await Promise.all([done(tablet.user.workspace.selectLocation('loc_north')), looking]);
-  await tablet.atLocation('loc_north');
-});
+it.each(['right after the opening', 'when a reconnect looks for games while the boards are being stopped'])(
+  'lets a person go on %s',
+  async (moment) => {
+    await tablet.restart();
+    await until(() => tablet.application.user?.location.runtime !== undefined, 'an open location');
+    const { orchestrator, autoBinder } = tablet.location;
+    if (moment.startsWith('right')) void orchestrator.restoreActiveGame();
+    else {
+      const drain = autoBinder.pauseAndDrain.bind(autoBinder);
+      vi.spyOn(autoBinder, 'pauseAndDrain').mockImplementation(async () => {
+        await drain();
+        void orchestrator.restoreActiveGame();
+      });
+    }
+    await done(tablet.user.workspace.selectLocation('loc_north'));
+    await tablet.atLocation('loc_north');
+  },
+);
 
 it('stays at a location with a board that cannot be blocked', async () => {
   const board = await tablet.seen(2);
