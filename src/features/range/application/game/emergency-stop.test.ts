@@ -58,6 +58,23 @@ describe('an emergency stop', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
+  it.each([
+    ['plays on', false],
+    ['starts again', true],
+  ])('takes no time from the players while a board has no power, and the console %s', async (_, isKilled) => {
+    await on.start({ boards: [1, 2], shotLimit: 20, timeLimitMs: 60_000 });
+    await Promise.all([on.shoot(1, 1), on.shoot(2, 1)]);
+    on.board(2).switchPower(false);
+    await passTime(90_000);
+    if (isKilled) await on.restart(1);
+    on.board(2).switchPower(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    await passTime(10_000);
+    expect(on.game.phase).toBe('running');
+    expect(on.game.remainingMilliseconds).toBeGreaterThan(40_000);
+  });
+
   it('blocks every board, also when one has not told what it has left', async () => {
     await on.start({ boards: [1, 2], shotLimit: 20 });
     await on.shoot(1, 6);

@@ -90,6 +90,7 @@ async function stopNow(game: GameContext, reason: string): Promise<void> {
     const retryArmed = !wasPending || !boardsAreReadyForRecovery(game, detail);
     game.recoveryPending(reason, { retryArmed });
     game.phase = 'error';
+    changeTimerStatus(game, 'paused');
     game.errorMessage = closingFailureText(error, reason);
     game.notify();
     throw error;

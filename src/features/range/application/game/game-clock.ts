@@ -46,11 +46,21 @@ export function changeTimerStatus(
   game.displayTimer?.synchronize(elapsedMs, status);
 }
 
+/** The boards got so many seconds: what was lost while they could not be reached is not taken from the players. */
+export function runLeaving(game: GameContext, seconds: number): void {
+  const elapsedMs = game.displayTimer?.elapsedMilliseconds ?? 0;
+  const latestMs = (timeLimitMs(game) ?? Number.POSITIVE_INFINITY) - seconds * 1000;
+  changeTimerStatus(game, 'running', Math.max(0, Math.min(elapsedMs, latestMs)));
+}
+
 /** Undefined without a time limit. */
-export function remainingMilliseconds({ activeGame, displayTimer }: GameContext): number | undefined {
-  const limit = activeGame?.game.timeLimitMs;
-  if (limit === undefined) return undefined;
-  return displayTimer?.remainingMilliseconds(limit + (activeGame?.game.extraTimeGrantedMs ?? 0));
+export function remainingMilliseconds(game: GameContext): number | undefined {
+  return game.displayTimer?.remainingMilliseconds(timeLimitMs(game));
+}
+
+function timeLimitMs({ activeGame }: GameContext): number | undefined {
+  const played = activeGame?.game;
+  return played?.timeLimitMs === undefined ? undefined : played.timeLimitMs + played.extraTimeGrantedMs;
 }
 
 function pausedMs(played: RangeServerGame): number {

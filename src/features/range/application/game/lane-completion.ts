@@ -10,9 +10,17 @@ export interface LimitCompletion {
   readonly anyOutOfTime: boolean;
 }
 
-/** Judges a game by what its boards have left, given by server device. */
-export function limitCompletion(game: GameContext, detail: RangeGameDetail, left: DeviceStates): LimitCompletion {
-  const lanes = detail.lanes.map((lane) => laneCompletion(game, detail, { lane, left: left.get(lane.deviceId) }));
+/** Judges a game by what its boards have left, given by server device, and by its clock while that runs. */
+export function limitCompletion(
+  game: GameContext,
+  detail: RangeGameDetail,
+  left: DeviceStates,
+  { isStopped = false } = {},
+): LimitCompletion {
+  const timeIsOver = !isStopped && remainingMilliseconds(game) === 0;
+  const lanes = detail.lanes.map((lane) =>
+    laneCompletion(game, detail, { lane, left: left.get(lane.deviceId), timeIsOver }),
+  );
   return {
     everyLaneComplete: lanes.length > 0 && lanes.every(({ complete }) => complete),
     anyOutOfShots: lanes.some(({ outOfShots }) => outOfShots),
@@ -23,18 +31,26 @@ export function limitCompletion(game: GameContext, detail: RangeGameDetail, left
 /** By what was stored when the game was last stopped or corrected. */
 export function storedLimitsCompleteGame(game: GameContext, detail: RangeGameDetail): boolean {
   const stored = runtimeStateFor(game, detail);
-  return stored !== undefined && limitCompletion(game, detail, stored.devices).everyLaneComplete;
+  return stored !== undefined && limitCompletion(game, detail, stored.devices, { isStopped: true }).everyLaneComplete;
 }
 
 /** A counter without a limit stands at 255, so it never runs out. */
 function laneCompletion(
   game: GameContext,
   detail: RangeGameDetail,
-  { lane, left }: { readonly lane: RangeServerGameLane; readonly left: ReturnType<DeviceStates['get']> },
+  {
+    lane,
+    left,
+    timeIsOver,
+  }: {
+    readonly lane: RangeServerGameLane;
+    readonly left: ReturnType<DeviceStates['get']>;
+    readonly timeIsOver: boolean;
+  },
 ) {
   const shotLimit = configuredShotLimit(game, detail, lane);
   const timeLimitMs = configuredTimeLimitMs(game, detail, lane);
-  const gameTimeIsOver = remainingMilliseconds(game) === 0 && timeLimitMs === totalTimeMs(game, detail);
+  const gameTimeIsOver = timeIsOver && timeLimitMs === totalTimeMs(game, detail);
   const outOfShots = shotLimit !== undefined && left?.remainingShots === 0;
   const outOfTime = timeLimitMs !== undefined && (left?.remainingTimeSeconds === 0 || gameTimeIsOver);
   const shotsAreDone = shotLimit === undefined || outOfShots;

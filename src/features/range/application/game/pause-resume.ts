@@ -7,7 +7,7 @@ import type { RangeActiveGameDeviceRuntimeState, RangeGameDetail, RangeGameDraft
 import { lockBoards } from './boards';
 import { finishSourceShotCaptures, prepareSourceShotCaptures, refreshCaptureBoards } from './captures';
 import { detailWithStatus } from './detail-with-status';
-import { changeTimerStatus, startTicker } from './game-clock';
+import { changeTimerStatus, runLeaving, startTicker } from './game-clock';
 import type { GameContext, HardwareLane, LaunchConfiguration } from './game-context';
 import { armLaunch, requireHardwareArming } from './launch';
 import { withPauseRequested } from './pause-request';
@@ -105,7 +105,7 @@ async function armAgain(game: GameContext, detail: RangeGameDetail, launch: Laun
   await armLaunch(game, launch);
   game.phase = 'running';
   game.pauseRequested = false;
-  changeTimerStatus(game, 'running');
+  runLeaving(game, Math.max(...launch.lanes.map(({ timeSeconds }) => timeSeconds)));
 }
 
 /** The boards could not be armed, but the resume is recorded already. */
