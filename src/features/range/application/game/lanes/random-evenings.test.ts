@@ -10,10 +10,9 @@ import type { RangeLaneGamesController } from './lane-games-controller';
 
 const boards = [1, 2, 3];
 const steps = 60;
-/** SEED=7 plays one evening again, SEEDS=500 plays so many. */
-const seeds = process.env.SEED
-  ? [Number(process.env.SEED)]
-  : Array.from({ length: Number(process.env.SEEDS ?? 30) }, (_, index) => index + 1);
+/** FIRST=7 SEEDS=1 plays one evening again. */
+const { FIRST = 1, SEEDS = 30 } = process.env;
+const seeds = Array.from({ length: Number(SEEDS) }, (_, index) => Number(FIRST) + index);
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
@@ -186,7 +185,8 @@ class Evening {
     this.begin(`${name} on ${numbers}`, () =>
       start().catch((error) => {
         numbers.forEach((number, index) => {
-          this.mayLose(number, this.board(number).statistics.totalShots - Number(before[index]));
+          const { limits, statistics } = this.board(number);
+          this.mayLose(number, statistics.totalShots - Number(before[index]) + limits.shots);
         });
         throw error;
       }),
