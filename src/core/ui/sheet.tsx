@@ -4,7 +4,7 @@ import Drawer from '@mui/material/Drawer';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useDeferredValue } from 'react';
 import { useKeyboardInset, useKeyboardShown } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
@@ -81,7 +81,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
       <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
       <SheetHeader {...props} locked={locked} close={close} />
       <Box data-testid={props.scrollK} sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>
-        {props.children}
+        <AfterFrame>{props.children}</AfterFrame>
       </Box>
       {props.footer && (
         <Box data-testid={props.footerK} sx={{ px: 2, py: 1.5, borderTop: 1, borderColor: 'divider', flex: 'none' }}>
@@ -90,6 +90,11 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
       )}
     </Drawer>
   );
+}
+
+/** A tap is answered by the sheet itself; what it holds may take a slow tablet longer. */
+function AfterFrame({ children }: { children: ReactNode }) {
+  return useDeferredValue(true, false) ? children : null;
 }
 
 function SheetHeader({ closeTitle = 'Закрыть', locked, close, ...props }: SheetProps & { close: () => void }) {
