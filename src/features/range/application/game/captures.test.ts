@@ -125,6 +125,23 @@ describe('a board that was switched off', () => {
   });
 });
 
+it('can be ended when one board shot and the other was switched off before the start was through', async () => {
+  const starting = failureOf(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })));
+  const { fleet } = console_.boards;
+  const drain = fleet.drainSourceShotBuffer.bind(fleet);
+  vi.spyOn(fleet, 'drainSourceShotBuffer').mockImplementationOnce(async (bleId) => {
+    board(1).fire(4, 10);
+    board(2).powerCycle();
+    await console_.boards.ready(2);
+    await drain(bleId);
+  });
+  await starting;
+  await until(() => !game.isBusy);
+  await failureOf(game.finish());
+  expect(game.activeGame === undefined || game.phase === 'finished').toBe(true);
+  expect([board(1).limits, board(2).limits]).toEqual([blocked, blocked]);
+});
+
 it('takes a game back once the board is there whose memory it needs', async () => {
   await done(game.createAndStart(console_.draft({ shotLimit: 20 })));
   board(1).fire(8, 100);

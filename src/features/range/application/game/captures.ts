@@ -75,15 +75,13 @@ export async function prepareSourceShotCaptures(game: GameContext, { lanes }: La
   );
 }
 
-/** The boards are armed: from here on their shots are stored, those already fired included. */
+/** The boards are armed: what they have fired already is stored. Should that fail, it is still taken up at the end. */
 export async function activateNewSourceShotCaptures(game: GameContext, detail: RangeGameDetail): Promise<void> {
   const { sourceShots } = game;
-  sourceShots.active = false;
   if (sourceShots.captureBoards.size === 0) return;
-  await drainSourceShotCaptures(game, { queuePending: false });
+  await drainSourceShotCaptures(game);
   await sourceShots.writes.idle();
   await bindCurrentSourceShotCaptures(game, detail);
-  sourceShots.active = true;
   await requireSourceShotEventsDurable(game);
 }
 
@@ -185,13 +183,13 @@ export async function requireSourceShotEventsDurable(game: GameContext): Promise
 }
 
 /** Reads now what the boards hold, instead of waiting for the fleet's next turn. */
-export async function drainSourceShotCaptures(game: GameContext, { queuePending = true } = {}): Promise<void> {
+export async function drainSourceShotCaptures(game: GameContext): Promise<void> {
   const boards = [...game.sourceShots.captureBoards];
   const failures = await tryAll(
     boards.map((bleId) => () => game.collaborators.fleet.drainSourceShotBuffer(bleId)),
     'parallel',
   );
-  if (queuePending) drainPendingSourceShotEvents(game);
+  drainPendingSourceShotEvents(game);
   throwCaptureFailures(failures, boards.length, 'Не удалось прочитать RAM-буфер Palvex');
 }
 
