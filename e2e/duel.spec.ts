@@ -1,7 +1,7 @@
 import { card, expect, hold, test } from './range';
 
 test('an operator runs a duel and sees who won', async ({ page, range }) => {
-  await range.play({ hits: true });
+  await range.play({ hits: true, delay: { 'game.create': 1000 } });
   await range.openConsole();
   await range.signIn('operator');
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
@@ -15,6 +15,8 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   await expect(start).toHaveText('Выберите второй привод');
   await page.getByTestId('duel-second-device-dev_2').click();
   await start.click();
+  // Nobody gets to the list, where the same boards could be sold, before the duel has them.
+  await page.getByRole('button', { name: 'Назад' }).click();
 
   await expect(page.getByTestId('active-game-phase')).toHaveText('ИДЁТ', { timeout: 15_000 });
   await range.board(1, { fire: 2, intervalMs: 100 });

@@ -5,6 +5,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
 import { useOverlay } from './overlay-host';
+import { overlays } from './overlays';
 
 export interface PageProps {
   readonly k?: string;
@@ -35,7 +36,7 @@ export function Page({ k, title, actions, children }: PageProps) {
       >
         {overlay && (
           <Tooltip title="Назад">
-            <IconButton aria-label="Назад" onClick={() => overlay.close()}>
+            <IconButton aria-label="Назад" onClick={() => overlays.back()}>
               <ArrowBackIcon />
             </IconButton>
           </Tooltip>

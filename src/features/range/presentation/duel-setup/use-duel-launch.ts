@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { RangeApiException } from '@/core/api';
 import { ArgumentError, FormatError, StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { useAlive, useOverlay } from '@/core/ui';
+import { useAlive, useOverlay, useOverlayLock } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
 import { launchDuel } from './launch-duel';
 import { type DuelSetup, firstParticipants, toggled } from './participants';
@@ -14,6 +14,8 @@ export function useDuelLaunch(setup: DuelSetup, profile: GameProfile) {
   const [chosen, setChosen] = useState(() => firstParticipants(setup));
   const [error, setError] = useState<string>();
   const [isLaunching, setLaunching] = useState(false);
+  // Until the duel holds its boards, the list would sell them a second time.
+  useOverlayLock(isLaunching && !setup.orchestrator.hasActiveGame);
 
   const toggle = (deviceId: string) => {
     setChosen(toggled(chosen, deviceId, setup.firstDeviceId));
