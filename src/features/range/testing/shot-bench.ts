@@ -3,11 +3,11 @@ import { sameJson } from '@/core/json';
 import { type Instant, instantFromMs } from '@/core/time/instant';
 import { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
-import type { ShotJournalOptions } from '../application/game/recorder/shot-journal';
+import type { ShotJournalOptions } from '../application/game/shots/recorder/shot-journal';
 import {
   type RangeShotTelemetryReading,
   RangeShotTelemetryRecorder,
-} from '../application/game/recorder/shot-telemetry-recorder';
+} from '../application/game/shots/recorder/shot-telemetry-recorder';
 import { SharedPreferencesRangeShotCheckpointStore } from '../data/shot-checkpoint-store';
 import { RangeGameDetail, RangeServerGame, RangeServerGameLane, type ShotEvent } from '../domain';
 

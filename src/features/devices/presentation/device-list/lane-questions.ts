@@ -1,6 +1,6 @@
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
-import type { RangeGameLimitMaximums } from '@/features/range/application/game/allowance';
 import type { RangeShotCorrectionWindow } from '@/features/range/application/game/correction-window';
+import type { RangeGameLimitMaximums } from '@/features/range/application/game/play/allowance';
 import type { RangeServerGameLane } from '@/features/range/domain';
 import type { DeviceList } from './device-list';
 

@@ -1,6 +1,6 @@
 import { addMs, type Instant } from '@/core/time/instant';
-import type { GameContext } from './game-context';
-import { changeRuntimeStateUnawaited, withKnownBoardLimits } from './runtime-state';
+import type { GameContext } from './game-runtime';
+import { changeRuntimeStateUnawaited, withKnownBoardLimits } from './stored-game';
 
 export const correctionWindowMs = 30_000;
 

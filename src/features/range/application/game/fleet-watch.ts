@@ -1,10 +1,10 @@
 import { logFailure, unawaited } from '@/core/log';
 import { hasLiveLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
-import { matchBleDevices } from './boards';
-import { drainPendingSourceShotEvents, refreshCaptureBoards } from './captures';
-import type { GameContext } from './game-context';
-import { persistKnownBoardLimits } from './runtime-state';
-import { isOver, observeShotTelemetry } from './shot-telemetry';
+import { matchBleDevices } from './game-boards';
+import type { GameContext } from './game-runtime';
+import { drainPendingSourceShotEvents, refreshCaptureBoards } from './shots/captures';
+import { isOver, observeShotTelemetry } from './shots/shot-telemetry';
+import { persistKnownBoardLimits } from './stored-game';
 
 /** Follows the boards of the game and stops it when one of them drops out. Gives the way to stop listening. */
 export function watchFleet(game: GameContext): () => void {

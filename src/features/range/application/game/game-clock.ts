@@ -5,7 +5,7 @@ import {
   type RangeServerGame,
   StopwatchMonotonicClock,
 } from '@/features/range/domain';
-import type { GameContext } from './game-context';
+import type { GameContext } from './game-runtime';
 
 const tickMs = 200;
 const maxElapsedMs = 2_147_483_647;

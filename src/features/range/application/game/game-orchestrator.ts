@@ -1,22 +1,9 @@
 import { ChangeNotifier } from '@/core/state';
 import type { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
-import {
-  addLimitAllowance,
-  beginLimitAllowanceEdit,
-  endShotAllowanceEdit,
-  limitMaximumsForServerDevice,
-  type RangeGameLimitMaximums,
-} from './allowance';
-import {
-  limitAllowanceBlockedReason,
-  maxLimitShotAllowanceAddition,
-  maxLimitTimeAllowanceAdditionSeconds,
-} from './allowance-rules';
-import { maybeFinishByLimits } from './automatic-finish';
 import { type RangeShotCorrectionWindow, resetCorrectionWindow, shotCorrectionWindow } from './correction-window';
-import { emergencyStop, runEmergencyUnawaited } from './emergency-stop';
-import { cancel, finish } from './finish';
+import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
+import { cancel, finish } from './end/finish';
 import { watchFleet } from './fleet-watch';
 import { remainingMilliseconds, stopTicker } from './game-clock';
 import {
@@ -25,16 +12,29 @@ import {
   type GameOutbox,
   isLaunchPhase,
   type RangePlayPhase,
-} from './game-context';
-import { pause, resume, resumeBlockedReason } from './pause-resume';
-import { maybeRetryTerminalRecovery } from './recovery-retry';
-import { restoreActiveGame } from './restore';
-import { refreshActiveGameScoreboard } from './scoreboard';
-import { createAndStartOffline } from './start-offline';
-import { createAndStart } from './start-online';
-import { attachOutbox, openShotTelemetry } from './telemetry-flush';
+} from './game-runtime';
+import {
+  addLimitAllowance,
+  beginLimitAllowanceEdit,
+  endShotAllowanceEdit,
+  limitMaximumsForServerDevice,
+  type RangeGameLimitMaximums,
+} from './play/allowance';
+import {
+  limitAllowanceBlockedReason,
+  maxLimitShotAllowanceAddition,
+  maxLimitTimeAllowanceAdditionSeconds,
+} from './play/allowance-rules';
+import { maybeFinishByLimits } from './play/automatic-finish';
+import { pause, resume, resumeBlockedReason } from './play/pause-resume';
+import { refreshActiveGameScoreboard } from './play/scoreboard';
+import { maybeRetryTerminalRecovery } from './restore/recovery-retry';
+import { restoreActiveGame } from './restore/restore';
+import { attachOutbox, openShotTelemetry } from './shots/telemetry-flush';
+import { createAndStartOffline } from './start/start-offline';
+import { createAndStart } from './start/start-online';
 
-export type { RangePlayPhase } from './game-context';
+export type { RangePlayPhase } from './game-runtime';
 
 /**
  * One paid game on one to eight lanes, from the operator's start to its end. One operation runs at a time; a second

@@ -2,10 +2,10 @@ import { ChangeNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
-import type { RangeGameLimitMaximums } from '../allowance';
 import type { RangeShotCorrectionWindow } from '../correction-window';
-import type { GameOutbox } from '../game-context';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
+import type { GameOutbox } from '../game-runtime';
+import type { RangeGameLimitMaximums } from '../play/allowance';
 import {
   beginLimitAllowanceEdit,
   limitAllowanceBlockedReason,

@@ -1,0 +1,117 @@
+import { isUnreachable, RangeApiException } from '@/core/api';
+import { logFailure } from '@/core/log';
+import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import type { GameContext, GameOutbox } from '../game-runtime';
+import { detailWithStatus } from '../play/detail-with-status';
+import { notifyLocalGameQueued } from '../shots/shot-telemetry';
+import { trySaveActiveGameSnapshot } from '../stored-game';
+import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
+
+export interface GameEnd {
+  /** A cancelled game did not take place. */
+  readonly status: 'finished' | 'cancelled';
+  readonly reason: string;
+}
+
+/** Gives the ended game once the end is recorded where the game lives. */
+export async function recordEnd(game: GameContext, detail: RangeGameDetail, end: GameEnd): Promise<RangeGameDetail> {
+  const { offlineGameGateway } = game.collaborators;
+  if (offlineGameGateway?.ownsGame(detail.game.id)) {
+    const ended = await offlineGameGateway.finishGame({ game: detail, at: game.now(), ...end });
+    notifyLocalGameQueued(game);
+    return ended;
+  }
+  const transition = transitionOf(game, detail, end);
+  const endedBefore = game.outbox
+    ? await endThroughQueue(game, game.outbox, { transition, detail, status: end.status })
+    : await endDirectly(game, transition);
+  return endedBefore ?? detailWithStatus(detail, end.status);
+}
+
+function transitionOf(game: GameContext, detail: RangeGameDetail, { status, reason }: GameEnd): GameTransition {
+  const event = { gameId: detail.game.id, clientEventId: game.ids.nextEventId() };
+  return status === 'cancelled'
+    ? { ...event, action: 'game.cancel', payload: { reason } }
+    : { ...event, action: 'game.finish', reason };
+}
+
+/** The shots wait in the same queue, so the end cannot arrive before them. Gives a game that had ended before. */
+async function endThroughQueue(
+  game: GameContext,
+  outbox: GameOutbox,
+  {
+    transition,
+    detail,
+    status,
+  }: { readonly transition: GameTransition; readonly detail: RangeGameDetail; readonly status: GameEnd['status'] },
+): Promise<RangeGameDetail | undefined> {
+  const { gameId, action } = transition;
+  const key = `${gameId} ${action}`;
+  const queued = game.unconfirmedEnds.get(key) ?? queuedTransition(game, transition);
+  game.unconfirmedEnds.set(key, queued);
+  const { id } = await outbox.enqueueRequest(queued);
+  game.endingGameId = gameId;
+  // A restart must not go on with a game of which the server learns the end meanwhile.
+  await trySaveActiveGameSnapshot(game, detailWithStatus(detail, status));
+  const { deliveredIds, duplicateIds } = await outbox.synchronize();
+  if (deliveredIds.has(id) || duplicateIds.has(id)) return undefined;
+
+  const refused = await outbox.findNeedsAttentionRequest(queued);
+  const ended = await loadEndedGame(game, gameId);
+  if (ended) {
+    if (refused) await outbox.discardNeedsAttention([refused.id]);
+    return ended;
+  }
+  if (!refused) {
+    throw new RangeApiException({
+      code: 'terminal_transition_pending',
+      message: 'Завершение игры ещё не подтверждено сервером. Повторите Stop после восстановления связи.',
+    });
+  }
+  game.unconfirmedEnds.delete(key);
+  game.endingGameId = undefined;
+  await trySaveActiveGameSnapshot(game, detail);
+  throw new RangeApiException({
+    code: refused.lastErrorCode ?? 'terminal_transition_failed',
+    message: 'Сервер не подтвердил завершение игры. Повторите Stop.',
+    statusCode: 409,
+  });
+}
+
+async function endDirectly(game: GameContext, transition: GameTransition): Promise<RangeGameDetail | undefined> {
+  const { operations } = game.collaborators;
+  if (!operations.canPerformServerMutations) {
+    throw new RangeApiException({
+      code: 'local_queue_unavailable',
+      message: 'Локальная очередь статистики недоступна. Повторите завершение после восстановления хранилища.',
+    });
+  }
+  const { reason, ...event } = transition;
+  try {
+    await game.server<unknown>(() =>
+      reason === undefined ? operations.cancelGame(event) : operations.finishGame({ ...event, reason }),
+    );
+    return undefined;
+  } catch (error) {
+    if (isUnreachable(error)) {
+      await queueTransition(game, transition);
+      return undefined;
+    }
+    const mayHaveEnded = error instanceof RangeApiException && error.code === 'invalid_game_state';
+    const ended = mayHaveEnded ? await loadEndedGame(game, transition.gameId) : undefined;
+    if (!ended) throw error;
+    return ended;
+  }
+}
+
+/** The server's game when it has ended there; nothing when it goes on or the server cannot be asked. */
+export async function loadEndedGame(game: GameContext, gameId: string): Promise<RangeGameDetail | undefined> {
+  try {
+    // Beside the operator's requests: one of them must not hide that the game is over.
+    const detail = await game.server(() => game.collaborators.operations.loadGameDetailInBackground(gameId));
+    return GameStatus.isTerminal(detail.game.status) ? detail : undefined;
+  } catch (error) {
+    logFailure('ask the server whether a game has ended', error);
+    return undefined;
+  }
+}

@@ -1,0 +1,155 @@
+import { describe, expect, it, vi } from 'vitest';
+import { ChangeNotifier } from '@/core/state';
+import { type Instant, instantFromMs } from '@/core/time/instant';
+import { KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import {
+  RangeActiveGameDeviceRuntimeState,
+  RangeGameDetail,
+  RangeServerGame,
+  RangeServerGameLane,
+} from '@/features/range/domain';
+import { watchFleet } from './fleet-watch';
+import { lockBoards, matchBleDevices, stopBoards } from './game-boards';
+import { type GameCollaborators, GameContext } from './game-runtime';
+import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits } from './stored-game';
+
+const at = instantFromMs(0) as Instant;
+
+/** Boards whose answers the test writes. */
+class ScriptedFleet extends ChangeNotifier {
+  devices: KeloDeviceSnapshot[] = [];
+  readonly stopGame = vi.fn(async (id: string) => this.show(id, { limits: { shots: 0, timeSeconds: 0 } }));
+
+  readonly blockWhenReached = vi.fn();
+
+  board(number: number, more: Partial<KeloDeviceSnapshotFields> = {}): void {
+    const id = `ble_${number}`;
+    this.devices.push(
+      new KeloDeviceSnapshot({
+        id,
+        name: `Kelo ${number}`,
+        phase: 'ready',
+        serialNumber: `PLX-000${number}`,
+        limits: { shots: 7, timeSeconds: 255 },
+        firstSeenAt: at,
+        lastSeenAt: at,
+        ...more,
+      }),
+    );
+  }
+
+  show(id: string, change: Partial<KeloDeviceSnapshotFields>): void {
+    this.devices = this.devices.map((board) => (board.id === id ? board.copyWith(change) : board));
+    this.notify();
+  }
+}
+
+function duel(...boards: readonly Partial<KeloDeviceSnapshotFields>[]) {
+  const fleet = new ScriptedFleet();
+  boards.forEach((board, index) => {
+    fleet.board(index + 1, board);
+  });
+  const background = { emergencyStop: vi.fn(), checkLimits: vi.fn(), retryRecovery: vi.fn() };
+  const game = new GameContext({
+    collaborators: { fleet, serverClock: { nowUtc: () => at } } as unknown as GameCollaborators,
+    audience: { disposed: false, notify: () => undefined },
+    background,
+  });
+  game.activeGame = new RangeGameDetail({
+    game: new RangeServerGame({ id: 'game_1', status: 'running', finishRule: 'firstLimit' }),
+    lanes: [1, 2].map(
+      (number) =>
+        new RangeServerGameLane({
+          id: `lane_${number}`,
+          deviceId: `dev_${number}`,
+          serialNumber: ` plx-000${number}`,
+          deviceDisplayName: `Привод ${number}`,
+          laneNumber: number,
+          status: 'running',
+        }),
+    ),
+  });
+  game.bleIdsByDevice = matchBleDevices(game, game.activeGame.lanes);
+  game.phase = 'running';
+  return { fleet, game, background };
+}
+
+describe('blocking the boards of a game', () => {
+  it('blocks what is there, and does not count a lane without a board as stopped', async () => {
+    const { fleet, game } = duel({});
+    await expect(lockBoards(game)).rejects.toThrow(
+      'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.',
+    );
+    expect(fleet.stopGame).toHaveBeenCalledWith('ble_1');
+    expect(game.boardsLocked).toBe(true);
+  });
+
+  it('trusts only what the board reads back', async () => {
+    const { fleet, game } = duel({}, {});
+    fleet.stopGame.mockImplementation(async (id) => fleet.show(id, { limits: { shots: 5, timeSeconds: 0 } }));
+    await expect(lockBoards(game)).rejects.toThrow('Плата не подтвердила нулевые лимиты. Повторите остановку.');
+    expect(game.boardsLocked).toBe(false);
+  });
+
+  it('goes on with the others when one fails', async () => {
+    const { fleet, game } = duel({}, {});
+    fleet.stopGame.mockRejectedValueOnce(new Error('gone'));
+    await expect(lockBoards(game)).rejects.toThrow('Не удалось безопасно заблокировать все платы.');
+    expect(fleet.devices[1]?.limits?.shots).toBe(0);
+    fleet.stopGame.mockRejectedValueOnce(new Error('gone'));
+    await stopBoards(game, ['ble_1', 'ble_2'], { confirmed: false });
+    expect(fleet.blockWhenReached).toHaveBeenCalledExactlyOnceWith('ble_1');
+  });
+});
+
+describe('what the boards have left', () => {
+  const states = (game: GameContext) => Object.fromEntries(game.runtimeState?.devices ?? []);
+  const left = (remainingShots: number) =>
+    new RangeActiveGameDeviceRuntimeState({ remainingShots, remainingTimeSeconds: 255 });
+
+  it('keeps a pause from starting while a lane has not told its limits', async () => {
+    const { game } = duel({}, { limits: undefined });
+    await expect(persistCurrentBoardLimitsForResume(game)).rejects.toMatchObject({ code: 'resume_limits_unavailable' });
+    expect(game.runtimeState).toBeUndefined();
+  });
+
+  it('takes in an emergency what is known and keeps the rest as it was stored', async () => {
+    const { fleet, game } = duel({}, {});
+    await persistCurrentBoardLimitsForResume(game);
+    fleet.show('ble_1', { limits: { shots: 3, timeSeconds: 255 } });
+    fleet.show('ble_2', { limits: undefined });
+    await persistKnownBoardLimits(game);
+    expect(states(game)).toEqual({ dev_1: left(3), dev_2: left(7) });
+  });
+});
+
+describe('watching the fleet', () => {
+  it.each([
+    ['a board that drops out', { phase: 'reconnectWaiting' }, 'device_disconnected'],
+    ['a board whose shots cannot be read', { sourceShotCapability: 'error' }, 'shot_rpc_failure'],
+  ] as const)('stops the game for %s', (_, change, reason) => {
+    const { fleet, game, background } = duel({}, { sourceShotCapability: 'available' });
+    game.sourceShots.telemetryModes.set('dev_1', 'legacyOdo').set('dev_2', 'sourceRamV2');
+    watchFleet(game);
+    fleet.show('ble_1', { sourceShotCapability: 'error' });
+    expect(background.emergencyStop).not.toHaveBeenCalled();
+    expect(background.checkLimits).toHaveBeenCalledTimes(1);
+    fleet.show('ble_2', change);
+    expect(background.emergencyStop).toHaveBeenCalledExactlyOnceWith(reason);
+    game.emergencyStopRunning = true;
+    fleet.show('ble_2', { statusText: 'ещё раз' });
+    expect(background.emergencyStop).toHaveBeenCalledTimes(1);
+  });
+
+  it('no longer counts for a finished game: its board may serve the next one', () => {
+    const { fleet, game } = duel({}, {});
+    const observe = vi.fn();
+    game.recorder = { isRecording: true, observe } as unknown as GameContext['recorder'];
+    watchFleet(game);
+    fleet.show('ble_1', { limits: { shots: 6, timeSeconds: 255 } });
+    expect(observe).toHaveBeenCalledTimes(1);
+    game.phase = 'finished';
+    fleet.show('ble_1', { limits: { shots: 5, timeSeconds: 255 } });
+    expect(observe).toHaveBeenCalledTimes(1);
+  });
+});

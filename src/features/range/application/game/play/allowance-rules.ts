@@ -1,0 +1,95 @@
+import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
+import type { RangeServerGameLane } from '@/features/range/domain';
+import { shotCorrectionWindow } from '../correction-window';
+import type { GameContext } from '../game-runtime';
+
+const maxCounter = 254;
+
+/** The lane that is corrected, with what its board shows now. */
+export interface AllowanceLane {
+  readonly lane: RangeServerGameLane;
+  readonly bleId: string;
+  readonly left: KeloLimitsSnapshot;
+}
+
+/** Why nothing can be added to the running game now, for the operator. */
+export function limitAllowanceBlockedReason(game: GameContext, { ignoresBusy = false } = {}): string | undefined {
+  const found = findLane(game, { ignoresBusy });
+  if (typeof found === 'string') return found;
+  const { lane, left } = found;
+  const canGrow =
+    (lane.shotLimit !== undefined && left.shots < maxCounter) ||
+    (lane.timeLimitMs !== undefined && left.timeSeconds < maxCounter);
+  return canGrow ? expiredReason(game, found) : 'Конечные лимиты этой игры уже достигли максимального остатка.';
+}
+
+/** The lane, or why just this change cannot be made. */
+export function laneForChange(game: GameContext, change: KeloLimitAllowanceChange): AllowanceLane | string {
+  const found = findLane(game, { ignoresBusy: true });
+  if (typeof found === 'string') return found;
+  return changeBlockedReason(found, change) ?? expiredReason(game, found) ?? found;
+}
+
+export function maxLimitShotAllowanceAddition(game: GameContext): number | undefined {
+  return maxAddition(game, ({ lane, left }) => (lane.shotLimit === undefined ? unlimited : left.shots));
+}
+
+export function maxLimitTimeAllowanceAdditionSeconds(game: GameContext): number | undefined {
+  return maxAddition(game, ({ lane, left }) => (lane.timeLimitMs === undefined ? unlimited : left.timeSeconds));
+}
+
+function maxAddition(game: GameContext, counterOf: (found: AllowanceLane) => number): number | undefined {
+  const found = findLane(game, { ignoresBusy: true });
+  if (typeof found === 'string' || limitAllowanceBlockedReason(game, { ignoresBusy: true })) return undefined;
+  const counter = counterOf(found);
+  return counter === unlimited ? undefined : maxCounter - counter;
+}
+
+function findLane(game: GameContext, { ignoresBusy }: { readonly ignoresBusy: boolean }): AllowanceLane | string {
+  if (!game.collaborators.operations.canOperateGames) return 'Недостаточно прав для изменения игры.';
+  if (!ignoresBusy && !game.operations.idle) return 'Дождитесь завершения текущей команды.';
+  const detail = game.activeGame;
+  // The game may still run while its boards stand blocked, after a pause or an end that failed.
+  const isStopped = game.boardsLocked || game.emergencyStopRunning || game.isEnding;
+  if (game.phase !== 'running' || detail?.game.status !== 'running' || isStopped) {
+    return 'Изменить лимиты можно только в активной игре.';
+  }
+  const [lane, ...others] = detail.lanes;
+  if (!lane || others.length > 0) return 'Не удалось однозначно определить рубеж игры.';
+  if (lane.shotLimit === undefined && lane.timeLimitMs === undefined) return 'В этой игре нет конечных лимитов.';
+  if (!game.ownsOffline(detail.game.id) && !game.outbox) return 'Локальная очередь статистики ещё не готова.';
+  const board = game.boardOf(lane.deviceId);
+  if (board?.phase !== 'ready') return 'Для изменения лимитов подключите плату.';
+  if (board.requiresSafetyStop) return 'Сначала дождитесь подтверждения безопасной блокировки платы.';
+  if (!board.limits) return 'Плата ещё не передала текущие лимиты.';
+  return { lane, bleId: board.id, left: board.limits };
+}
+
+function changeBlockedReason(
+  { lane, left }: AllowanceLane,
+  { shots, timeSeconds }: KeloLimitAllowanceChange,
+): string | undefined {
+  const hasShots = lane.shotLimit !== undefined;
+  const hasTime = lane.timeLimitMs !== undefined;
+  if (shots > 0) {
+    if (!hasShots || left.shots === unlimited) return 'В этой игре нет конечного лимита выстрелов.';
+    if (left.shots + shots > maxCounter) return 'Остаток выстрелов на плате не может превышать 254.';
+  }
+  if (timeSeconds > 0) {
+    if (!hasTime || left.timeSeconds === unlimited) return 'В этой игре нет конечного лимита времени.';
+    if (left.timeSeconds + timeSeconds > maxCounter) {
+      return 'Остаток времени на плате не может превышать 4 мин 14 сек.';
+    }
+  }
+  if (hasShots && left.shots === 0 && shots === 0) return 'Добавьте выстрелы: их остаток уже равен нулю.';
+  if (hasTime && left.timeSeconds === 0 && timeSeconds === 0) return 'Добавьте время: его остаток уже равен нулю.';
+  return undefined;
+}
+
+/** A lane that ran out can be corrected only while its window is open, or has not opened yet. */
+function expiredReason(game: GameContext, { lane, left }: AllowanceLane): string | undefined {
+  const ranOut =
+    (lane.shotLimit !== undefined && left.shots === 0) || (lane.timeLimitMs !== undefined && left.timeSeconds === 0);
+  const isOver = game.correction.closed || shotCorrectionWindow(game)?.remainingMs === 0;
+  return ranOut && isOver ? '30 секунд для корректировки лимитов закончились.' : undefined;
+}

@@ -1,0 +1,95 @@
+import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
+import { remainingMilliseconds } from '../game-clock';
+import type { GameContext } from '../game-runtime';
+import { type DeviceStates, runtimeStateFor } from '../stored-game';
+
+export interface LimitCompletion {
+  /** The finish rule is met on every lane of the game. */
+  readonly everyLaneComplete: boolean;
+  readonly anyOutOfShots: boolean;
+  readonly anyOutOfTime: boolean;
+}
+
+/** Judges a game by what its boards have left, given by server device, and by its clock while that runs. */
+export function limitCompletion(
+  game: GameContext,
+  detail: RangeGameDetail,
+  left: DeviceStates,
+  { isStopped = false } = {},
+): LimitCompletion {
+  const timeIsOver = !isStopped && remainingMilliseconds(game) === 0;
+  const lanes = detail.lanes.map((lane) =>
+    laneCompletion(game, detail, { lane, left: left.get(lane.deviceId), timeIsOver }),
+  );
+  return {
+    everyLaneComplete: lanes.length > 0 && lanes.every(({ complete }) => complete),
+    anyOutOfShots: lanes.some(({ outOfShots }) => outOfShots),
+    anyOutOfTime: lanes.some(({ outOfTime }) => outOfTime),
+  };
+}
+
+/** By what was stored when the game was last stopped or corrected. */
+export function storedLimitsCompleteGame(game: GameContext, detail: RangeGameDetail): boolean {
+  const stored = runtimeStateFor(game, detail);
+  return stored !== undefined && limitCompletion(game, detail, stored.devices, { isStopped: true }).everyLaneComplete;
+}
+
+/** A counter without a limit stands at 255, so it never runs out. */
+function laneCompletion(
+  game: GameContext,
+  detail: RangeGameDetail,
+  {
+    lane,
+    left,
+    timeIsOver,
+  }: {
+    readonly lane: RangeServerGameLane;
+    readonly left: ReturnType<DeviceStates['get']>;
+    readonly timeIsOver: boolean;
+  },
+) {
+  const shotLimit = configuredShotLimit(game, detail, lane);
+  const timeLimitMs = configuredTimeLimitMs(game, detail, lane);
+  const gameTimeIsOver = timeIsOver && timeLimitMs === totalTimeMs(game, detail);
+  const outOfShots = shotLimit !== undefined && left?.remainingShots === 0;
+  const outOfTime = timeLimitMs !== undefined && (left?.remainingTimeSeconds === 0 || gameTimeIsOver);
+  const shotsAreDone = shotLimit === undefined || outOfShots;
+  const timeIsDone = timeLimitMs === undefined || outOfTime;
+  const isComplete = {
+    firstLimit: outOfShots || outOfTime,
+    bothLimits: (outOfShots || outOfTime) && shotsAreDone && timeIsDone,
+    manual: false,
+  };
+  return { outOfShots, outOfTime, complete: isComplete[detail.game.finishRule] };
+}
+
+function configuredShotLimit(game: GameContext, detail: RangeGameDetail, lane: RangeServerGameLane) {
+  return (
+    lane.effectiveShotLimit ??
+    lane.shotLimit ??
+    draftLane(game, lane.deviceId)?.limits.shotLimit ??
+    raised(detail.game.shotLimit, detail.game.extraShotsGranted) ??
+    game.activeDraft?.rules.shotLimit
+  );
+}
+
+function configuredTimeLimitMs(game: GameContext, detail: RangeGameDetail, lane: RangeServerGameLane) {
+  return (
+    lane.effectiveTimeLimitMs ??
+    lane.timeLimitMs ??
+    draftLane(game, lane.deviceId)?.limits.timeLimitMs ??
+    totalTimeMs(game, detail)
+  );
+}
+
+function totalTimeMs({ activeDraft }: GameContext, { game }: RangeGameDetail): number | undefined {
+  return raised(game.timeLimitMs, game.extraTimeGrantedMs) ?? activeDraft?.rules.timeLimitMs;
+}
+
+export function draftLane({ activeDraft }: GameContext, serverDeviceId: string) {
+  return activeDraft?.lanes.find(({ deviceId }) => deviceId === serverDeviceId);
+}
+
+function raised(limit: number | undefined, by: number): number | undefined {
+  return limit === undefined ? undefined : limit + by;
+}

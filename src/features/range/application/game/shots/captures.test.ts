@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { StateError } from '@/core/errors';
+import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
+import type { RangeGameOrchestrator } from '../game-orchestrator';
+import { throwCaptureFailures } from './captures';
+
+let console_: GameTablet;
+let game: RangeGameOrchestrator;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
+  console_ = await GameTablet.open();
+  game = console_.orchestrator();
+});
+afterEach(() => {
+  console_.dispose();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
+const board = (number: number) => console_.boards.board(number);
+const blocked = { shots: 0, timeSeconds: 0 };
+
+async function shotsDelivered(): Promise<readonly unknown[]> {
+  await done(console_.outbox.synchronize());
+  return console_.shotsOnServer(console_.gamesOnServer.at(-1)?.id);
+}
+
+function sourcesDelivered(): ReadonlySet<unknown> {
+  const played = console_.tablet.world.shots.filter(({ gameId }) => gameId === game.activeGame?.game.id);
+  return new Set(played.map(({ event }) => (event.payload as { source: string }).source));
+}
+
+it('records a board that only counts beside one that remembers', async () => {
+  board(2).fit('countersOnly');
+  await console_.boards.ready(1, 2);
+  await done(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 10 })));
+  board(1).fire(10, 70);
+  board(2).fire(10, 70);
+  await until(() => game.phase === 'finished');
+  expect(await shotsDelivered()).toEqual([...upTo(10), ...upTo(10)].sort((a, b) => a - b));
+  expect(sourcesDelivered()).toEqual(new Set(['palvex_shot_event', 'stats_odo_notify']));
+});
+
+it('blocks a lane whose shots cannot be stored, and loses none of them', async () => {
+  await done(game.createAndStart(console_.draft()));
+  const counted = board(1).statistics.totalShots;
+  const full = vi.spyOn(console_.outbox, 'enqueueShot').mockRejectedValue(new Error('The disk is full.'));
+  board(1).fire(8, 10);
+  await until(() => game.phase === 'error');
+  expect(board(1).limits).toEqual(blocked);
+  const fired = board(1).statistics.totalShots - counted;
+  expect(fired).toBeLessThan(8);
+  expect(await failureOf(game.finish())).toBeDefined();
+  full.mockRestore();
+  await done(game.finish());
+  expect(await shotsDelivered()).toEqual(upTo(fired));
+});
+
+describe('a board that was switched off', () => {
+  /** Before the console could read the last shots from its memory. */
+  async function fireAndSwitchOff(number: number, shots: number): Promise<void> {
+    board(number).faults.answerDelayMs = 300;
+    board(number).fire(shots, 10);
+    await passTime(shots * 10);
+    board(number).powerCycle();
+    board(number).faults.answerDelayMs = 0;
+  }
+
+  it('has its last shots made up when it had fired them all', async () => {
+    await done(game.createAndStart(console_.draft({ shotLimit: 20, timeLimitMs: 60_000 })));
+    board(1).fire(6, 100);
+    await passTime(3000);
+    await fireAndSwitchOff(1, 14);
+    await until(() => game.phase === 'finished');
+    expect(await shotsDelivered()).toEqual(upTo(20));
+    expect(sourcesDelivered()).toEqual(new Set(['palvex_shot_event', 'palvex_exhausted_allowance_recovery']));
+  });
+
+  it('has no shots made up when its time ran out, whoever stops it afterwards', async () => {
+    await done(game.createAndStart(console_.draft({ shotLimit: 20, timeLimitMs: 5000 })));
+    board(1).fire(3, 100);
+    await until(() => game.shotCorrectionWindow !== undefined);
+    console_.tablet.play({ outage: true });
+    await until(() => game.shotCorrectionWindow?.remainingSeconds === 0);
+    await passTime(2000);
+    board(1).powerCycle();
+    await passTime(10_000);
+    await failureOf(game.emergencyStop('operator_stop_all'));
+    board(1).powerCycle();
+    await passTime(10_000);
+    console_.tablet.play({ outage: false });
+    await done(console_.outbox.resume());
+    await done(game.restoreActiveGame());
+    expect(await shotsDelivered()).toEqual(upTo(3));
+  });
+
+  it('has no shots made up when that happens after its time ran out', async () => {
+    await done(game.createAndStart(console_.draft({ shotLimit: 20, timeLimitMs: 5000 })));
+    board(1).fire(3, 100);
+    await until(() => game.shotCorrectionWindow !== undefined);
+    board(1).powerCycle();
+    await passTime(50);
+    await failureOf(game.emergencyStop('operator_stop_all'));
+    await passTime(10_000);
+    await failureOf(game.finish());
+    expect(game.phase).toBe('finished');
+    expect(await shotsDelivered()).toEqual(upTo(3));
+  });
+
+  it('does not keep the operator from ending a duel', async () => {
+    await done(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })));
+    board(2).fire(4, 100);
+    await passTime(3000);
+    await fireAndSwitchOff(1, 5);
+    await console_.boards.ready(1);
+    await passTime(10_000);
+    await done(game.finish());
+    expect([board(1).limits, board(2).limits]).toEqual([blocked, blocked]);
+    expect(await shotsDelivered()).toEqual(upTo(4));
+  });
+});
+
+it('can be ended when one board shot and the other was switched off before the start was through', async () => {
+  const starting = failureOf(game.createAndStart(console_.draft({ boards: [1, 2], shotLimit: 20 })));
+  const { fleet } = console_.boards;
+  const drain = fleet.drainSourceShotBuffer.bind(fleet);
+  vi.spyOn(fleet, 'drainSourceShotBuffer').mockImplementationOnce(async (bleId) => {
+    board(1).fire(4, 10);
+    board(2).powerCycle();
+    await console_.boards.ready(2);
+    await drain(bleId);
+  });
+  await starting;
+  await until(() => !game.isBusy);
+  await failureOf(game.finish());
+  expect(game.activeGame === undefined || game.phase === 'finished').toBe(true);
+  expect([board(1).limits, board(2).limits]).toEqual([blocked, blocked]);
+});
+
+it('takes a game back once the board is there whose memory it needs', async () => {
+  await done(game.createAndStart(console_.draft({ shotLimit: 20 })));
+  board(1).fire(8, 100);
+  await passTime(450);
+  board(1).moveInRange(false);
+  await console_.crash();
+  game = console_.orchestrator();
+  await failureOf(game.restoreActiveGame());
+  expect(game).toMatchObject({ phase: 'error', isHardwareRecoveryPending: true });
+  board(1).moveInRange(true);
+  await until(() => game.phase === 'running');
+  board(1).fire(2, 100);
+  await passTime(2000);
+  await done(game.finish());
+  expect(await shotsDelivered()).toEqual(upTo(10));
+});
+
+describe('failures of several boards', () => {
+  const lost = new KeloSourceShotSessionLostException('noSession');
+  const replaced = new KeloSourceShotSessionLostException('captureReplaced');
+  const other = new StateError('Плата не отвечает');
+  it.each([
+    ['every board forgot its session', [lost, lost], lost],
+    [
+      'one did, the other is fine',
+      [lost],
+      new StateError('Не прочитан: Плата перезапустилась и потеряла журнал выстрелов'),
+    ],
+    ['one did, the other does not answer', [other, lost], new StateError('Не прочитан: Плата не отвечает')],
+    ['shots are gone for good', [other, replaced], replaced],
+  ])('are told as one: %s', (_, failures, expected) => {
+    expect(() => throwCaptureFailures(failures, 2, 'Не прочитан')).toThrow(expected);
+  });
+});

@@ -1,0 +1,46 @@
+import { StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import type { GameContext } from '../game-runtime';
+import { readLeftSessions } from '../restore/restored-captures';
+import { finishSourceShotCaptures } from './captures';
+import { tryRecoverExhaustedSourceTail } from './exhausted-tail';
+
+interface Closing {
+  /** The lanes had used up their shots before the console stopped them, so lost shots can be counted. */
+  readonly proven: boolean;
+  /** Shots that a restarted board has forgotten must not keep the game from ending. */
+  readonly mayLoseShots?: boolean;
+}
+
+/** Reads the last shots of the blocked boards. */
+export async function closeSourceShots(game: GameContext, { proven, mayLoseShots = false }: Closing): Promise<void> {
+  try {
+    await recoveringTail(game, proven, async () => {
+      await readLeftSessions(game);
+      await finishSourceShotCaptures(game);
+    });
+  } catch (error) {
+    if (!mayLoseShots || !isForgotten(error)) throw error;
+    logFailure('read the last shots of a game', error);
+    // The fleet tells a forgotten session once. Whatever else can be read is still required.
+    await finishSourceShotCaptures(game);
+  }
+}
+
+/** Runs work that reads the boards' memory; a lost memory is fine when its shots can be made up exactly. */
+export async function recoveringTail(game: GameContext, proven: boolean, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (lost) {
+    if (!(lost instanceof KeloSourceShotSessionLostException)) throw lost;
+    const detail = game.requireActiveGame();
+    if (!(await tryRecoverExhaustedSourceTail(game, { lost, detail, proven }))) throw lost;
+  }
+}
+
+/** Boards that were switched off since have lost what was not read yet, and nothing else went wrong. */
+export function isForgotten(error: unknown): boolean {
+  const lost = error instanceof StateError && error.cause ? error.cause : error;
+  return lost instanceof KeloSourceShotSessionLostException && lost.kind === 'noSession';
+}
