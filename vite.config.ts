@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
+import { releaseBuild } from './scripts/release-build.ts';
 import { developmentTrustedKeysJson } from './simulator/keys.ts';
 import { rangeSimulator } from './simulator/vite-plugin.ts';
 
@@ -11,7 +12,7 @@ const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const isReleaseReact = process.env.NODE_ENV === 'production';
 
 export default defineConfig(({ command }) => ({
-  plugins: [react(), rangeSimulator()],
+  plugins: [react(), rangeSimulator(), releaseBuild(process.env)],
   resolve: { alias: { '@': folder('./src'), '@sim': folder('./simulator') } },
   // With React as in a release a changed file would reload the page, in the middle of a journey.
   server: { port: 5173, strictPort: true, watch: isReleaseReact ? null : undefined },

@@ -8,6 +8,7 @@ import { KeloApp } from '@/app/kelo-app';
 import { showBlePairingCompletedDialog } from '@/core/bluetooth/pairing-dialog';
 import { registerBundledFontLicenses } from '@/core/licenses';
 import { createWebPlatform } from '@/platform/web';
+import { keepOnTablet } from '@/platform/web/installation';
 
 registerBundledFontLicenses(async (path) => (await fetch(path)).text());
 
@@ -18,6 +19,7 @@ const platform = import.meta.env.DEV
 
 const application = new ApplicationRuntime(platform, { showPairingNotice: showBlePairingCompletedDialog });
 application.start();
+if (!import.meta.env.DEV) keepOnTablet();
 
 createRoot(document.getElementById('root') as HTMLElement).render(
   <StrictMode>

@@ -1,0 +1,75 @@
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import type { Plugin } from 'vite';
+
+const serviceWorker = new URL('../src/platform/web/service-worker.js', import.meta.url);
+
+/** What only a release has: its servers' addresses, the rule whom it talks to, and the start without the internet. */
+export function releaseBuild(environment: NodeJS.ProcessEnv): Plugin {
+  return {
+    name: 'release-build',
+    apply: 'build',
+    configResolved: () => void serverOrigins(environment),
+    transformIndexHtml: () => [
+      {
+        tag: 'meta',
+        injectTo: 'head-prepend',
+        attrs: { 'http-equiv': 'Content-Security-Policy', content: securityPolicy(serverOrigins(environment)) },
+      },
+    ],
+    writeBundle: ({ dir }) => {
+      if (dir) writeFileSync(join(dir, 'service-worker.js'), withFiles(digests(dir)));
+    },
+  };
+}
+
+function serverOrigins(environment: NodeJS.ProcessEnv): string[] {
+  return ['KELO_API_ORIGIN', 'KELO_UPDATE_ORIGIN'].map((name) => {
+    const address = environment[name];
+    if (!address)
+      throw new Error(`A release needs its servers: set ${name} to an origin such as https://range.example.`);
+    if (!URL.canParse(address) || new URL(address).origin !== address) {
+      throw new Error(`${name} must be an origin without a path, such as https://range.example, not "${address}".`);
+    }
+    return address;
+  });
+}
+
+function securityPolicy(servers: readonly string[]): string {
+  return [
+    "default-src 'none'",
+    "script-src 'self' 'wasm-unsafe-eval'",
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "font-src 'self' data:",
+    `connect-src 'self' ${[...new Set(servers)].join(' ')}`,
+    "manifest-src 'self'",
+    "media-src 'self' blob:",
+    "worker-src 'self'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "object-src 'none'",
+  ].join('; ');
+}
+
+/** By path, the index as the page that the browser asks for. Every browser that runs the console reads woff2. */
+function digests(folder: string): Record<string, string> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/\.woff$|^service-worker\.js$/.test(entry.name))
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .sort();
+  const pathOf = (file: string) => `/${relative(folder, file).split(sep).join('/')}`.replace(/^\/index\.html$/, '/');
+  return Object.fromEntries(files.map((file) => [pathOf(file), sha256(readFileSync(file))]));
+}
+
+function withFiles(files: Record<string, string>): string {
+  const version = sha256(JSON.stringify(files)).slice(0, 16);
+  const constants = { version, files };
+  const head = Object.entries(constants).map(([name, value]) => `const ${name} = ${JSON.stringify(value)};\n`);
+  return head.join('') + readFileSync(serviceWorker, 'utf8');
+}
+
+function sha256(content: string | Buffer): string {
+  return createHash('sha256').update(content).digest('hex');
+}
