@@ -1,4 +1,4 @@
-import type { Family } from './fields';
+import { type Family, Fields } from './fields';
 
 const lenient = { numberText: true, flagText: 'digits', flagNumber: true } as const;
 const expectedString = () => 'Expected a string.';
@@ -65,3 +65,16 @@ export const checkpointFamily: Family = {
   noZone: 'utc',
   say: { missing: invalid, text: invalid, int: invalid, real: invalid, flag: invalid, time: invalid, object: invalid },
 };
+
+/** An object inside a record of operations; messages name its keys behind its own name. */
+export function partOf(record: Fields, key: string, name = key): Fields | undefined {
+  if (!record.has(key)) return undefined;
+  const { json } = new Fields(record.raw(key), operationsFamily, name);
+  return new Fields(json, { ...operationsFamily, nameOf: (inner) => `${name}.${inner}` }, name);
+}
+
+export function requiredPartOf(record: Fields, key: string): Fields {
+  const part = partOf(record, key);
+  if (!part) throw record.fault('object', key);
+  return part;
+}

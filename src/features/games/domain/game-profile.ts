@@ -1,7 +1,7 @@
 import { ArgumentError, FormatError } from '@/core/errors';
 import { type Family, Fields, isObject } from '@/core/json';
+import { boundedInt, currencyCode } from '@/core/record';
 import { count, money, shotsWord } from '@/core/text';
-import { boundedInt, currencyCode } from '@/features/range/domain';
 
 export const maxNameLength = 32;
 export const maxLimit = 254;

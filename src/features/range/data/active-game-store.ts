@@ -2,12 +2,12 @@ import { SerialQueue, type Work } from '@/core/async';
 import { ArgumentError, parseJson, StateError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
-import {
-  publicId,
-  type RangeActiveGameRuntimeState,
-  type RangeActiveGameStores,
-  type RangeGameDetail,
-  type RangeGameDraft,
+import { publicId } from '@/core/record';
+import type {
+  RangeActiveGameRuntimeState,
+  RangeActiveGameStores,
+  RangeGameDetail,
+  RangeGameDraft,
 } from '@/features/range/domain';
 import type { OpenPreferences } from '@/platform/ports';
 import { type ActiveGameDocument, draftDocument, runtimeDocument, snapshotDocument } from './active-game-documents';

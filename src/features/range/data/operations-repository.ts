@@ -1,12 +1,9 @@
 import type { JsonObject, QueryValue, RangeApiResponse, RangeServerCalls } from '@/core/api';
 import { cloneJson, type Fields, ifSet } from '@/core/json';
+import { boundedInt, clientId, optionalText, publicId, requiredText } from '@/core/record';
 import { formatUtc, type Instant } from '@/core/time/instant';
 import {
-  boundedInt,
-  clientId,
   GameStatus,
-  optionalText,
-  publicId,
   RangeAuditEvent,
   RangeAuditPage,
   type RangeDeviceBinding,
@@ -32,7 +29,6 @@ import {
   RangeServerGame,
   RangeServerGameLane,
   RangeShotAllowanceAdjustment,
-  requiredText,
 } from '@/features/range/domain';
 import { nextOffset, readAnswer, recordAt, recordsAt, requireConfirmed } from './answers';
 

@@ -1,9 +1,8 @@
 import { ArgumentError } from '@/core/errors';
+import { type Check, int, kept, publicId, record, withDefault } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
-import { publicId } from './checks';
 import type { RangeGameDetail } from './game-detail';
 import type { RangeGameDraft } from './game-draft';
-import { type Check, int, kept, record, withDefault } from './record';
 
 const maxDevices = 8;
 const boardCounter = int(0, 255);

@@ -1,7 +1,6 @@
-import { Fields, operationsFamily } from '@/core/json';
+import { Fields, operationsFamily, partOf } from '@/core/json';
+import { kept, list, record } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
-import { partOf } from './operation-fields';
-import { kept, list, record } from './record';
 
 const event = {
   id: kept<string>(),

@@ -2,7 +2,7 @@ import { hex } from '@/core/bytes';
 import { type RandomBytes, secureRandom, sha256Hex } from '@/core/crypto';
 import { ArgumentError } from '@/core/errors';
 import { cloneJson } from '@/core/json';
-import { isClientId } from './checks';
+import { isClientId } from '@/core/record';
 
 const prefixes = { request: 'req', event: 'evt' } as const;
 export type ClientIdKind = keyof typeof prefixes;

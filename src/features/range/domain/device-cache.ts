@@ -1,8 +1,8 @@
 import { ArgumentError } from '@/core/errors';
+import { type Check, kept, record } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
 import { serialKey } from '@/features/devices/domain/serial';
 import type { RangeDeviceRecord } from './device';
-import { type Check, kept, record } from './record';
 
 export const maxCachedDevices = 2000;
 

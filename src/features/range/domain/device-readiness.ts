@@ -1,6 +1,5 @@
 import { Fields, resolutionFamily } from '@/core/json';
-import { presentValue } from './device-values';
-import { record } from './record';
+import { presentValue, record } from '@/core/record';
 
 /** Why the server keeps a board out of games. */
 export class RangeDeviceReadinessReason extends record({ code: presentValue, message: presentValue }) {

@@ -1,8 +1,7 @@
 import { ArgumentError, FormatError } from '@/core/errors';
 import { Fields, resolutionFamily, wireEnum } from '@/core/json';
+import { freeText, kept, presentValue, record } from '@/core/record';
 import { RangeDeviceGameReadiness } from './device-readiness';
-import { freeText, presentValue } from './device-values';
-import { kept, record } from './record';
 
 /** Names a board when the server is asked who holds it. */
 export class RangeDeviceReference {

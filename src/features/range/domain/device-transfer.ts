@@ -1,10 +1,9 @@
 import { FormatError } from '@/core/errors';
 import { Fields, resolutionFamily } from '@/core/json';
+import { freeText, kept, optional, presentValue, record } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
 import { RangeDeviceOwnershipState } from './device';
 import { RangeDeviceLocationReference } from './device-resolution';
-import { freeText, presentValue } from './device-values';
-import { kept, optional, record } from './record';
 
 const claim = {
   handoverId: optional(presentValue),

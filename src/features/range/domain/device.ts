@@ -1,9 +1,19 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, recordFamily, wireEnum } from '@/core/json';
+import {
+  type Check,
+  instantOpt,
+  intOpt,
+  kept,
+  optional,
+  optionalText,
+  publicId,
+  record,
+  text,
+  textOpt,
+} from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
-import { optionalText, publicId } from './checks';
 import { RangeDeviceGameReadiness } from './device-readiness';
-import { type Check, instantOpt, intOpt, kept, optional, record, text, textOpt } from './record';
 
 export type RangeDeviceStatus = 'active' | 'maintenance' | 'disabled';
 export const RangeDeviceStatus = wireEnum<RangeDeviceStatus>('Unknown device status: ', {

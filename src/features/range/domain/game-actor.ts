@@ -1,6 +1,5 @@
 import { Fields, recordFamily } from '@/core/json';
-import { publicId } from './checks';
-import { record, text } from './record';
+import { publicId, record, text } from '@/core/record';
 
 /** Who created, started or ended a game, or gave a lane more. */
 export class RangeGameActor extends record({ id: publicId, displayName: text(190) }) {

@@ -1,11 +1,10 @@
 import { Fields, recordFamily } from '@/core/json';
+import { currencyCode, int, kept, list, optionalText, publicId, record, text, textOpt } from '@/core/record';
 import { money } from '@/core/text';
-import { currencyCode, optionalText, publicId } from './checks';
 import type { RangeServerGame } from './game';
 import { maxAmountMinor } from './game-finance';
 import { GameRuleOverrides } from './game-rules';
 import { FinishRule } from './game-status';
-import { int, kept, list, record, text, textOpt } from './record';
 
 /** A player known at the location. */
 export class RangePlayerRecord extends record({

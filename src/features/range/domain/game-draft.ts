@@ -1,10 +1,22 @@
 import { ArgumentError } from '@/core/errors';
 import { ifSet } from '@/core/json';
-import { clientId, currencyCode, publicId } from './checks';
+import {
+  type Check,
+  clientId,
+  currencyCode,
+  type InitOf,
+  int,
+  intOpt,
+  kept,
+  optional,
+  publicId,
+  record,
+  textOpt,
+  withDefault,
+} from '@/core/record';
 import { maxAmountMinor } from './game-finance';
 import { type GameRuleOverrides, LaneLimitOverrides } from './game-rules';
 import { FinishRule } from './game-status';
-import { type Check, type InitOf, int, intOpt, kept, optional, record, textOpt, withDefault } from './record';
 
 const maxLanes = 100;
 

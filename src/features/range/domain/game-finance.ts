@@ -1,8 +1,7 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, recordFamily, wireEnum } from '@/core/json';
-import { currencyCode, optionalText } from './checks';
+import { currencyCode, type InitOf, int, optionalText, record } from '@/core/record';
 import { RangeGameActor } from './game-actor';
-import { type InitOf, int, record } from './record';
 
 export type RangePaymentStatus =
   'notRequired' | 'unpaid' | 'partiallyPaid' | 'paid' | 'partiallyRefunded' | 'refunded' | 'cancelled';

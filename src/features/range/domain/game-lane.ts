@@ -1,8 +1,19 @@
 import { Fields, recordFamily } from '@/core/json';
+import {
+  type InitOf,
+  instantOpt,
+  int,
+  intOpt,
+  kept,
+  optional,
+  publicId,
+  record,
+  text,
+  textOpt,
+  withDefault,
+} from '@/core/record';
 import { limitAdjustmentCount, readAllowances, type StatisticsOverlay, withAllowanceAdded } from './allowances';
-import { publicId } from './checks';
 import { type GameStatus, RangeGameLaneStatus } from './game-status';
-import { type InitOf, instantOpt, int, intOpt, kept, optional, record, text, textOpt, withDefault } from './record';
 
 const dayMs = 86_400_000;
 const maxCount = 2_147_483_647;

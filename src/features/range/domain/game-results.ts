@@ -1,7 +1,6 @@
 import { Fields, recordFamily } from '@/core/json';
-import { publicId } from './checks';
+import { instantOpt, kept, publicId, record } from '@/core/record';
 import { GameStatus } from './game-status';
-import { instantOpt, kept, record } from './record';
 
 const MutationFields = record({
   gameId: (value: string) => publicId(value, 'id'),

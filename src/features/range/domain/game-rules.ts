@@ -1,6 +1,6 @@
 import { ArgumentError } from '@/core/errors';
+import { type InitOf, intOpt, kept, record } from '@/core/record';
 import type { FinishRule } from './game-status';
-import { type InitOf, intOpt, kept, record } from './record';
 
 const shotLimit = intOpt(1, 1_000_000);
 const timeLimitMs = intOpt(100, 86_400_000);

@@ -1,4 +1,17 @@
 import { Fields, isObject, recordFamily } from '@/core/json';
+import {
+  clientId,
+  type InitOf,
+  instantOpt,
+  int,
+  intOpt,
+  kept,
+  optional,
+  publicId,
+  record,
+  textOpt,
+  withDefault,
+} from '@/core/record';
 import { personName } from '@/core/text';
 import {
   type Allowances,
@@ -8,12 +21,10 @@ import {
   type StatisticsOverlay,
   withAllowanceAdded,
 } from './allowances';
-import { clientId, publicId } from './checks';
 import { RangeGameActor } from './game-actor';
 import { RangeGameFinance } from './game-finance';
 import type { RangeGameMutationResult } from './game-results';
 import { FinishRule, GameStatus } from './game-status';
-import { type InitOf, instantOpt, int, intOpt, kept, optional, record, textOpt, withDefault } from './record';
 
 const maxCount = 2_147_483_647;
 /** A hundred lanes with one day each. */

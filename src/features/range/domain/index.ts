@@ -1,7 +1,6 @@
 export * from './active-game';
 export type { Allowances, StatisticsOverlay } from './allowances';
 export * from './audit';
-export * from './checks';
 export * from './client-ids';
 export * from './device';
 export * from './device-cache';

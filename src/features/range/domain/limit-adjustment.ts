@@ -1,9 +1,21 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, ifSet, recordFamily } from '@/core/json';
+import {
+  boundedInt,
+  clientId,
+  type InitOf,
+  instant,
+  instantOpt,
+  int,
+  kept,
+  optional,
+  publicId,
+  record,
+  text,
+  withDefault,
+} from '@/core/record';
 import { formatUtcMilliseconds, parseUtcMilliseconds } from '@/core/time/instant';
-import { boundedInt, clientId, publicId } from './checks';
 import { RangeGameActor } from './game-actor';
-import { type InitOf, instant, instantOpt, int, kept, optional, record, text, withDefault } from './record';
 
 const dayMs = 86_400_000;
 /** The boards keep 255 for "no limit". */

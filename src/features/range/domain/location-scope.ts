@@ -1,4 +1,4 @@
-import { publicId } from './checks';
+import { publicId } from '@/core/record';
 
 /** The location that an action concerns. */
 export class RangeLocationScope {

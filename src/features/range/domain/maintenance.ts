@@ -1,7 +1,6 @@
-import { Fields, operationsFamily, wireEnum } from '@/core/json';
+import { Fields, operationsFamily, partOf, requiredPartOf, wireEnum } from '@/core/json';
+import { kept, list, record } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
-import { partOf, requiredPartOf } from './operation-fields';
-import { kept, list, record } from './record';
 
 export type RangeMaintenanceStatus = 'open' | 'closed';
 export const RangeMaintenanceStatus = wireEnum<RangeMaintenanceStatus>('Unknown maintenance status: ', {

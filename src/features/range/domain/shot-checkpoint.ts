@@ -1,9 +1,8 @@
 import { ArgumentError, FormatError } from '@/core/errors';
 import { checkpointFamily, Fields, ifSet, isObject } from '@/core/json';
+import { type Check, type InitOf, kept, list, rawId, record, withDefault } from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
 import { KeloSourceShotCapture, type KeloSourceShotEvent } from '@/features/devices/domain';
-import { rawId } from './checks';
-import { type Check, type InitOf, kept, list, record, withDefault } from './record';
 import { ShotEvent } from './shot-event';
 import { checkSourceSession, positionFields, readPosition, writePosition } from './shot-position';
 import { readSourceShot, writeSourceShot } from './source-shot-json';

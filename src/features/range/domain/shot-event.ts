@@ -1,8 +1,7 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, shotFamily } from '@/core/json';
+import { type Check, clientId, instant, int, intOpt, kept, optional, rawId, realOpt, record } from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
-import { clientId, rawId } from './checks';
-import { type Check, instant, int, intOpt, kept, optional, realOpt, record } from './record';
 
 const durationMs = intOpt(0, 86_400_000);
 const millivolts = intOpt(0, 100_000);

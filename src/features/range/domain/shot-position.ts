@@ -1,8 +1,8 @@
 import { FormatError } from '@/core/errors';
 import { type Fields, ifSet, readInt, wireEnum } from '@/core/json';
+import { instant, instantOpt, int, kept, type RecordValues } from '@/core/record';
 import { formatUtcMilliseconds, parseUtcMilliseconds } from '@/core/time/instant';
 import { normalizeKeloBootId, normalizeKeloDeviceIdentity } from '@/features/devices/domain';
-import { instant, instantOpt, int, kept, type RecordValues } from './record';
 
 /** How a lane's shots are read: one by one from the board's memory, or from what its counters lost. */
 export type RangeShotTelemetryMode = 'sourceRamV2' | 'legacyOdo';

@@ -1,7 +1,6 @@
 import { ArgumentError } from '@/core/errors';
 import { wireEnum } from '@/core/json';
-import { clientId, rawId, rgbColor } from './checks';
-import { kept, record, withDefault } from './record';
+import { clientId, kept, rawId, record, rgbColor, withDefault } from '@/core/record';
 import { payload, type TargetPayload, unlessEmpty } from './target-hit';
 
 export type TargetCommandType =

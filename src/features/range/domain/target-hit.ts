@@ -1,8 +1,19 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, targetFamily, wireEnum } from '@/core/json';
+import {
+  type Check,
+  clientId,
+  instant,
+  kept,
+  optional,
+  type RecordInit,
+  rawId,
+  realOpt,
+  record,
+  textOpt,
+  withDefault,
+} from '@/core/record';
 import { formatUtcMilliseconds, parseUtcMilliseconds } from '@/core/time/instant';
-import { clientId, rawId } from './checks';
-import { type Check, instant, kept, optional, type RecordInit, realOpt, record, textOpt, withDefault } from './record';
 
 export type TargetCorrelationMethod = 'explicit' | 'nearestTime' | 'unmatched';
 export const TargetCorrelationMethod = wireEnum<TargetCorrelationMethod>('Unknown target correlation method: ', {

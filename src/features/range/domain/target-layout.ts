@@ -1,8 +1,18 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, layoutFamily } from '@/core/json';
+import {
+  boundedInt,
+  type Check,
+  instantOpt,
+  kept,
+  list,
+  rawId,
+  record,
+  text,
+  textOpt,
+  withDefault,
+} from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
-import { boundedInt, rawId } from './checks';
-import { type Check, instantOpt, kept, list, record, text, textOpt, withDefault } from './record';
 import { positiveNumber, RangeTarget } from './target';
 import { TargetAvailability } from './target-availability';
 

@@ -1,8 +1,7 @@
 import { ArgumentError } from '@/core/errors';
 import { Fields, targetFamily, wireEnum } from '@/core/json';
+import { type Check, instantOpt, kept, rawId, record, rgbColor, text, textOpt } from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
-import { rawId, rgbColor } from './checks';
-import { type Check, instantOpt, kept, record, text, textOpt } from './record';
 import { TargetAvailability } from './target-availability';
 
 export { rgbColor as normalizeRgbColor };
