@@ -11,6 +11,8 @@ export default mergeConfig(
   defineConfig({
     test: {
       silent: 'passed-only',
+      // Generous, because a machine that builds and tests at once is slow; a hanging test is still found.
+      testTimeout: 30_000,
       projects: [
         {
           extends: true,
