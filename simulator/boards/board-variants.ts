@@ -1,5 +1,5 @@
 import type { BoardConnection } from '@/platform/board-connection';
-import { publishedVersions } from '../server/update-server';
+import { publishedVersions } from '../server/updates/update-server';
 
 /** What a board can do depends on its age and firmware. */
 export interface BoardAbilities {

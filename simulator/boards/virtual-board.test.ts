@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { boardImage } from '../server/firmware/board-image';
-import { publishedVersions } from '../server/update-server';
+import { boardImage } from '../server/updates/board-image';
+import { publishedVersions } from '../server/updates/update-server';
 import { BoardLink } from './board-link';
 import { BoardYard } from './board-yard';
 import type { VirtualBoard } from './virtual-board';

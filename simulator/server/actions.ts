@@ -1,16 +1,16 @@
-import { accountsActions } from './accounts';
+import { accountsActions } from './accounts/accounts';
+import { organisationsActions } from './accounts/organisations';
+import { staffActions } from './accounts/staff';
 import { auditActions } from './audit';
-import { devicesActions } from './devices';
-import { gamesActions } from './games';
+import { devicesActions } from './devices/devices';
+import { maintenanceActions } from './devices/maintenance';
+import { gamesActions } from './games/games';
+import { presetsActions } from './games/presets';
+import { statisticsActions } from './games/statistics';
 import type { Actions } from './kernel';
-import { maintenanceActions } from './maintenance';
-import { offlineActions } from './offline';
-import { organisationsActions } from './organisations';
-import { outboxRowsActions } from './outbox-rows';
-import { presetsActions } from './presets';
-import { staffActions } from './staff';
-import { statisticsActions } from './statistics';
-import { targetsActions } from './targets';
+import { offlineActions } from './offline/offline';
+import { outboxRowsActions } from './offline/outbox-rows';
+import { targetsActions } from './targets/targets';
 
 export const actions: Actions = {
   ...accountsActions,

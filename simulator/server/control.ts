@@ -1,4 +1,4 @@
-import { confirmEmail } from './accounts';
+import { confirmEmail } from './accounts/accounts';
 import { Fields } from './fields';
 import { refuse, refuseField } from './server-error';
 import { setSwitches } from './switches';

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { holderOfAccessToken } from './accounts/sessions';
 import { actions } from './actions';
 import { controlAnswer } from './control';
 import { Fields, isJsonObject } from './fields';
 import type { Call } from './kernel';
 import type { SimUser } from './records';
 import { refuse, ServerError } from './server-error';
-import { holderOfAccessToken } from './sessions';
 import type { PlayedFailure } from './switches';
-import { serveUpdate, updateActionOf } from './update-server';
+import { serveUpdate, updateActionOf } from './updates/update-server';
 import type { ServerWorld } from './world';
 
 export interface SimRequest {

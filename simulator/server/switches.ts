@@ -1,7 +1,7 @@
 import { Fields } from './fields';
-import { raisePresetVersions } from './presets';
+import { raisePresetVersions } from './games/presets';
 import { refuseField } from './server-error';
-import type { ReleaseGroup } from './update-server';
+import type { ReleaseGroup } from './updates/update-server';
 import type { ServerWorld } from './world';
 
 /** Faults and changes that a test or a person on the range floor plays on the server. */

@@ -8,7 +8,7 @@ import type {
   SimPresetCatalogue,
   SimShot,
   SimTargetHit,
-} from './game-records';
+} from './games/game-records';
 import type {
   SimAuditEvent,
   SimDevice,

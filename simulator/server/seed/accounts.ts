@@ -1,4 +1,4 @@
-import { hashPassword } from '../passwords';
+import { hashPassword } from '../accounts/passwords';
 import type { Role, SimUser } from '../records';
 import type { ServerWorld } from '../world';
 

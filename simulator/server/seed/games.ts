@@ -1,7 +1,7 @@
-import type { SimAdjustment, SimGame, SimLane, SimPlayer, SimPreset } from '../game-records';
-import { catalogueOf } from '../presets';
+import type { SimAdjustment, SimGame, SimLane, SimPlayer, SimPreset } from '../games/game-records';
+import { catalogueOf } from '../games/presets';
+import { countShot } from '../games/shots';
 import type { SimDevice } from '../records';
-import { countShot } from '../shots';
 import type { ServerWorld } from '../world';
 import { SeedRandom } from './random';
 

@@ -1,4 +1,4 @@
-import { addCabinets, cabinetsOf } from '../targets';
+import { addCabinets, cabinetsOf } from '../targets/targets';
 import type { ServerWorld } from '../world';
 
 const hubSerial = 'KTH-0001';

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { BoardYard } from '@sim/boards/board-yard';
 import { RadioSocket } from '@sim/boards/radio-socket';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
-import { boardImage } from '@sim/server/firmware/board-image';
+import { boardImage } from '@sim/server/updates/board-image';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { WebSocket as NodeSocket, WebSocketServer } from 'ws';
 import { utf8 } from '@/core/bytes';

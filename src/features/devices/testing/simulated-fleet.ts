@@ -1,6 +1,6 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
-import { boardImage } from '@sim/server/firmware/board-image';
+import { boardImage } from '@sim/server/updates/board-image';
 import { vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';

@@ -1,4 +1,4 @@
-import { serveUpdate } from '@sim/server/update-server';
+import { serveUpdate } from '@sim/server/updates/update-server';
 import { expect, it } from 'vitest';
 import { compareFirmwareVersions, FirmwareRelease, releasesFor, updatesFor } from '@/features/firmware/domain';
 import type { HttpAnswer, HttpClient } from '@/platform/ports';

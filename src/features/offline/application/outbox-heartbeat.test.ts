@@ -1,4 +1,4 @@
-import type { SimGame } from '@sim/server/game-records';
+import type { SimGame } from '@sim/server/games/game-records';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { OutboxTablet } from '../testing/outbox-tablet';
 

@@ -1,4 +1,4 @@
-import type { SimGame } from '@sim/server/game-records';
+import type { SimGame } from '@sim/server/games/game-records';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';

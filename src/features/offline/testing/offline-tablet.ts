@@ -1,4 +1,4 @@
-import type { SimGame } from '@sim/server/game-records';
+import type { SimGame } from '@sim/server/games/game-records';
 import type { Instant } from '@/core/time/instant';
 import {
   GameRuleOverrides,

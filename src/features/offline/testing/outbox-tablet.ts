@@ -1,4 +1,4 @@
-import type { SimGame } from '@sim/server/game-records';
+import type { SimGame } from '@sim/server/games/game-records';
 import type { Switches } from '@sim/server/switches';
 import type { Data } from '@sim/server/test-client';
 import type { JsonObject } from '@/core/api';

@@ -1,33 +1,36 @@
-export * from './active-game';
-export type { Allowances, StatisticsOverlay } from './allowances';
 export * from './audit';
 export * from './client-ids';
-export * from './device';
-export * from './device-cache';
-export * from './device-readiness';
-export * from './device-resolution';
-export * from './device-transfer';
-export * from './display-timer';
-export * from './game';
-export * from './game-actor';
-export * from './game-catalog';
-export * from './game-detail';
-export * from './game-draft';
-export * from './game-finance';
-export * from './game-lane';
-export * from './game-results';
-export * from './game-rules';
-export * from './game-status';
-export * from './limit-adjustment';
+export * from './devices/device';
+export * from './devices/device-cache';
+export * from './devices/device-readiness';
+export * from './devices/device-resolution';
+export * from './devices/device-transfer';
+export * from './devices/maintenance';
+export * from './game/active-game';
+export type { Allowances, StatisticsOverlay } from './game/allowances';
+export * from './game/display-timer';
+export * from './game/game';
+export * from './game/game-actor';
+export * from './game/game-catalog';
+export * from './game/game-detail';
+export * from './game/game-draft';
+export * from './game/game-finance';
+export * from './game/game-lane';
+export * from './game/game-results';
+export * from './game/game-rules';
+export * from './game/game-status';
+export * from './game/limit-adjustment';
+export * from './game/offline-game-error';
 export * from './location-scope';
-export * from './maintenance';
-export * from './offline-game-error';
-export * from './runtime-key';
-export * from './shot-checkpoint';
-export * from './shot-event';
-export { maxShotIndex, namesSourceSession, type RangeShotPosition, RangeShotTelemetryMode } from './shot-position';
-export * from './target';
-export * from './target-availability';
-export * from './target-command';
-export { TargetCorrelationMethod, TargetHit } from './target-hit';
-export * from './target-layout';
+export * from './shots/shot-checkpoint';
+export * from './shots/shot-event';
+export {
+  maxShotIndex,
+  namesSourceSession,
+  type RangeShotPosition,
+  RangeShotTelemetryMode,
+} from './shots/shot-position';
+export * from './targets/target';
+export * from './targets/target-command';
+export { TargetCorrelationMethod, TargetHit } from './targets/target-hit';
+export * from './targets/target-layout';

@@ -1,4 +1,4 @@
-import type { SimGame } from '@sim/server/game-records';
+import type { SimGame } from '@sim/server/games/game-records';
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
 import { SimulatedFleet, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';

@@ -1,9 +1,0 @@
-/** Names what one user does at one location: the owner of its games, evidence and timers. */
-export function runtimeKey(userId: string, organizationId: string, locationId: string): string {
-  return `${userId}:${organizationId}:${locationId}`;
-}
-
-/** Names the owner of the game on one lane; the lane is known by its board's id at the server. */
-export function laneRuntimeKey(locationKey: string, deviceId: string): string {
-  return `${locationKey}:lane:${deviceId}`;
-}
