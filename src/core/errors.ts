@@ -21,6 +21,18 @@ export class ArgumentRangeError extends ArgumentError {
   override readonly name = 'ArgumentRangeError';
 }
 
+/** Only whole numbers between the bounds pass, both included. */
+export function requireInRange(
+  value: number,
+  min: number,
+  max: number,
+  argument: string,
+  message = 'Value not in range',
+): number {
+  if (Number.isInteger(value) && value >= min && value <= max) return value;
+  throw new ArgumentRangeError(message, argument, value);
+}
+
 /** An operation refused in the present state. The message is meant for the operator. */
 export class StateError extends Error {
   override readonly name: string = 'StateError';

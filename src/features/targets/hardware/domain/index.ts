@@ -1,0 +1,2 @@
+export * from './hardware-id';
+export * from './target-models';
