@@ -17,7 +17,7 @@ function PairingCompletedDialog({ event, onClose }: { event: BlePairingCompleted
   const { label, verb } = words[event.kind];
   return (
     <DialogFrame
-      k="ble-pairing-completed-dialog"
+      testId="ble-pairing-completed-dialog"
       title="Сопряжение выполнено"
       dismissible={false}
       actions={

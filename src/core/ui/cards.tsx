@@ -7,11 +7,11 @@ import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
 
 /** Tells of an error or a success where the operator looks; read aloud when it changes. */
-export function StatusBanner({ k, text, error }: { k?: string; text?: string; error: boolean }) {
+export function StatusBanner({ testId, text, error }: { testId?: string; text?: string; error: boolean }) {
   return (
     <Box aria-live="polite">
       {text && (
-        <Alert data-testid={k} severity={error ? 'error' : 'success'} variant="outlined">
+        <Alert data-testid={testId} severity={error ? 'error' : 'success'} variant="outlined">
           {text}
         </Alert>
       )}
@@ -27,7 +27,7 @@ const twoLines = {
 } as const;
 
 export interface SelectionCardProps {
-  readonly k?: string;
+  readonly testId?: string;
   readonly icon: ReactElement;
   readonly title: string;
   readonly subtitle?: ReactNode;
@@ -36,10 +36,10 @@ export interface SelectionCardProps {
   readonly onClick: () => void;
 }
 
-export function SelectionCard({ k, icon, title, subtitle, selected, disabled, onClick }: SelectionCardProps) {
+export function SelectionCard({ testId, icon, title, subtitle, selected, disabled, onClick }: SelectionCardProps) {
   return (
     <ButtonBase
-      data-testid={k}
+      data-testid={testId}
       disabled={disabled}
       onClick={onClick}
       sx={{
@@ -75,17 +75,17 @@ export function SelectionCard({ k, icon, title, subtitle, selected, disabled, on
 }
 
 export interface EmptyCardProps {
-  readonly k?: string;
+  readonly testId?: string;
   readonly icon?: ReactElement;
   readonly title: string;
   readonly text?: ReactNode;
   readonly action?: ReactNode;
 }
 
-export function EmptyCard({ k, icon, title, text, action }: EmptyCardProps) {
+export function EmptyCard({ testId, icon, title, text, action }: EmptyCardProps) {
   return (
     <Box
-      data-testid={k}
+      data-testid={testId}
       sx={{
         display: 'flex',
         flexDirection: 'column',
@@ -111,10 +111,10 @@ export function EmptyCard({ k, icon, title, text, action }: EmptyCardProps) {
   );
 }
 
-export function ErrorCard({ k, text, retry }: { k?: string; text: string; retry?: () => void }) {
+export function ErrorCard({ testId, text, retry }: { testId?: string; text: string; retry?: () => void }) {
   return (
     <Alert
-      data-testid={k}
+      data-testid={testId}
       severity="error"
       variant="outlined"
       action={

@@ -12,7 +12,7 @@ import { leavingMs, openSheet } from './overlays';
 import { type Saving, useSaving } from './saving';
 
 export interface DialogFrameProps {
-  readonly k?: string;
+  readonly testId?: string;
   readonly title: ReactNode;
   readonly barrier?: number;
   /** False: only the dialog's own controls close it. */
@@ -45,7 +45,7 @@ export function DialogFrame({ barrier = 0.68, dismissible = true, locked = false
       slotProps={{
         backdrop: { sx: { bgcolor: `rgba(0, 0, 0, ${barrier})` } },
         paper: {
-          'data-testid': props.k,
+          'data-testid': props.testId,
           sx: { border: 1, borderColor: 'divider', m: 2, maxWidth: 430 },
           ...(onSubmit && { component: 'form', noValidate: true, onSubmit: submitting(onSubmit) }),
         } as object,
@@ -66,14 +66,14 @@ function submitting(submit: () => void) {
 }
 
 export interface ConfirmQuestion {
-  readonly k?: string;
+  readonly testId?: string;
   readonly title: string;
   readonly text: ReactNode;
   readonly confirm: string;
   readonly confirmIcon?: ReactElement;
-  readonly confirmK?: string;
+  readonly confirmTestId?: string;
   readonly cancel?: string;
-  readonly cancelK?: string;
+  readonly cancelTestId?: string;
   readonly destructive?: boolean;
   readonly barrier?: number;
 }
@@ -87,16 +87,16 @@ export async function confirmDialog(question: ConfirmQuestion): Promise<boolean>
 export function ConfirmDialog(props: ConfirmQuestion & { readonly onAnswer: (yes: boolean) => void }) {
   return (
     <DialogFrame
-      k={props.k}
+      testId={props.testId}
       title={props.title}
       barrier={props.barrier}
       actions={
         <>
-          <Button data-testid={props.cancelK} color="inherit" onClick={() => props.onAnswer(false)}>
+          <Button data-testid={props.cancelTestId} color="inherit" onClick={() => props.onAnswer(false)}>
             {props.cancel ?? 'Отмена'}
           </Button>
           <Button
-            data-testid={props.confirmK}
+            data-testid={props.confirmTestId}
             variant="contained"
             color={props.destructive ? 'error' : 'primary'}
             startIcon={props.confirmIcon}
@@ -113,14 +113,14 @@ export function ConfirmDialog(props: ConfirmQuestion & { readonly onAnswer: (yes
 }
 
 export interface SavingDialogProps extends Saving {
-  readonly k?: string;
+  readonly testId?: string;
   readonly title: ReactNode;
   readonly save: string;
-  readonly saveK?: string;
-  readonly cancelK?: string;
+  readonly saveTestId?: string;
+  readonly cancelTestId?: string;
   readonly busyLabel?: string;
   readonly destructive?: boolean;
-  readonly errorK?: string;
+  readonly errorTestId?: string;
   readonly canSave?: boolean;
   /** Marks what is wrong in the fields; false: nothing is saved. */
   readonly check?: () => boolean;
@@ -135,7 +135,7 @@ export function SavingDialog({ canSave = true, check = () => true, ...props }: S
   const { busy, error, save, forgetError } = useSaving(props);
   return (
     <DialogFrame
-      k={props.k}
+      testId={props.testId}
       title={props.title}
       barrier={props.barrier}
       closesOutside={props.closesOutside}
@@ -143,11 +143,11 @@ export function SavingDialog({ canSave = true, check = () => true, ...props }: S
       onSubmit={() => canSave && check() && void save()}
       actions={
         <>
-          <Button data-testid={props.cancelK} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
+          <Button data-testid={props.cancelTestId} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
             Отмена
           </Button>
           <ProgressButton
-            k={props.saveK}
+            testId={props.saveTestId}
             label={props.save}
             busyLabel={props.busyLabel}
             busy={busy}
@@ -162,7 +162,7 @@ export function SavingDialog({ canSave = true, check = () => true, ...props }: S
         {props.children}
       </FormFields>
       {error && (
-        <Alert data-testid={props.errorK} severity="error" sx={{ mt: 2 }}>
+        <Alert data-testid={props.errorTestId} severity="error" sx={{ mt: 2 }}>
           {error}
         </Alert>
       )}

@@ -8,17 +8,17 @@ import { useOverlay } from './overlay-host';
 import { overlays } from './overlays';
 
 export interface PageProps {
-  readonly k?: string;
+  readonly testId?: string;
   readonly title: string;
   readonly actions?: ReactNode;
   readonly children: ReactNode;
 }
 
 /** A page with a title bar over its scrolling content. Opened over another screen, it has a way back. */
-export function Page({ k, title, actions, children }: PageProps) {
+export function Page({ testId, title, actions, children }: PageProps) {
   const overlay = useOverlay();
   return (
-    <Box data-testid={k} sx={{ height: '100dvh', display: 'flex', flexDirection: 'column' }}>
+    <Box data-testid={testId} sx={{ height: '100dvh', display: 'flex', flexDirection: 'column' }}>
       <Box
         component="header"
         sx={{

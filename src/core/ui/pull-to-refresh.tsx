@@ -9,14 +9,14 @@ const farthest = 96;
 const enough = 56;
 
 export interface PullToRefreshProps {
-  readonly k?: string;
+  readonly testId?: string;
   /** What goes wrong shows in the controller that is being refreshed. */
   readonly onRefresh: () => Promise<unknown>;
   readonly children: ReactNode;
 }
 
 /** A scrolling list that is refreshed by pulling it down from its top. */
-export function PullToRefresh({ k, onRefresh, children }: PullToRefreshProps) {
+export function PullToRefresh({ testId, onRefresh, children }: PullToRefreshProps) {
   const alive = useAlive();
   const scroller = useRef<HTMLDivElement>(null);
   const start = useRef<number>(undefined);
@@ -49,7 +49,7 @@ export function PullToRefresh({ k, onRefresh, children }: PullToRefreshProps) {
   return (
     <Box
       ref={scroller}
-      data-testid={k}
+      data-testid={testId}
       onTouchStart={begin}
       onTouchMove={follow}
       onTouchEnd={() => unawaited(release(), 'refresh the list')}

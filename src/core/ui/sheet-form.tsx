@@ -12,7 +12,7 @@ import { useOverlay } from './overlay-host';
 import { type Saving, useSaving } from './saving';
 import { Sheet } from './sheet';
 
-export interface SheetFormKeys {
+export interface SheetFormTestIds {
   readonly sheet?: string;
   readonly close?: string;
   readonly scroll?: string;
@@ -25,7 +25,7 @@ export interface SheetFormKeys {
 }
 
 export interface SheetFormProps extends Saving {
-  readonly k: SheetFormKeys;
+  readonly testIds: SheetFormTestIds;
   readonly icon?: ReactElement;
   readonly title: string;
   /** Gives way to the keyboard. */
@@ -47,7 +47,7 @@ export interface SheetFormProps extends Saving {
 }
 
 /** A sheet with text fields that saves by itself. It keeps the field in sight that is being written in. */
-export function SheetForm({ k, canSave = true, check = () => true, ...props }: SheetFormProps) {
+export function SheetForm({ testIds, canSave = true, check = () => true, ...props }: SheetFormProps) {
   const { busy, error, save, forgetError } = useSaving(props);
   const isTyping = useKeyboardShown();
   const form = useRef<HTMLFieldSetElement>(null);
@@ -62,10 +62,10 @@ export function SheetForm({ k, canSave = true, check = () => true, ...props }: S
   };
   return (
     <Sheet
-      k={k.sheet}
-      closeK={k.close}
-      scrollK={k.scroll}
-      footerK={k.footer}
+      testId={testIds.sheet}
+      closeTestId={testIds.close}
+      scrollTestId={testIds.scroll}
+      footerTestId={testIds.footer}
       icon={props.icon}
       title={props.title}
       subtitle={isTyping ? undefined : props.subtitle}
@@ -74,7 +74,15 @@ export function SheetForm({ k, canSave = true, check = () => true, ...props }: S
       dismissible={false}
       locked={busy}
       footer={
-        <Footer {...props} k={k} isTyping={isTyping} busy={busy} error={error} disabled={!canSave} onSubmit={submit} />
+        <Footer
+          {...props}
+          testIds={testIds}
+          isTyping={isTyping}
+          busy={busy}
+          error={error}
+          disabled={!canSave}
+          onSubmit={submit}
+        />
       }
     >
       <FormFields
@@ -92,7 +100,7 @@ export function SheetForm({ k, canSave = true, check = () => true, ...props }: S
 }
 
 interface FooterProps
-  extends Pick<SheetFormProps, 'k' | 'save' | 'saveShort' | 'busyLabel' | 'saveIcon' | 'largeSave' | 'cancel'> {
+  extends Pick<SheetFormProps, 'testIds' | 'save' | 'saveShort' | 'busyLabel' | 'saveIcon' | 'largeSave' | 'cancel'> {
   readonly isTyping: boolean;
   readonly busy: boolean;
   readonly error?: string;
@@ -100,19 +108,19 @@ interface FooterProps
   readonly onSubmit: () => void;
 }
 
-function Footer({ k, isTyping, busy, error, cancel, largeSave = 66, onSubmit, ...props }: FooterProps) {
+function Footer({ testIds, isTyping, busy, error, cancel, largeSave = 66, onSubmit, ...props }: FooterProps) {
   const overlay = useOverlay();
   const isLarge = useTextScale() > 1.3;
   const isNarrow = isTyping && window.innerWidth < 380;
   const height = isLarge ? largeSave : 50;
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
-      <StatusBanner k={k.error} text={error} error />
+      <StatusBanner testId={testIds.error} text={error} error />
       <Box sx={{ display: 'flex', gap: 1 }}>
         {isTyping && (
           <Tooltip title="Скрыть клавиатуру">
             <IconButton
-              data-testid={k.hideKeyboard}
+              data-testid={testIds.hideKeyboard}
               aria-label="Скрыть клавиатуру"
               disabled={busy}
               onClick={hideKeyboard}
@@ -123,8 +131,8 @@ function Footer({ k, isTyping, busy, error, cancel, largeSave = 66, onSubmit, ..
           </Tooltip>
         )}
         <ProgressButton
-          k={k.save}
-          ringK={k.progress}
+          testId={testIds.save}
+          ringTestId={testIds.progress}
           label={isNarrow && props.saveShort ? props.saveShort : props.save}
           busyLabel={props.busyLabel}
           icon={props.saveIcon}
@@ -136,7 +144,7 @@ function Footer({ k, isTyping, busy, error, cancel, largeSave = 66, onSubmit, ..
         />
       </Box>
       {cancel && !isTyping && (
-        <Button data-testid={k.cancel} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
+        <Button data-testid={testIds.cancel} color="inherit" disabled={busy} onClick={() => overlay?.close()}>
           Отмена
         </Button>
       )}

@@ -10,10 +10,10 @@ import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
 
 export interface SheetProps {
-  readonly k?: string;
+  readonly testId?: string;
   readonly title?: ReactNode;
   readonly subtitle?: ReactNode;
-  readonly subtitleK?: string;
+  readonly subtitleTestId?: string;
   readonly icon?: ReactElement;
   /** Part of the window's height; without it the sheet is as high as its content. */
   readonly height?: number;
@@ -25,11 +25,11 @@ export interface SheetProps {
   readonly dismissible?: boolean;
   /** A submit runs: nothing closes the sheet. */
   readonly locked?: boolean;
-  readonly closeK?: string;
+  readonly closeTestId?: string;
   /** What the cross does here. */
   readonly closeTitle?: string;
-  readonly scrollK?: string;
-  readonly footerK?: string;
+  readonly scrollTestId?: string;
+  readonly footerTestId?: string;
   readonly onClose?: () => void;
   /** Stays at the lower edge while the content scrolls. */
   readonly footer?: ReactNode;
@@ -56,7 +56,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
       slotProps={{
         backdrop: { sx: { bgcolor: `rgba(0, 0, 0, ${barrier})` } },
         paper: {
-          'data-testid': props.k,
+          'data-testid': props.testId,
           role: 'dialog',
           'aria-modal': true,
           sx: {
@@ -80,11 +80,14 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
     >
       <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
       <SheetHeader {...props} locked={locked} close={close} />
-      <Box data-testid={props.scrollK} sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>
+      <Box data-testid={props.scrollTestId} sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>
         <AfterFrame>{props.children}</AfterFrame>
       </Box>
       {props.footer && (
-        <Box data-testid={props.footerK} sx={{ px: 2, py: 1.5, borderTop: 1, borderColor: 'divider', flex: 'none' }}>
+        <Box
+          data-testid={props.footerTestId}
+          sx={{ px: 2, py: 1.5, borderTop: 1, borderColor: 'divider', flex: 'none' }}
+        >
           {props.footer}
         </Box>
       )}
@@ -98,7 +101,7 @@ function AfterFrame({ children }: { children: ReactNode }) {
 }
 
 function SheetHeader({ closeTitle = 'Закрыть', locked, close, ...props }: SheetProps & { close: () => void }) {
-  const { title, subtitle, subtitleK, icon, closeK } = props;
+  const { title, subtitle, subtitleTestId, icon, closeTestId } = props;
   if (!title) return null;
   return (
     <Box
@@ -120,14 +123,14 @@ function SheetHeader({ closeTitle = 'Закрыть', locked, close, ...props }:
           {title}
         </Typography>
         {subtitle && (
-          <Typography variant="caption" color="textSecondary" component="div" data-testid={subtitleK}>
+          <Typography variant="caption" color="textSecondary" component="div" data-testid={subtitleTestId}>
             {subtitle}
           </Typography>
         )}
       </Box>
       <Tooltip title={closeTitle}>
         <span>
-          <IconButton aria-label={closeTitle} data-testid={closeK} disabled={locked} onClick={close}>
+          <IconButton aria-label={closeTitle} data-testid={closeTestId} disabled={locked} onClick={close}>
             <CloseIcon />
           </IconButton>
         </span>

@@ -8,7 +8,7 @@ import { overlays } from './overlays';
 export interface SnackOptions {
   readonly tone?: 'info' | 'success' | 'warning' | 'error';
   readonly icon?: ReactElement;
-  readonly action?: { readonly label: string; readonly run: () => void; readonly k?: string };
+  readonly action?: { readonly label: string; readonly run: () => void; readonly testId?: string };
   /** 0: stays until it is used or replaced. */
   readonly ms?: number;
 }
@@ -78,7 +78,7 @@ export function SnackHost() {
           action && (
             <Button
               size="small"
-              data-testid={action.k}
+              data-testid={action.testId}
               sx={{ pointerEvents: 'auto' }}
               onClick={() => {
                 hide();

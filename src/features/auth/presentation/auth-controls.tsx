@@ -3,11 +3,11 @@ import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
 import { ProgressButton, type ProgressButtonProps } from '@/core/ui';
 
-type AuthButtonProps = Omit<ProgressButtonProps, 'ringK' | 'busyLabel'>;
+type AuthButtonProps = Omit<ProgressButtonProps, 'ringTestId' | 'busyLabel'>;
 
 /** The page's main action; it submits the form it stands in. */
 export function PrimaryButton(props: AuthButtonProps) {
-  return <ProgressButton type="submit" ringK="auth-progress" fullWidth sx={{ height: 50 }} {...props} />;
+  return <ProgressButton type="submit" ringTestId="auth-progress" fullWidth sx={{ height: 50 }} {...props} />;
 }
 
 export function SecondaryButton({ label, ...props }: AuthButtonProps) {
@@ -15,20 +15,20 @@ export function SecondaryButton({ label, ...props }: AuthButtonProps) {
 }
 
 export interface InlineLinkProps {
-  readonly k: string;
+  readonly testId: string;
   readonly prompt: string;
   readonly label: string;
   readonly disabled: boolean;
   readonly onClick: () => void;
 }
 
-export function InlineLink({ k, prompt, label, disabled, onClick }: InlineLinkProps) {
+export function InlineLink({ testId, prompt, label, disabled, onClick }: InlineLinkProps) {
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'center' }}>
       <Typography variant="body2" color="textSecondary">
         {prompt}
       </Typography>
-      <Button data-testid={k} disabled={disabled} onClick={onClick} sx={{ px: 1, fontSize: 14 }}>
+      <Button data-testid={testId} disabled={disabled} onClick={onClick} sx={{ px: 1, fontSize: 14 }}>
         {label}
       </Button>
     </Box>

@@ -23,7 +23,7 @@ import {
 import { SignedInCard } from './signed-in-card';
 
 interface PageSpec {
-  readonly k: string;
+  readonly testId: string;
   readonly icon: ReactElement;
   readonly title: string;
   readonly subtitle: string;
@@ -31,42 +31,42 @@ interface PageSpec {
 
 const pages: Readonly<Record<AuthPage, PageSpec & { readonly Content: ComponentType<{ flow: AuthFlow }> }>> = {
   login: {
-    k: 'login-screen',
+    testId: 'login-screen',
     icon: <LoginIcon />,
     title: 'Логин',
     subtitle: 'Управляйте точками, играми и оборудованием Kelo.',
     Content: LoginPage,
   },
   registration: {
-    k: 'registration-screen',
+    testId: 'registration-screen',
     icon: <PersonAddAlt1Icon />,
     title: 'Регистрация',
     subtitle: 'Создайте аккаунт владельца и подтвердите email.',
     Content: RegistrationPage,
   },
   verification: {
-    k: 'verification-screen',
+    testId: 'verification-screen',
     icon: <DraftsIcon />,
     title: 'Подтверждение email',
     subtitle: 'Откройте письмо и перейдите по ссылке. Email подтвердится автоматически.',
     Content: VerificationPage,
   },
   forgotPassword: {
-    k: 'forgot-password-screen',
+    testId: 'forgot-password-screen',
     icon: <LockResetIcon />,
     title: 'Восстановление',
     subtitle: 'Мы отправим одноразовую ссылку на email аккаунта.',
     Content: ForgotPasswordPage,
   },
   resetPassword: {
-    k: 'password-reset-screen',
+    testId: 'password-reset-screen',
     icon: <PasswordIcon />,
     title: 'Новый пароль',
     subtitle: 'Токен действует один час и используется только один раз.',
     Content: ResetPasswordPage,
   },
   invitation: {
-    k: 'invitation-screen',
+    testId: 'invitation-screen',
     icon: <MarkEmailUnreadIcon />,
     title: 'Приглашение',
     subtitle: 'Проверьте токен из письма и присоединитесь к команде тира.',
@@ -75,7 +75,7 @@ const pages: Readonly<Record<AuthPage, PageSpec & { readonly Content: ComponentT
 };
 
 const signedIn: PageSpec = {
-  k: 'authenticated-screen',
+  testId: 'authenticated-screen',
   icon: <VerifiedUserIcon />,
   title: 'Аккаунт подключён',
   subtitle: 'Сессия защищена и готова к работе с точками Kelo.',

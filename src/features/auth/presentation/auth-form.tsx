@@ -39,7 +39,7 @@ export function AuthForm({ flow, form, onSubmit, children }: AuthFormProps) {
       }}
     >
       {keys.map((key) => (
-        <AuthField key={key} k={key} flow={flow} isLast={key === keys.at(-1)} />
+        <AuthField key={key} field={key} flow={flow} isLast={key === keys.at(-1)} />
       ))}
       {children}
     </Box>
@@ -72,31 +72,36 @@ const keyboards: Readonly<Record<AuthFieldKind, 'email' | 'tel' | 'text'>> = {
   token: 'text',
 };
 
-function AuthField({ k, flow, isLast }: { k: AuthFieldKey; flow: AuthFlow; isLast: boolean }) {
+function AuthField({ field, flow, isLast }: { field: AuthFieldKey; flow: AuthFlow; isLast: boolean }) {
   const [isShown, setShown] = useState(false);
-  const { kind, label, hint, autoComplete = 'off' } = authFields[k];
-  const fault = flow.faults[k];
+  const { kind, label, hint, autoComplete = 'off' } = authFields[field];
+  const fault = flow.faults[field];
   const Icon = icons[kind];
   const isPassword = kind === 'password';
   const isPlain = isPassword || kind === 'token';
   return (
     <Box>
-      <Typography component="label" htmlFor={k} variant="caption" sx={{ display: 'block', mb: 0.5, fontWeight: 700 }}>
+      <Typography
+        component="label"
+        htmlFor={field}
+        variant="caption"
+        sx={{ display: 'block', mb: 0.5, fontWeight: 700 }}
+      >
         {label}
       </Typography>
       <OutlinedInput
-        id={k}
+        id={field}
         fullWidth
-        value={flow.texts[k]}
-        onChange={(event) => flow.edit(k, event.target.value)}
+        value={flow.texts[field]}
+        onChange={(event) => flow.edit(field, event.target.value)}
         placeholder={hint}
         error={fault !== undefined}
         // Not type "email": the browser would trim and judge the text itself.
         type={isPassword && !isShown ? 'password' : 'text'}
         autoComplete={autoComplete}
         inputProps={{
-          'data-testid': k,
-          'aria-describedby': fault && `${k}-fault`,
+          'data-testid': field,
+          'aria-describedby': fault && `${field}-fault`,
           inputMode: keyboards[kind],
           enterKeyHint: isLast ? 'done' : 'next',
           autoCapitalize: kind === 'name' ? 'words' : 'none',
@@ -111,7 +116,7 @@ function AuthField({ k, flow, isLast }: { k: AuthFieldKey; flow: AuthFlow; isLas
         endAdornment={isPassword && <ShowPasswordButton isShown={isShown} toggle={() => setShown(!isShown)} />}
       />
       {fault && (
-        <FormHelperText id={`${k}-fault`} error>
+        <FormHelperText id={`${field}-fault`} error>
           {fault}
         </FormHelperText>
       )}

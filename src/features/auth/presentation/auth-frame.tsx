@@ -8,7 +8,7 @@ import { StatusBanner } from '@/core/ui';
 import type { AuthMessage } from './auth-flow';
 
 export interface AuthFrameProps {
-  readonly k: string;
+  readonly testId: string;
   readonly icon: ReactElement;
   readonly title: string;
   readonly subtitle: string;
@@ -18,14 +18,14 @@ export interface AuthFrameProps {
 }
 
 /** A page of the sign-in flow: the brand and one card, centred, scrolling where the keyboard leaves too little. */
-export function AuthFrame({ k, back, children, ...header }: AuthFrameProps) {
+export function AuthFrame({ testId, back, children, ...header }: AuthFrameProps) {
   return (
     <Box
       data-testid="auth-scroll-view"
       sx={{ height: '100dvh', overflowY: 'auto', px: 2, pb: 'max(20px, env(safe-area-inset-bottom))' }}
     >
       <Box
-        data-testid={k}
+        data-testid={testId}
         sx={{
           minHeight: '100%',
           maxWidth: 470,
@@ -109,7 +109,11 @@ function CardHeader({
         {subtitle}
       </Typography>
       <Box sx={{ alignSelf: 'stretch', textAlign: 'left', mt: message ? 1 : 0 }}>
-        <StatusBanner k={message?.error ? 'auth-error' : 'auth-notice'} text={message?.text} error={!!message?.error} />
+        <StatusBanner
+          testId={message?.error ? 'auth-error' : 'auth-notice'}
+          text={message?.text}
+          error={!!message?.error}
+        />
       </Box>
     </Box>
   );

@@ -29,24 +29,24 @@ export function LoginPage({ flow }: PageProps) {
       >
         Забыли пароль?
       </Button>
-      <PrimaryButton k="login-submit" label="Войти" busy={busy} />
+      <PrimaryButton testId="login-submit" label="Войти" busy={busy} />
       <Box>
         <InlineLink
-          k="login-register-link"
+          testId="login-register-link"
           prompt="Нет аккаунта?"
           label="Зарегистрироваться"
           disabled={busy}
           onClick={() => flow.show('registration')}
         />
         <InlineLink
-          k="login-verification-link"
+          testId="login-verification-link"
           prompt="Уже получили письмо?"
           label="Подтвердить email"
           disabled={busy}
           onClick={() => flow.show('verification', { email })}
         />
         <InlineLink
-          k="login-invitation-link"
+          testId="login-invitation-link"
           prompt="Вас пригласили?"
           label="Принять приглашение"
           disabled={busy}
@@ -60,8 +60,8 @@ export function LoginPage({ flow }: PageProps) {
 export function RegistrationPage({ flow }: PageProps) {
   return (
     <AuthForm flow={flow} form="registration" onSubmit={() => flow.submitRegistration()}>
-      <PrimaryButton k="registration-submit" label="Создать аккаунт" busy={flow.busy} />
-      <RangePrivacyPolicyLink k="registration-privacy-policy" />
+      <PrimaryButton testId="registration-submit" label="Создать аккаунт" busy={flow.busy} />
+      <RangePrivacyPolicyLink testId="registration-privacy-policy" />
     </AuthForm>
   );
 }
@@ -69,21 +69,21 @@ export function RegistrationPage({ flow }: PageProps) {
 export function VerificationPage({ flow }: PageProps) {
   return (
     <AuthForm flow={flow} form="verification" onSubmit={() => flow.resendVerification()}>
-      <InfoBox k="verification-link-info">
+      <InfoBox testId="verification-link-info">
         <LinkIcon color="primary" />
         <Typography variant="body2">
           Ничего копировать не нужно: ссылка в письме сразу подтверждает вашу почту.
         </Typography>
       </InfoBox>
       <PrimaryButton
-        k="verification-return-login"
+        testId="verification-return-login"
         type="button"
         label="Перейти ко входу"
         busy={flow.busy}
         onClick={() => flow.returnToLoginAfterVerification()}
       />
       <SecondaryButton
-        k="verification-resend"
+        testId="verification-resend"
         type="submit"
         label="Отправить письмо повторно"
         icon={<RefreshIcon />}
@@ -96,9 +96,9 @@ export function VerificationPage({ flow }: PageProps) {
 export function ForgotPasswordPage({ flow }: PageProps) {
   return (
     <AuthForm flow={flow} form="forgotPassword" onSubmit={() => flow.submitForgotPassword()}>
-      <PrimaryButton k="forgot-submit" label="Отправить письмо" busy={flow.busy} />
+      <PrimaryButton testId="forgot-submit" label="Отправить письмо" busy={flow.busy} />
       <InlineLink
-        k="forgot-reset-link"
+        testId="forgot-reset-link"
         prompt="Уже есть токен?"
         label="Задать новый пароль"
         disabled={flow.busy}
@@ -111,7 +111,7 @@ export function ForgotPasswordPage({ flow }: PageProps) {
 export function ResetPasswordPage({ flow }: PageProps) {
   return (
     <AuthForm flow={flow} form="resetPassword" onSubmit={() => flow.submitPasswordReset()}>
-      <PrimaryButton k="reset-submit" label="Сохранить пароль" busy={flow.busy} />
+      <PrimaryButton testId="reset-submit" label="Сохранить пароль" busy={flow.busy} />
     </AuthForm>
   );
 }
@@ -122,7 +122,7 @@ export function InvitationPage({ flow }: PageProps) {
     <>
       <AuthForm flow={flow} form="invitation" onSubmit={() => flow.loadInvitation()}>
         <SecondaryButton
-          k="invitation-check"
+          testId="invitation-check"
           type="submit"
           label="Проверить приглашение"
           icon={<VerifiedIcon />}
@@ -133,10 +133,10 @@ export function InvitationPage({ flow }: PageProps) {
         <>
           <InvitationSummary invitation={invitation} />
           <AuthForm flow={flow} form="invitationAccount" onSubmit={() => flow.acceptInvitationAsNewUser()}>
-            <PrimaryButton k="invitation-accept-new" label="Создать аккаунт и принять" busy={busy} />
-            <RangePrivacyPolicyLink k="invitation-privacy-policy" />
+            <PrimaryButton testId="invitation-accept-new" label="Создать аккаунт и принять" busy={busy} />
+            <RangePrivacyPolicyLink testId="invitation-privacy-policy" />
             <SecondaryButton
-              k="invitation-existing-login"
+              testId="invitation-existing-login"
               label="У меня уже есть аккаунт"
               icon={<LoginIcon />}
               busy={false}
@@ -153,7 +153,7 @@ export function InvitationPage({ flow }: PageProps) {
 function InvitationSummary({ invitation }: { invitation: RangeInvitation }) {
   const { organizationName, role, locationSummary, email } = invitation;
   return (
-    <InfoBox k="invitation-summary">
+    <InfoBox testId="invitation-summary">
       <Box sx={{ minWidth: 0, overflowWrap: 'anywhere' }}>
         <Typography sx={{ fontWeight: 700 }}>{organizationName}</Typography>
         <Typography variant="body2">{[roleLabels[role], locationSummary].filter(Boolean).join(' • ')}</Typography>
@@ -165,10 +165,10 @@ function InvitationSummary({ invitation }: { invitation: RangeInvitation }) {
   );
 }
 
-function InfoBox({ k, children }: { k: string; children: React.ReactNode }) {
+function InfoBox({ testId, children }: { testId: string; children: React.ReactNode }) {
   return (
     <Box
-      data-testid={k}
+      data-testid={testId}
       sx={{
         display: 'flex',
         alignItems: 'center',

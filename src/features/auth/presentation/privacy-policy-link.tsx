@@ -13,11 +13,11 @@ export async function openPrivacyPolicy(links: ScreenPlatform['links'], isShown:
   if (!isOpen && isShown()) showSnack('Не удалось открыть страницу.', { tone: 'error' });
 }
 
-export function RangePrivacyPolicyLink({ k }: { k: string }) {
+export function RangePrivacyPolicyLink({ testId }: { testId: string }) {
   const { links } = usePlatform();
   const alive = useAlive();
   return (
-    <Button data-testid={k} color="inherit" onClick={() => void openPrivacyPolicy(links, alive)}>
+    <Button data-testid={testId} color="inherit" onClick={() => void openPrivacyPolicy(links, alive)}>
       Политика обработки данных
     </Button>
   );

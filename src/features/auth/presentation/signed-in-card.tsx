@@ -31,7 +31,7 @@ export function SignedInCard({ flow, session }: { flow: AuthFlow; session: Range
         <StatusBanner text="Сессия восстановлена офлайн. Данные синхронизируются позже." error={false} />
       )}
       <SecondaryButton
-        k="logout-submit"
+        testId="logout-submit"
         label="Выйти"
         icon={<LogoutIcon />}
         busy={flow.busy}

@@ -57,7 +57,7 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
       title: 'Удалить игру?',
       text: `«${name}» исчезнет из списка доступных игр.`,
       confirm: 'Удалить',
-      confirmK: 'confirm-delete-game-button',
+      confirmTestId: 'confirm-delete-game-button',
       destructive: true,
     });
     if (isSure) await run('Не удалось удалить игру', () => games.deleteProfile(id));
@@ -67,7 +67,7 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
   const startedByPlay = form.isDuel ? 'При Play нужно выбрать второй привод' : 'Запускается быстрым нажатием Play';
   return (
     <Sheet
-      k="game-editor-sheet"
+      testId="game-editor-sheet"
       maxHeight={0.92}
       icon={profile ? <EditIcon /> : <AddIcon />}
       title={profile ? 'Настройка игры' : 'Новая игра'}
@@ -76,8 +76,8 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
         <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
           <StatusBanner text={error} error />
           <ProgressButton
-            k="save-game-button"
-            ringK="game-editor-progress"
+            testId="save-game-button"
+            ringTestId="game-editor-progress"
             label={profile ? 'Сохранить' : 'Добавить игру'}
             busy={isSaving}
             onClick={save}

@@ -37,7 +37,7 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
       sx={{ display: 'flex', flexDirection: 'column', gap: 1.5 }}
     >
       <GameTextField
-        k="game-name-field"
+        testId="game-name-field"
         label="Название игры"
         hint="Например, Тренировка"
         focused={focusesName}
@@ -46,8 +46,8 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
 
       <SectionLabel text="ФОРМАТ ИГРЫ" />
       <OptionCard
-        k="game-duel-option-card"
-        switchK="game-duel-switch"
+        testId="game-duel-option-card"
+        switchTestId="game-duel-switch"
         title="Дуэль"
         text={form.isDuel ? 'При запуске потребуется выбрать второй привод' : 'Обычная игра на одном приводе'}
         {...flag('isDuel')}
@@ -65,8 +65,8 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
         Игра завершится по первому достигнутому лимиту. Хотя бы один лимит должен быть включён.
       </Typography>
       <OptionCard
-        switchRowK="game-shots-enabled-switch"
-        switchK="game-shots-unlimited-switch"
+        switchRowTestId="game-shots-enabled-switch"
+        switchTestId="game-shots-unlimited-switch"
         title="Лимит выстрелов"
         text={form.shotsAreLimited ? 'Игра завершится после указанного количества' : 'Без ограничения по выстрелам'}
         {...flag('shotsAreLimited')}
@@ -74,7 +74,7 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
         {form.shotsAreLimited && (
           <Box data-testid="limited-shots-field-wrapper">
             <GameTextField
-              k="game-shots-field"
+              testId="game-shots-field"
               label="Количество"
               hint="1–254"
               unit="шт."
@@ -85,7 +85,7 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
         )}
       </OptionCard>
       <OptionCard
-        switchK="game-time-enabled-switch"
+        switchTestId="game-time-enabled-switch"
         title="Лимит времени"
         text={form.timeIsLimited ? 'Отсчёт начнётся с первого выстрела' : 'Без ограничения по времени'}
         {...flag('timeIsLimited')}
@@ -93,7 +93,7 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
         {form.timeIsLimited && (
           <Box data-testid="limited-time-field-wrapper">
             <GameTextField
-              k="game-time-field"
+              testId="game-time-field"
               label="Продолжительность"
               hint="1–254"
               unit="сек."
@@ -112,7 +112,7 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
 
       <SectionLabel text="РЕЖИМ ОГНЯ" />
       <OptionCard
-        switchK="game-semi-automatic-only-switch"
+        switchTestId="game-semi-automatic-only-switch"
         title="Только одиночка"
         text={
           form.semiAutomaticOnly
@@ -125,13 +125,13 @@ export function GameFields({ form, faults, disabled, focusesName, onChange, onDo
       <SectionLabel text="СТОИМОСТЬ" />
       <Box sx={{ display: 'grid', gridTemplateColumns: '2fr 1fr', gap: 1.5 }}>
         <GameTextField
-          k="game-price-field"
+          testId="game-price-field"
           label="Цена игры"
           hint="Например, 1500,00"
           keyboard="decimal"
           {...field('price')}
         />
-        <GameTextField k="game-currency-field" label="Валюта" hint="RUB" isLast {...field('currency')} />
+        <GameTextField testId="game-currency-field" label="Валюта" hint="RUB" isLast {...field('currency')} />
       </Box>
       <Typography variant="caption" color="textSecondary">
         0 — бесплатная игра. Валюта: RUB, USD, EUR или другой ISO-код.
@@ -149,7 +149,7 @@ function SectionLabel({ text }: { text: string }) {
 }
 
 interface GameTextFieldProps {
-  readonly k: string;
+  readonly testId: string;
   readonly label: string;
   readonly hint: string;
   readonly unit?: string;
@@ -163,7 +163,18 @@ interface GameTextFieldProps {
   readonly onType: (text: string) => void;
 }
 
-function GameTextField({ k, label, hint, unit, help, keyboard, focused, isLast, fault, ...props }: GameTextFieldProps) {
+function GameTextField({
+  testId,
+  label,
+  hint,
+  unit,
+  help,
+  keyboard,
+  focused,
+  isLast,
+  fault,
+  ...props
+}: GameTextFieldProps) {
   return (
     <TextField
       fullWidth
@@ -181,7 +192,7 @@ function GameTextField({ k, label, hint, unit, help, keyboard, focused, isLast, 
         inputLabel: { shrink: true },
         input: { endAdornment: unit && <InputAdornment position="end">{unit}</InputAdornment> },
         htmlInput: {
-          'data-testid': k,
+          'data-testid': testId,
           inputMode: keyboard,
           enterKeyHint: isLast ? 'done' : 'next',
           autoCapitalize: isLast ? 'characters' : 'sentences',
@@ -192,9 +203,9 @@ function GameTextField({ k, label, hint, unit, help, keyboard, focused, isLast, 
 }
 
 interface OptionCardProps {
-  readonly k?: string;
-  readonly switchRowK?: string;
-  readonly switchK: string;
+  readonly testId?: string;
+  readonly switchRowTestId?: string;
+  readonly switchTestId: string;
   readonly title: string;
   readonly text: string;
   readonly checked: boolean;
@@ -204,12 +215,22 @@ interface OptionCardProps {
 }
 
 /** The whole row is the switch; what belongs to it stands below. */
-function OptionCard({ k, switchRowK, switchK, title, text, checked, disabled, onToggle, children }: OptionCardProps) {
+function OptionCard({
+  testId,
+  switchRowTestId,
+  switchTestId,
+  title,
+  text,
+  checked,
+  disabled,
+  onToggle,
+  children,
+}: OptionCardProps) {
   return (
-    <Box data-testid={k} sx={{ borderRadius: 1, border: 1, borderColor: checked ? 'primary.main' : 'divider' }}>
+    <Box data-testid={testId} sx={{ borderRadius: 1, border: 1, borderColor: checked ? 'primary.main' : 'divider' }}>
       <Box
         component="label"
-        data-testid={switchRowK}
+        data-testid={switchRowTestId}
         sx={{ display: 'flex', alignItems: 'center', gap: 1, minHeight: 64, pl: 2, pr: 1, cursor: 'pointer' }}
       >
         <Box sx={{ flex: 1, py: 1 }}>
@@ -222,7 +243,7 @@ function OptionCard({ k, switchRowK, switchK, title, text, checked, disabled, on
           checked={checked}
           disabled={disabled}
           onChange={onToggle}
-          slotProps={{ input: { 'data-testid': switchK, 'aria-label': title } as object }}
+          slotProps={{ input: { 'data-testid': switchTestId, 'aria-label': title } as object }}
         />
       </Box>
       {children && <Box sx={{ px: 2, pt: 1, pb: 2 }}>{children}</Box>}

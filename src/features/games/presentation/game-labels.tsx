@@ -9,11 +9,11 @@ export function GameName({ name }: { name: string }) {
   );
 }
 
-export function GameBadge({ k, text }: { k?: string; text: string }) {
+export function GameBadge({ testId, text }: { testId?: string; text: string }) {
   return (
     <Typography
       component="span"
-      data-testid={k}
+      data-testid={testId}
       sx={{
         flex: 'none',
         px: 0.75,

@@ -63,7 +63,7 @@ export function GameProfileCard({ profile, isDefault, canChoose, onEdit, ...prop
           <LeadingIcon isDefault={isDefault} isChoosing={props.isChoosing} />
           <Box sx={{ minWidth: 0 }}>
             <GameName name={name} />
-            {isDefault && <GameBadge k={`default-game-indicator-${id}`} text="ОСНОВНАЯ" />}
+            {isDefault && <GameBadge testId={`default-game-indicator-${id}`} text="ОСНОВНАЯ" />}
           </Box>
         </Box>
         <Facts profile={profile} />
@@ -109,19 +109,19 @@ function Facts({ profile }: { profile: GameProfile }) {
     <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.75 }}>
       <Fact text={shots === undefined ? 'Без лимита выстрелов' : count(shots, ...shotsWord)} />
       <Fact text={timeSeconds === undefined ? 'Без лимита времени' : limitLabel(timeSeconds)} />
-      {profile.isDuel && <Fact k={`game-duel-${id}`} text="Дуэль" highlighted />}
-      {profile.semiAutomaticOnly && <Fact k={`game-semi-only-${id}`} text="Только одиночка" highlighted />}
-      <Fact k={`game-price-${id}`} text={profile.priceLabel} highlighted />
+      {profile.isDuel && <Fact testId={`game-duel-${id}`} text="Дуэль" highlighted />}
+      {profile.semiAutomaticOnly && <Fact testId={`game-semi-only-${id}`} text="Только одиночка" highlighted />}
+      <Fact testId={`game-price-${id}`} text={profile.priceLabel} highlighted />
     </Box>
   );
 }
 
-function Fact({ k, text, highlighted }: { k?: string; text: string; highlighted?: boolean }) {
+function Fact({ testId, text, highlighted }: { testId?: string; text: string; highlighted?: boolean }) {
   return (
     <Typography
       component="span"
       variant="body2"
-      data-testid={k}
+      data-testid={testId}
       sx={{
         px: 1,
         py: 0.5,

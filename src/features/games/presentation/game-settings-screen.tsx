@@ -98,7 +98,7 @@ function GamesHeader({ count, hasDefault }: { count: number; hasDefault: boolean
         <Typography variant="h3" component="h2">
           СОХРАНЁННЫЕ ИГРЫ
         </Typography>
-        <GameBadge k="game-profile-count" text={String(count)} />
+        <GameBadge testId="game-profile-count" text={String(count)} />
       </Box>
       <Typography variant="body2" color="textSecondary">
         {hasDefault

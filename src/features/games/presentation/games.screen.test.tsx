@@ -34,8 +34,8 @@ const show = () =>
       <OverlayHost />
     </ThemeProvider>,
   );
-const at = (k: string) => page.getByTestId(k);
-const closed = (k: string) => expect.element(at(k)).not.toBeInTheDocument();
+const at = (testId: string) => page.getByTestId(testId);
+const closed = (testId: string) => expect.element(at(testId)).not.toBeInTheDocument();
 
 it('an administrator makes a game by keyboard, corrects it and starts it with Play from now on', async () => {
   await show();

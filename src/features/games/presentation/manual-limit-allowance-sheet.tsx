@@ -32,11 +32,11 @@ export function ManualLimitAllowanceSheet({ laneLabel, onClose, ...bounds }: Man
   const { shots, timeSeconds } = selection;
   return (
     <Sheet
-      k="manual-limit-allowance-sheet"
+      testId="manual-limit-allowance-sheet"
       icon={<TuneIcon />}
       title="Добавить к лимитам игры"
       subtitle={laneLabel}
-      subtitleK="manual-limit-allowance-lane-label"
+      subtitleTestId="manual-limit-allowance-lane-label"
       onClose={onClose}
       footer={
         <Box sx={{ display: 'flex', gap: 1 }}>
@@ -58,7 +58,7 @@ export function ManualLimitAllowanceSheet({ laneLabel, onClose, ...bounds }: Man
       <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         {bounds.maxShots > 0 && (
           <AllowanceEditor
-            k="manual-limit-shots"
+            testId="manual-limit-shots"
             icon={<AdsClickIcon />}
             title="Выстрелы"
             caption={`до +${bounds.maxShots}`}
@@ -74,7 +74,7 @@ export function ManualLimitAllowanceSheet({ laneLabel, onClose, ...bounds }: Man
         )}
         {bounds.maxTimeSeconds > 0 && (
           <AllowanceEditor
-            k="manual-limit-time"
+            testId="manual-limit-time"
             icon={<TimerIcon />}
             title="Время"
             caption={`до +${compact(bounds.maxTimeSeconds)}`}
@@ -98,7 +98,7 @@ export function ManualLimitAllowanceSheet({ laneLabel, onClose, ...bounds }: Man
 }
 
 interface AllowanceEditorProps {
-  readonly k: string;
+  readonly testId: string;
   readonly icon: ReactElement;
   readonly title: string;
   readonly caption: string;
@@ -112,7 +112,7 @@ interface AllowanceEditorProps {
   readonly onChange: (value: number) => void;
 }
 
-function AllowanceEditor({ k, value, max, step, ...props }: AllowanceEditorProps) {
+function AllowanceEditor({ testId, value, max, step, ...props }: AllowanceEditorProps) {
   const set = (wanted: number) => props.onChange(Math.min(Math.max(wanted, 0), max));
   return (
     <Box
@@ -129,19 +129,29 @@ function AllowanceEditor({ k, value, max, step, ...props }: AllowanceEditorProps
         </Typography>
       </Box>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, my: 1.5 }}>
-        <StepButton k={`${k}-decrease`} title="Уменьшить" disabled={value < 1} onClick={() => set(value - step)}>
+        <StepButton
+          testId={`${testId}-decrease`}
+          title="Уменьшить"
+          disabled={value < 1}
+          onClick={() => set(value - step)}
+        >
           <RemoveIcon />
         </StepButton>
         <Typography
           variant="h1"
           component="output"
-          data-testid={`${k}-value`}
+          data-testid={`${testId}-value`}
           aria-live="polite"
           sx={{ flex: 1, textAlign: 'center', opacity: value > 0 ? 1 : 0.4 }}
         >
           {props.valueText}
         </Typography>
-        <StepButton k={`${k}-increase`} title="Увеличить" disabled={value >= max} onClick={() => set(value + step)}>
+        <StepButton
+          testId={`${testId}-increase`}
+          title="Увеличить"
+          disabled={value >= max}
+          onClick={() => set(value + step)}
+        >
           <AddIcon />
         </StepButton>
       </Box>
@@ -149,7 +159,7 @@ function AllowanceEditor({ k, value, max, step, ...props }: AllowanceEditorProps
         {props.quick.map((amount) => (
           <Button
             key={amount}
-            data-testid={`${k}-quick-${amount}`}
+            data-testid={`${testId}-quick-${amount}`}
             variant={value === amount ? 'contained' : 'outlined'}
             aria-pressed={value === amount}
             disabled={amount > max}
@@ -165,17 +175,17 @@ function AllowanceEditor({ k, value, max, step, ...props }: AllowanceEditorProps
 }
 
 interface StepButtonProps {
-  readonly k: string;
+  readonly testId: string;
   readonly title: string;
   readonly disabled: boolean;
   readonly onClick: () => void;
   readonly children: ReactElement;
 }
 
-function StepButton({ k, title, children, ...props }: StepButtonProps) {
+function StepButton({ testId, title, children, ...props }: StepButtonProps) {
   return (
     <Button
-      data-testid={k}
+      data-testid={testId}
       aria-label={title}
       title={title}
       variant="outlined"

@@ -32,7 +32,7 @@ export function ProfilePicker({ purpose, profiles, defaultProfileId, subtitle, l
   const { few, many } = purposes[purpose].heights;
   return (
     <Sheet
-      k="game-picker-sheet"
+      testId="game-picker-sheet"
       height={profiles.length < 4 ? few : many}
       icon={<SportsEsportsIcon />}
       title="Выберите игру"

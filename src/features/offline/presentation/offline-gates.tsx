@@ -42,7 +42,7 @@ export function RangeOfflineReadinessGate(props: RangeOfflineReadinessGateProps)
         После успешной подготовки интернет для Play, Stop и статистики не понадобится.
       </Typography>
       <ProgressButton
-        k="offline-readiness-retry"
+        testId="offline-readiness-retry"
         label={waitSeconds > 0 ? `Повторить через ${minSec(waitSeconds)}` : 'Повторить'}
         busyLabel="Проверяем…"
         busy={busy}

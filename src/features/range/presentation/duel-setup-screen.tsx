@@ -31,7 +31,7 @@ export function RangeDuelSetupScreen({ profile, ...setup }: RangeDuelSetupScreen
   const { chosen, error, isLaunching, toggle, launch } = useDuelLaunch(setup, profile);
   const { errorMessage } = setup.orchestrator;
   return (
-    <Page k="duel-setup-screen" title="Новая дуэль">
+    <Page testId="duel-setup-screen" title="Новая дуэль">
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, pb: 0, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <LaunchProfileCard profile={profile} />
         <ParticipantChoice setup={setup} chosen={chosen} isLaunching={isLaunching} onToggle={toggle} />
@@ -160,7 +160,7 @@ function LaunchButton({ setup, chosen, isLaunching, onLaunch }: LaunchButtonProp
   const label = blocked ?? launchLabel(setup);
   return (
     <ProgressButton
-      k="start-duel-button"
+      testId="start-duel-button"
       label={label}
       busyLabel={label}
       icon={<PlayArrowIcon />}

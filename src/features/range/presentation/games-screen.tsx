@@ -39,7 +39,11 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
   if (operations.state === 'error' && isEmpty) {
     return (
       <Box sx={{ p: 2 }}>
-        <ErrorCard k="games-error" text={operations.errorMessage ?? 'Не удалось загрузить игры.'} retry={initialize} />
+        <ErrorCard
+          testId="games-error"
+          text={operations.errorMessage ?? 'Не удалось загрузить игры.'}
+          retry={initialize}
+        />
       </Box>
     );
   }

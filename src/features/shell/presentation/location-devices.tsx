@@ -9,7 +9,7 @@ export async function openRangeLocationDevices(registry: Registry): Promise<void
 
 export function rangeLocationDevicesRoute(registry: Registry) {
   return (
-    <Page k="/range/location/devices" title="Привода точки">
+    <Page testId="/range/location/devices" title="Привода точки">
       <RangeServerDevicesScreen {...registry} />
     </Page>
   );

@@ -14,8 +14,8 @@ export function OrganizationEditor({ workspace }: EditorProps) {
     <Editor
       title="Новая организация"
       fields={{
-        name: { k: 'organization-name-field', label: 'Название', isRequired: true },
-        timezone: { ...timezoneField, k: 'organization-timezone-field', initial: defaultTimezone },
+        name: { testId: 'organization-name-field', label: 'Название', isRequired: true },
+        timezone: { ...timezoneField, testId: 'organization-timezone-field', initial: defaultTimezone },
       }}
       onSave={(texts) => workspace.createOrganization(texts)}
     />
@@ -27,7 +27,7 @@ export function LocationEditor({ workspace }: EditorProps) {
     <Editor
       title="Новая точка"
       fields={{
-        name: { k: 'location-name-field', label: 'Название', isRequired: true },
+        name: { testId: 'location-name-field', label: 'Название', isRequired: true },
         city: { label: 'Город' },
         address: { label: 'Адрес' },
         timezone: { ...timezoneField, initial: workspace.organization?.timezone ?? defaultTimezone },
@@ -38,7 +38,7 @@ export function LocationEditor({ workspace }: EditorProps) {
 }
 
 interface Field {
-  readonly k?: string;
+  readonly testId?: string;
   readonly label: string;
   readonly hint?: string;
   readonly initial?: string;
@@ -66,7 +66,7 @@ function Editor<Name extends string>({ title, fields, onSave }: EditorFrameProps
     return !list.some(isMissing);
   };
   return (
-    <SheetForm k={{}} title={title} save="Сохранить" check={check} onSave={() => onSave(texts)}>
+    <SheetForm testIds={{}} title={title} save="Сохранить" check={check} onSave={() => onSave(texts)}>
       {list.map(([name, field]) => {
         const fault = isChecked && isMissing([name, field]);
         return (
@@ -78,7 +78,7 @@ function Editor<Name extends string>({ title, fields, onSave }: EditorFrameProps
             onChange={(event) => setTexts({ ...texts, [name]: event.target.value })}
             error={fault}
             helperText={fault && 'Заполните поле'}
-            slotProps={{ htmlInput: { 'data-testid': field.k, enterKeyHint: 'next' } }}
+            slotProps={{ htmlInput: { 'data-testid': field.testId, enterKeyHint: 'next' } }}
           />
         );
       })}

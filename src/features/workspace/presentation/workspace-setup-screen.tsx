@@ -34,7 +34,7 @@ export function WorkspaceSetupScreen({ workspace, session }: WorkspaceSetupProps
         ? WorkspaceError
         : WorkspaceSelection;
   return (
-    <Page k="workspace-screen" title="Kelo Range">
+    <Page testId="workspace-screen" title="Kelo Range">
       <Content workspace={workspace} session={session} />
     </Page>
   );

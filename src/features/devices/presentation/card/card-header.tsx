@@ -60,8 +60,8 @@ function DeviceTelemetry({ rssi, batteryPercent }: TelemetryProps) {
         aria-label={`Сигнал: ${signal}. Заряд батареи: ${spokenCharge}.`}
         sx={{ display: 'flex', flex: 'none', gap: 1, '& svg': { fontSize: 16 } }}
       >
-        <Metric k="card-signal" {...signalLook(rssi)} text={String(rssi ?? '—')} />
-        <Metric k="card-battery" {...batteryLook(batteryPercent)} text={charge} />
+        <Metric testId="card-signal" {...signalLook(rssi)} text={String(rssi ?? '—')} />
+        <Metric testId="card-battery" {...batteryLook(batteryPercent)} text={charge} />
       </Box>
     </Tooltip>
   );
@@ -72,11 +72,11 @@ interface Look {
   readonly tone: StatusTone;
 }
 
-function Metric({ k, Icon, tone, text }: Look & { k: string; text: string }) {
+function Metric({ testId, Icon, tone, text }: Look & { testId: string; text: string }) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
-      <Icon data-testid={`${k}-indicator`} sx={{ color: toneColour[tone] }} />
-      <Typography data-testid={`${k}-value`} component="span" color="textSecondary" sx={{ fontSize: 12 }}>
+      <Icon data-testid={`${testId}-indicator`} sx={{ color: toneColour[tone] }} />
+      <Typography data-testid={`${testId}-value`} component="span" color="textSecondary" sx={{ fontSize: 12 }}>
         {text}
       </Typography>
     </Box>

@@ -16,10 +16,10 @@ import { useLongPress } from './use-long-press';
 /** Starts, stops and resumes the lane's game. Disabled, it says why. */
 export const GameButton = memo(
   ({ control }: { control: GameControl }) => {
-    const { k, label, isEnabled, busyAction, onTap, onLongPress } = control;
+    const { testId, label, isEnabled, busyAction, onTap, onLongPress } = control;
     const isUsable = isEnabled && !busyAction;
     const press = useLongPress({
-      meaning: k,
+      meaning: testId,
       onTap: () => {
         if (onTap) onTap();
         else if (!busyAction) explain(label);
@@ -34,7 +34,7 @@ export const GameButton = memo(
         slotProps={{ tooltip: { sx: { whiteSpace: 'pre-line' } } }}
       >
         <ButtonBase
-          data-testid={k}
+          data-testid={testId}
           aria-label={label}
           aria-description={control.spokenDetail}
           aria-disabled={!isUsable}

@@ -5,7 +5,7 @@ const longestCorrection = 30;
 
 /** The one round button of a card: what it looks like, says and does now. */
 export interface GameControl {
-  readonly k: 'resume-game-button' | 'stop-game-button' | 'start-game-button';
+  readonly testId: 'resume-game-button' | 'stop-game-button' | 'start-game-button';
   readonly look: 'start' | 'stop' | 'unavailable';
   readonly isEnabled: boolean;
   /** Also the reason why it is disabled. */
@@ -38,7 +38,7 @@ export function gameControl(card: CompactDeviceCardProps): GameControl {
   const label = busyAction ? busyLabels[busyAction] : isEnabled ? enabledLabel(card) : gameBlockedText(card);
   const mayEdit = isRunning && isEnabled && !busyAction && card.onEditLimits !== undefined;
   return {
-    k: isPaused ? 'resume-game-button' : isStopLook ? 'stop-game-button' : 'start-game-button',
+    testId: isPaused ? 'resume-game-button' : isStopLook ? 'stop-game-button' : 'start-game-button',
     look: isStopLook ? 'stop' : isIdle && !isEnabled ? 'unavailable' : 'start',
     isEnabled,
     label,

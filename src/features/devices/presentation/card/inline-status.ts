@@ -6,7 +6,7 @@ import { gameBlockedText, isPlayBlocked } from './game-control';
 /** The one line under a board that says what matters most now. */
 export interface LaneStatus {
   readonly slot: string;
-  readonly k: string;
+  readonly testId: string;
   readonly tone: StatusTone;
   readonly message: string;
   readonly detail?: string;
@@ -52,7 +52,7 @@ function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStat
   if (!onRetryPairing) return undefined;
   return {
     slot: 'pairing',
-    k: `retry-pairing-${device.id}`,
+    testId: `retry-pairing-${device.id}`,
     tone: 'warning',
     message: device.statusText ?? 'Сопряжение не завершено',
     action: { label: 'Повторить', run: onRetryPairing },
@@ -69,11 +69,11 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
   const waiting = isConnected(device)
     ? { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' }
     : { message: 'Связь потеряна · переподключаем привод…', detail: 'Игра сохранена · продолжим после подключения' };
-  return { slot: 'hardware-recovery', k: 'lane-hardware-recovery-status', tone: 'info', isBusy: true, ...waiting };
+  return { slot: 'hardware-recovery', testId: 'lane-hardware-recovery-status', tone: 'info', isBusy: true, ...waiting };
 }
 
 function gameErrorStatus(message: string | undefined, detail?: string): InlineStatus {
-  return message ? { slot: 'game-error', k: 'lane-game-error-status', tone: 'error', message, detail } : undefined;
+  return message ? { slot: 'game-error', testId: 'lane-game-error-status', tone: 'error', message, detail } : undefined;
 }
 
 const gameActionTexts: Readonly<Record<CompactGameAction, string>> = {
@@ -87,7 +87,7 @@ function gameAction(card: CompactDeviceCardProps): InlineStatus {
   if (!gameBusy && !pendingAction) return undefined;
   const action = pendingAction ?? (gameRunning || gamePaused ? 'stopping' : 'starting');
   const message = gameActionTexts[action];
-  return { slot: 'game-action', k: 'lane-game-action-status', tone: 'info', isBusy: true, message };
+  return { slot: 'game-action', testId: 'lane-game-action-status', tone: 'info', isBusy: true, message };
 }
 
 function correction(card: CompactDeviceCardProps): InlineStatus {
@@ -95,7 +95,7 @@ function correction(card: CompactDeviceCardProps): InlineStatus {
   if (!gameRunning || correctionProgress === undefined) return undefined;
   return {
     slot: 'correction',
-    k: 'lane-correction-status',
+    testId: 'lane-correction-status',
     tone: 'info',
     message:
       correctionSecondsLeft === undefined
@@ -107,12 +107,12 @@ function correction(card: CompactDeviceCardProps): InlineStatus {
 }
 
 function transient({ notice }: CompactDeviceCardProps): InlineStatus {
-  return notice && { slot: 'transient', k: 'lane-transient-notice', tone: notice.tone, message: notice.message };
+  return notice && { slot: 'transient', testId: 'lane-transient-notice', tone: notice.tone, message: notice.message };
 }
 
 function binding({ bindingBlockedReason }: CompactDeviceCardProps): InlineStatus {
   const message = bindingBlockedReason?.trim();
-  return message ? { slot: 'binding', k: 'device-binding-status', tone: 'warning', message } : undefined;
+  return message ? { slot: 'binding', testId: 'device-binding-status', tone: 'warning', message } : undefined;
 }
 
 function limitsFirmware({ device, onFirmwareUpdates }: CompactDeviceCardProps): InlineStatus {
@@ -125,33 +125,33 @@ function limitsFirmware({ device, onFirmwareUpdates }: CompactDeviceCardProps): 
   // While an update waits, the card has a button for it.
   const hasButton = device.firmwareUpdate.phase === 'available';
   const action = hasButton || !onFirmwareUpdates ? undefined : { label: 'ОБНОВИТЬ', run: onFirmwareUpdates };
-  return { slot: 'limits-firmware', k: 'device-limits-firmware-status', tone: 'warning', message, action };
+  return { slot: 'limits-firmware', testId: 'device-limits-firmware-status', tone: 'warning', message, action };
 }
 
 function safetyStop({ device }: CompactDeviceCardProps): InlineStatus {
   if (!device.requiresSafetyStop) return undefined;
   const message = 'Проверяем безопасную блокировку платы…';
-  return { slot: 'safety-stop', k: 'device-safety-stop-status', tone: 'info', isBusy: true, message };
+  return { slot: 'safety-stop', testId: 'device-safety-stop-status', tone: 'info', isBusy: true, message };
 }
 
 function paused({ gamePaused }: CompactDeviceCardProps): InlineStatus {
   if (!gamePaused) return undefined;
   const message = 'Игра на паузе · можно продолжить или завершить';
-  return { slot: 'paused', k: 'lane-paused-status', tone: 'neutral', message };
+  return { slot: 'paused', testId: 'lane-paused-status', tone: 'neutral', message };
 }
 
 function playBlocked(card: CompactDeviceCardProps): InlineStatus {
   const message = gameBlockedText(card);
   if (!isPlayBlocked(card) || message === card.bindingBlockedReason) return undefined;
   const spoken = `Запуск игры недоступен. ${message}`;
-  return { slot: 'play-blocked', k: 'play-blocked-reason', tone: 'neutral', message, spoken };
+  return { slot: 'play-blocked', testId: 'play-blocked-reason', tone: 'neutral', message, spoken };
 }
 
 function battery({ device: { batteryPercent } }: CompactDeviceCardProps): InlineStatus {
   if (batteryPercent === undefined || batteryPercent > 10) return undefined;
   return {
     slot: 'battery',
-    k: 'lane-battery-warning',
+    testId: 'lane-battery-warning',
     tone: 'error',
     message: `Критически низкий заряд · ${batteryPercent}%`,
     detail: 'Зарядите привод перед следующей игрой',

@@ -16,14 +16,14 @@ export function LimitsPanel({ limits, maxShots, maxSeconds }: LimitsPanelProps) 
   return (
     <Box data-testid="limits-panel" sx={{ flex: 1, minWidth: 0, display: 'flex', gap: 1.5 }}>
       <LimitMeter
-        k="shots-limit-track"
+        testId="shots-limit-track"
         label="ВЫСТРЕЛЫ"
         text={formatShots(limits?.shots)}
         share={limitShare(limits?.shots, maxShots)}
         isEmpty={limits?.shots === 0}
       />
       <LimitMeter
-        k="time-limit-track"
+        testId="time-limit-track"
         label="ВРЕМЯ"
         text={formatTime(seconds)}
         share={limitShare(seconds, maxSeconds)}
@@ -34,14 +34,14 @@ export function LimitsPanel({ limits, maxShots, maxSeconds }: LimitsPanelProps) 
 }
 
 interface LimitMeterProps {
-  readonly k: string;
+  readonly testId: string;
   readonly label: string;
   readonly text: string;
   readonly share: number;
   readonly isEmpty: boolean;
 }
 
-const LimitMeter = memo(({ k, label, text, share, isEmpty }: LimitMeterProps) => {
+const LimitMeter = memo(({ testId, label, text, share, isEmpty }: LimitMeterProps) => {
   const colour = isEmpty ? 'error.main' : text === '—' ? 'text.secondary' : 'text.primary';
   return (
     <Box role="img" aria-label={`${label}: ${text}`} sx={{ flex: 1, minWidth: 0 }}>
@@ -50,7 +50,7 @@ const LimitMeter = memo(({ k, label, text, share, isEmpty }: LimitMeterProps) =>
       </Typography>
       <Typography sx={{ fontSize: 26, lineHeight: 1.1, fontWeight: 700, color: colour }}>{text}</Typography>
       <Box
-        data-testid={k}
+        data-testid={testId}
         sx={{
           height: 5,
           borderRadius: 3,

@@ -34,12 +34,12 @@ export const stripText = { ...twoLines, flex: 1, minWidth: 0, fontSize: 12, line
 
 /** One message about the lane, in the colour of its tone. The whole strip is the button of its action. */
 export function StatusStrip({ status }: { status: LaneStatus }) {
-  const { k, tone, message, detail, spoken, progress, action } = status;
+  const { testId, tone, message, detail, spoken, progress, action } = status;
   const isNeutral = tone === 'neutral';
   return (
     <Box
       component={action ? ButtonBase : 'div'}
-      data-testid={k}
+      data-testid={testId}
       role={spoken && 'group'}
       aria-label={spoken}
       onClick={action?.run}

@@ -20,11 +20,11 @@ export function confirmFirmwareInstall(
 ): Promise<boolean> {
   const { title, confirm, details, warnings } = installQuestion(board, release, hasGame);
   return confirmDialog({
-    k: 'firmware-install-dialog',
+    testId: 'firmware-install-dialog',
     title,
     confirm,
     confirmIcon: <DownloadIcon />,
-    confirmK: 'confirm-firmware-install',
+    confirmTestId: 'confirm-firmware-install',
     barrier: 0.72,
     text: (
       <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>

@@ -23,7 +23,7 @@ interface FirmwareReleaseSheetProps {
 export function FirmwareReleaseSheet({ board, offer, releases, onPick }: FirmwareReleaseSheetProps) {
   return (
     <Sheet
-      k="firmware-release-sheet"
+      testId="firmware-release-sheet"
       height={0.78}
       icon={<SystemUpdateAltIcon />}
       title={offer === 'all' ? 'Все прошивки' : 'Доступные обновления'}

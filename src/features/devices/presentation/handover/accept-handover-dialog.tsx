@@ -58,7 +58,7 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
   });
   return (
     <DialogFrame
-      k="accept-device-handover-dialog"
+      testId="accept-device-handover-dialog"
       title="Получить привод"
       locked={isBusy}
       onSubmit={isFinal ? onClose : submitForm}
@@ -68,7 +68,7 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
             {isFinal ? 'Закрыть' : 'Отмена'}
           </Button>
           <ProgressButton
-            k="accept-device-handover-submit"
+            testId="accept-device-handover-submit"
             type="submit"
             label={isFinal ? 'Закрыть' : 'Получить'}
             busy={isBusy}
@@ -87,9 +87,15 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
           Сканировать QR
         </Button>
         <Divider sx={{ fontSize: 12, color: 'text.secondary' }}>ИЛИ ВВЕДИТЕ ДАННЫЕ</Divider>
-        <ClaimField k="claim-handover-id" label="ID передачи" hint="dho_…" icon={KeyIcon} {...field('handoverId')} />
         <ClaimField
-          k="claim-code"
+          testId="claim-handover-id"
+          label="ID передачи"
+          hint="dho_…"
+          icon={KeyIcon}
+          {...field('handoverId')}
+        />
+        <ClaimField
+          testId="claim-code"
           label="Код получения"
           hint="XXXX-XXXX-XXXX"
           icon={PasswordIcon}
@@ -98,13 +104,13 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
           {...field('claimCode')}
         />
         <ClaimField
-          k="claim-serial-number"
+          testId="claim-serial-number"
           label="Серийный номер — необязательно"
           icon={NumbersIcon}
           {...field('serialNumber')}
         />
         <ClaimField
-          k="claim-display-name"
+          testId="claim-display-name"
           label="Название в новой точке — необязательно"
           icon={RenameIcon}
           suggestions

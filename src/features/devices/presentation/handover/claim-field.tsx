@@ -3,7 +3,7 @@ import InputAdornment from '@mui/material/InputAdornment';
 import TextField from '@mui/material/TextField';
 
 interface ClaimFieldProps {
-  readonly k: string;
+  readonly testId: string;
   readonly label: string;
   readonly hint?: string;
   readonly icon: SvgIconComponent;
@@ -38,7 +38,7 @@ export function ClaimField({ accepts = (text) => text, icon: Icon, fault, sugges
           ),
         },
         htmlInput: {
-          'data-testid': props.k,
+          'data-testid': props.testId,
           autoCapitalize: props.capitals ? 'characters' : 'none',
           ...(!suggestions && { autoComplete: 'off', autoCorrect: 'off', spellCheck: false }),
         },

@@ -20,7 +20,7 @@ function DeviceClaimScanner({ onFound }: { onFound: (payload: string) => void })
   const layer = useLayer();
   return (
     <Dialog fullScreen open={!overlay?.closing} onClose={() => overlay?.close()} sx={{ zIndex: layer }}>
-      <Page k="device-claim-qr-scanner" title="QR передачи">
+      <Page testId="device-claim-qr-scanner" title="QR передачи">
         <ClaimCamera onFound={onFound} />
       </Page>
     </Dialog>

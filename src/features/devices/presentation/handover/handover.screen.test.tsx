@@ -30,7 +30,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const at = (k: string) => page.getByTestId(k);
+const at = (testId: string) => page.getByTestId(testId);
 const submit = () => at('accept-device-handover-submit');
 const open = () => showAcceptDeviceHandoverDialog({ accept, serialNumber: 'PLX-0008', displayName: 'Kelo 8' });
 const refuse = (code: string, details?: object) =>

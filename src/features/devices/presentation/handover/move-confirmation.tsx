@@ -6,7 +6,7 @@ import type { RangeDeviceResolution } from '@/features/range/domain';
 export function showDeviceMoveConfirmation({ serialNumber, binding }: RangeDeviceResolution): Promise<boolean> {
   const location = binding.currentLocation?.name ?? 'другая точка';
   return confirmDialog({
-    k: 'device-move-confirmation',
+    testId: 'device-move-confirmation',
     title: 'Перенести привод сюда?',
     text: `Сейчас привод ${serialNumber.trim() || '—'} закреплён за точкой «${location}».
 
@@ -14,6 +14,6 @@ export function showDeviceMoveConfirmation({ serialNumber, binding }: RangeDevic
     cancel: 'Не сейчас',
     confirm: 'Перенести',
     confirmIcon: <MoveDownIcon />,
-    confirmK: 'confirm-device-move',
+    confirmTestId: 'confirm-device-move',
   });
 }

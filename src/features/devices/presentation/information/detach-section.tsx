@@ -46,7 +46,7 @@ export function DetachSection({ record, blockedReason, detach, onDetached }: Det
       }}
     >
       <ProgressButton
-        k="detach-device-from-location"
+        testId="detach-device-from-location"
         label="Отвязать от точки"
         busyLabel="Отвязываем…"
         icon={<LinkOffIcon />}
@@ -75,14 +75,14 @@ const whatStays =
 
 function confirmDetach({ displayName }: RangeDeviceRecord): Promise<boolean> {
   return confirmDialog({
-    k: 'detach-device-confirmation',
+    testId: 'detach-device-confirmation',
     title: 'Отвязать привод от точки?',
     text: `«${displayName}» исчезнет с экрана управления, а номер рубежа будет сброшен.
 
 Устройство останется в вашей организации, история игр сохранится. Автоматически обратно оно не привяжется. Добавить его снова можно только вручную через «Привода» в карточке точки на экране «Аккаунт».`,
     confirm: 'Отвязать',
     confirmIcon: <LinkOffIcon />,
-    confirmK: 'confirm-device-detach',
+    confirmTestId: 'confirm-device-detach',
     destructive: true,
     barrier: 0.72,
   });

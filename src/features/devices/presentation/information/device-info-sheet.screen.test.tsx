@@ -9,7 +9,7 @@ import { ScreenTablet } from '@/features/workspace/testing/screen-tablet';
 import { cachedDeviceSnapshot } from '../device-list/merge-devices';
 import { DeviceInfoSheet, type DeviceInfoSheetProps } from './device-info-sheet';
 
-const at = (k: string) => page.getByTestId(k);
+const at = (testId: string) => page.getByTestId(testId);
 const snack = () => expect.element(at('snack'));
 
 let tablet: ScreenTablet;

@@ -49,7 +49,7 @@ export function DeviceInfoSheet({ fleet, operations, mayEdit, detach, ...props }
   const [openedWith] = useState(() => recordOf(operations.devices, board));
   const record = recordOf(operations.devices, board) ?? openedWith;
   return (
-    <Sheet k="device-info-sheet" title="Информация об устройстве" height={0.78}>
+    <Sheet testId="device-info-sheet" title="Информация об устройстве" height={0.78}>
       <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <DeviceHero board={board} />
         <DeviceSettings {...{ fleet, operations, board, record, mayEdit }} />
@@ -118,7 +118,7 @@ function IdentityRows({ board, onChooseFirmware }: IdentityRowsProps) {
 
 function FirmwareRow({ version, onChoose }: { version: string | undefined; onChoose: (() => void) | undefined }) {
   const row = {
-    k: 'device-firmware-version-row',
+    testId: 'device-firmware-version-row',
     caption: 'Версия прошивки',
     value: firmwareVersionLabel(version),
     icon: <MemoryIcon fontSize="small" sx={{ color: onChoose ? 'warning.main' : 'text.secondary' }} />,

@@ -30,17 +30,17 @@ export function DeviceSettings({ fleet, operations, board, record, mayEdit }: De
   const isWritable = mayEdit && board.phase === 'ready' && !isUpdating(board);
   return (
     <>
-      <SectionTitle k="device-settings-section" text="Настройки устройства" />
+      <SectionTitle testId="device-settings-section" text="Настройки устройства" />
       <InfoCard>
         <EditableInfoRow
-          k="edit-lane-number"
+          testId="edit-lane-number"
           caption="Номер рубежа"
           value={String(shownLane({ board, record }) ?? '-')}
           isEnabled={mayEdit}
           onEdit={() => unawaited(run(editLaneNumber({ fleet, operations, board, record })), 'edit a lane number')}
         />
         <EditableInfoRow
-          k="edit-bluetooth-name"
+          testId="edit-bluetooth-name"
           caption="Имя Bluetooth"
           value={board.name}
           isEnabled={isWritable}
@@ -48,13 +48,13 @@ export function DeviceSettings({ fleet, operations, board, record, mayEdit }: De
         />
         {value !== undefined && (
           <EditableInfoRow
-            k="initial-shots-setting"
+            testId="initial-shots-setting"
             caption="Стрельба после включения"
             value={initialShotsLabel(value)}
             note={initialShotsNote(board)}
             isEnabled={isWritable && !isSettingBusy}
             isBusy={isSettingBusy}
-            busyK="initial-shots-loading"
+            busyTestId="initial-shots-loading"
             onEdit={() => unawaited(run(editInitialShots(fleet, board)), 'edit the first shots')}
           />
         )}

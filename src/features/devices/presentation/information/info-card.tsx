@@ -8,9 +8,15 @@ import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
 
-export function SectionTitle({ k, text }: { k?: string; text: string }) {
+export function SectionTitle({ testId, text }: { testId?: string; text: string }) {
   return (
-    <Typography data-testid={k} variant="caption" component="h3" color="textSecondary" sx={{ mt: 1, fontWeight: 700 }}>
+    <Typography
+      data-testid={testId}
+      variant="caption"
+      component="h3"
+      color="textSecondary"
+      sx={{ mt: 1, fontWeight: 700 }}
+    >
       {text.toUpperCase()}
     </Typography>
   );
@@ -31,7 +37,7 @@ export function InfoCard({ children }: { children: ReactNode }) {
 const row = { display: 'flex', alignItems: 'center', gap: 1.5, minHeight: 48, px: 1.5, py: 1 } as const;
 
 interface InfoRowProps {
-  readonly k?: string;
+  readonly testId?: string;
   readonly caption: string;
   readonly value: string;
   readonly icon?: ReactElement;
@@ -40,12 +46,12 @@ interface InfoRowProps {
   readonly onDoubleClick?: () => void;
 }
 
-export function InfoRow({ k, caption, value, icon, spokenHint, onDoubleClick, ...tooltip }: InfoRowProps) {
+export function InfoRow({ testId, caption, value, icon, spokenHint, onDoubleClick, ...tooltip }: InfoRowProps) {
   const spoken = `${caption}: ${value}`;
   return (
     <Box
       {...tooltip}
-      data-testid={k}
+      data-testid={testId}
       role="group"
       aria-label={spokenHint ? `${spoken}. ${spokenHint}.` : spoken}
       onDoubleClick={onDoubleClick}
@@ -63,22 +69,31 @@ export function InfoRow({ k, caption, value, icon, spokenHint, onDoubleClick, ..
 }
 
 interface EditableInfoRowProps {
-  readonly k: string;
+  readonly testId: string;
   readonly caption: string;
   readonly value: string;
   readonly note?: string;
   readonly isEnabled: boolean;
   /** Test id of the ring that stands in place of the mark while the value is read or saved. */
-  readonly busyK?: string;
+  readonly busyTestId?: string;
   readonly isBusy?: boolean;
   readonly onEdit: () => void;
 }
 
-export function EditableInfoRow({ k, caption, value, note, isEnabled, isBusy, busyK, onEdit }: EditableInfoRowProps) {
+export function EditableInfoRow({
+  testId,
+  caption,
+  value,
+  note,
+  isEnabled,
+  isBusy,
+  busyTestId,
+  onEdit,
+}: EditableInfoRowProps) {
   const Mark = isEnabled ? EditIcon : LockIcon;
   return (
     <ButtonBase
-      data-testid={k}
+      data-testid={testId}
       aria-label={`${caption}: ${value}. ${note ?? 'Изменить'}`}
       disabled={!isEnabled}
       onClick={onEdit}
@@ -98,7 +113,7 @@ export function EditableInfoRow({ k, caption, value, note, isEnabled, isBusy, bu
         )}
       </Box>
       {isBusy ? (
-        <CircularProgress size={20} data-testid={busyK} />
+        <CircularProgress size={20} data-testid={busyTestId} />
       ) : (
         <Mark fontSize="small" sx={{ color: isEnabled ? 'warning.main' : 'text.secondary' }} />
       )}

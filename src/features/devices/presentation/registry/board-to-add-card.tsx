@@ -16,7 +16,7 @@ export function BoardToAddCard({ model, resolution, isBusy, onAdd }: BoardToAddC
   const { serialNumber, suggestedDisplayName } = resolution;
   return (
     <RegistryCard
-      k={`board-to-add-${serialNumber}`}
+      testId={`board-to-add-${serialNumber}`}
       name={suggestedDisplayName ?? serialNumber}
       kind={`${model} • ${serialNumber}`}
       standing={{ word: 'Не на точке', tone: 'warning' }}
@@ -25,7 +25,7 @@ export function BoardToAddCard({ model, resolution, isBusy, onAdd }: BoardToAddC
         <Reach isConnected />
       </Box>
       <ProgressButton
-        k={`add-board-${serialNumber}`}
+        testId={`add-board-${serialNumber}`}
         label="Добавить на точку"
         icon={<AddLinkIcon />}
         busy={isBusy}

@@ -19,7 +19,7 @@ interface OwnershipHistorySheetProps {
 export function OwnershipHistorySheet({ device, events }: OwnershipHistorySheetProps) {
   return (
     <Sheet
-      k="device-ownership-history-sheet"
+      testId="device-ownership-history-sheet"
       height={0.82}
       icon={<HistoryIcon />}
       title="История владения"

@@ -23,7 +23,7 @@ export function RangeServerDevicesScreen(registry: Registry) {
   const { devices, state, errorMessage, canConfigureEquipment } = operations;
   if (devices.length === 0 && (state === 'idle' || state === 'loading')) return <Loading />;
   return (
-    <PullToRefresh k="range-server-devices" onRefresh={() => operations.refresh()}>
+    <PullToRefresh testId="range-server-devices" onRefresh={() => operations.refresh()}>
       <Box sx={{ maxWidth: 1080, mx: 'auto', p: 1.5, display: 'flex', flexDirection: 'column', gap: 1 }}>
         {errorMessage && <ErrorCard text={errorMessage} />}
         {devices.length === 0 && (

@@ -42,14 +42,14 @@ export const detachDevice: Registered = async (registry, device) => {
 
 function confirmDetach({ displayName }: RangeDeviceRecord): Promise<boolean> {
   return confirmDialog({
-    k: 'detach-server-device-confirmation',
+    testId: 'detach-server-device-confirmation',
     title: 'Отвязать привод от этой точки?',
     text: `«${displayName}» исчезнет из этой точки, а локальный номер рубежа будет сброшен.
 
 Устройство останется в аккаунте тира, история игр сохранится. Автоматически обратно оно не привяжется.`,
     confirm: 'Отвязать',
     confirmIcon: <LinkOffIcon />,
-    confirmK: 'confirm-server-device-detach',
+    confirmTestId: 'confirm-server-device-detach',
     destructive: true,
   });
 }

@@ -28,7 +28,7 @@ export const ServerDeviceCard = memo(({ device, isConnected, isBusy, onOpenMenu 
   const { gameReadiness, readyForGame, firmwareVersion } = device;
   return (
     <RegistryCard
-      k={`server-device-${device.id}`}
+      testId={`server-device-${device.id}`}
       laneNumber={device.laneNumber}
       name={device.displayName}
       kind={`${device.deviceType} • ${device.serialNumber}`}
@@ -57,7 +57,7 @@ const toneColour: Readonly<Record<StandingTone, string>> = {
 };
 
 interface RegistryCardProps {
-  readonly k: string;
+  readonly testId: string;
   readonly laneNumber?: number;
   readonly name: string;
   readonly kind: string;
@@ -66,11 +66,11 @@ interface RegistryCardProps {
   readonly children: ReactNode;
 }
 
-export function RegistryCard({ k, laneNumber, name, kind, standing, action, children }: RegistryCardProps) {
+export function RegistryCard({ testId, laneNumber, name, kind, standing, action, children }: RegistryCardProps) {
   return (
     <Box
       component="article"
-      data-testid={k}
+      data-testid={testId}
       sx={{
         display: 'flex',
         gap: 1.5,

@@ -46,8 +46,8 @@ function DeviceSettingDialog({ digitsOnly, save, ...setting }: DeviceSetting) {
     <SavingDialog
       title={setting.title}
       save="Сохранить"
-      saveK="save-device-setting"
-      errorK="device-setting-error"
+      saveTestId="save-device-setting"
+      errorTestId="device-setting-error"
       barrier={0.72}
       check={check}
       {...savingSetting(() => save(value))}

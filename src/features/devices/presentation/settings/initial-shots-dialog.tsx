@@ -45,8 +45,8 @@ function InitialShotsDialog({ value, save }: InitialShotsDialogProps) {
     <SavingDialog
       title="Стрельба после включения"
       save="Сохранить"
-      saveK="save-initial-shots"
-      errorK="initial-shots-error"
+      saveTestId="save-initial-shots"
+      errorTestId="initial-shots-error"
       barrier={0.72}
       check={check}
       {...savingSetting(async () => chosen !== undefined && save(chosen))}

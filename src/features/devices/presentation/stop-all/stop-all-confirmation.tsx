@@ -43,8 +43,8 @@ export function StopAllGamesConfirmation({ count, isRetry, onAnswer }: StopAllGa
   const { title, body, games, note, confirm } = isRetry ? anotherStop : firstStop;
   return (
     <Sheet
-      k="stop-all-games-confirmation"
-      closeK="close-stop-all-games"
+      testId="stop-all-games-confirmation"
+      closeTestId="close-stop-all-games"
       closeTitle="Не останавливать"
       title={title}
       subtitle="ОБЩАЯ ОСТАНОВКА"
@@ -78,9 +78,9 @@ export function StopAllGamesConfirmation({ count, isRetry, onAnswer }: StopAllGa
         <Typography variant="caption" color="textSecondary" component="h3">
           ПОСЛЕ ПОДТВЕРЖДЕНИЯ
         </Typography>
-        <Impact k="finish" {...games} />
-        <Impact k="limits" icon={<ShieldIcon />} text="Привода получат лимиты 0 / 0" />
-        <Impact k="play" icon={<LockClockIcon />} text="Новый запуск станет доступен после проверки" />
+        <Impact testId="finish" {...games} />
+        <Impact testId="limits" icon={<ShieldIcon />} text="Привода получат лимиты 0 / 0" />
+        <Impact testId="play" icon={<LockClockIcon />} text="Новый запуск станет доступен после проверки" />
         <Typography variant="body2" color="textSecondary">
           {note}
         </Typography>
@@ -89,10 +89,10 @@ export function StopAllGamesConfirmation({ count, isRetry, onAnswer }: StopAllGa
   );
 }
 
-function Impact({ k, icon, text }: { k: string; icon: ReactElement; text: string }) {
+function Impact({ testId, icon, text }: { testId: string; icon: ReactElement; text: string }) {
   return (
     <Box
-      data-testid={`stop-all-games-impact-${k}`}
+      data-testid={`stop-all-games-impact-${testId}`}
       sx={{ display: 'flex', alignItems: 'center', gap: 1.5, '& svg': { color: 'primary.main' } }}
     >
       {icon}

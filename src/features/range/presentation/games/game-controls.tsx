@@ -116,7 +116,7 @@ async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise
     text: 'Все платы получат нулевые лимиты.',
     cancel: 'Назад',
     confirm: 'Отменить игру',
-    confirmK: 'confirm-cancel-game',
+    confirmTestId: 'confirm-cancel-game',
     destructive: true,
   });
   if (isSure) await orchestrator.cancel();

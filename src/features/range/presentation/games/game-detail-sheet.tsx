@@ -11,7 +11,7 @@ export function GameDetailSheet({ detail }: { detail: RangeGameDetail }) {
   const { game, lanes } = detail;
   return (
     <Sheet
-      k="game-detail-sheet"
+      testId="game-detail-sheet"
       height={0.84}
       title={game.title || 'Результат игры'}
       subtitle={`${statusWords[game.status]} • ${game.id}`}

@@ -22,7 +22,7 @@ export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
   const { operations, orchestrator } = duels;
   const { activeGame, phase } = orchestrator;
   return (
-    <PullToRefresh k="games-overview" onRefresh={() => operations.refresh()}>
+    <PullToRefresh testId="games-overview" onRefresh={() => operations.refresh()}>
       <Box sx={{ maxWidth: 1200, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <Box>
           <Typography variant="h2">{launchEnabled ? 'ИГРЫ' : 'ИСТОРИЯ ИГР'}</Typography>

@@ -87,12 +87,12 @@ function LogoutButton({ onLogout, logoutInProgress, logoutAllowed }: LogoutProps
 }
 
 const logoutQuestion = {
-  k: 'account-logout-confirmation',
+  testId: 'account-logout-confirmation',
   title: 'Выйти из аккаунта?',
   text: 'Активные игры будут остановлены, а подключённые платы получат нулевые лимиты. Для продолжения потребуется войти снова.',
-  cancelK: 'account-logout-cancel',
+  cancelTestId: 'account-logout-cancel',
   confirm: 'Выйти',
-  confirmK: 'account-logout-confirm',
+  confirmTestId: 'account-logout-confirm',
   destructive: true,
 } as const;
 
@@ -101,17 +101,17 @@ function AccountPlace({ organization, role }: { organization?: string; role?: st
   return (
     <Box sx={{ containerType: 'inline-size', borderTop: 1, borderColor: 'divider', p: 2 }}>
       <Box sx={{ display: 'grid', gap: 1.5, '@container (min-width: 300px)': { gridAutoFlow: 'column' } }}>
-        {organization && <AccountField k="account-organization" label="ОРГАНИЗАЦИЯ" text={organization} />}
-        {role && <AccountField k="account-role" label="РОЛЬ" text={role} />}
+        {organization && <AccountField testId="account-organization" label="ОРГАНИЗАЦИЯ" text={organization} />}
+        {role && <AccountField testId="account-role" label="РОЛЬ" text={role} />}
       </Box>
     </Box>
   );
 }
 
-function AccountField({ k, label, text }: { k: string; label: string; text: string }) {
+function AccountField({ testId, label, text }: { testId: string; label: string; text: string }) {
   return (
     <Box
-      data-testid={k}
+      data-testid={testId}
       sx={{
         minWidth: 0,
         '@container (min-width: 300px)': { '& + &': { borderLeft: 1, borderColor: 'divider', pl: 2 } },

@@ -65,10 +65,10 @@ function DeleteAccountDialog({ onDelete }: { onDelete: DeleteAccount }) {
   };
   return (
     <SavingDialog
-      k="account-delete-dialog"
+      testId="account-delete-dialog"
       title="Удалить аккаунт"
       save="Удалить аккаунт"
-      saveK="account-delete-confirm"
+      saveTestId="account-delete-confirm"
       destructive
       closesOutside={false}
       onSave={deleteAccount}

@@ -38,7 +38,7 @@ export function RangeAccountScreen({ user, operations, workspace, openDevices, .
     if (alive() && workspace.location?.id === operations.scope.locationId) await operations.refresh();
   };
   return (
-    <PullToRefresh k="range-account-screen" onRefresh={refresh}>
+    <PullToRefresh testId="range-account-screen" onRefresh={refresh}>
       <Box sx={{ maxWidth: 1080, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 3 }}>
         <AccountInfoCard user={user} workspace={workspace} {...logout} />
         <LocationList

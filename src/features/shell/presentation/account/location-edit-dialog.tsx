@@ -43,7 +43,7 @@ export function LocationEditDialog({ location, onSave, errorText }: LocationEdit
   };
   return (
     <SheetForm
-      k={{ ...keys, sheet: `location-edit-dialog-${location.id}` }}
+      testIds={{ ...keys, sheet: `location-edit-dialog-${location.id}` }}
       icon={<EditLocationIcon />}
       title="Изменить точку"
       subtitle="Название и адрес для сотрудников"

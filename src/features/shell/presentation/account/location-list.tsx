@@ -38,7 +38,7 @@ export function LocationList({ user, workspace, pendingId, onSelect, onEdit, onO
         Нажмите на карточку, чтобы выбрать рабочую точку.
       </Typography>
       {locations.length === 0 && (
-        <EmptyCard k="locations-empty-state" icon={<LocationOffIcon />} title="Нет доступных точек." />
+        <EmptyCard testId="locations-empty-state" icon={<LocationOffIcon />} title="Нет доступных точек." />
       )}
       <Box sx={{ display: 'grid', gap: 1.5, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 400px), 1fr))' }}>
         {locations.map((location, index) => {

@@ -40,7 +40,7 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
         <SettingsAccountCard session={session} />
         <Section label="ПРИЛОЖЕНИЕ">
           <SelectionCard
-            k="account-privacy-settings"
+            testId="account-privacy-settings"
             icon={<PrivacyTipIcon />}
             title="Данные аккаунта"
             subtitle="Политика обработки данных и удаление аккаунта"
@@ -53,7 +53,7 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
         </Section>
         <Section label="ДОСТУП">
           <SelectionCard
-            k="accept-invitation-settings"
+            testId="accept-invitation-settings"
             icon={<GroupAddIcon />}
             title="Принять приглашение"
             subtitle="Добавить выданный вам доступ по токену"
@@ -69,7 +69,7 @@ function LocationsTile({ workspace }: { workspace: RangeWorkspaceController }) {
   const { locations } = useNotifier(workspace);
   return (
     <SelectionCard
-      k="locations-settings"
+      testId="locations-settings"
       icon={<LocationOnIcon />}
       title="Точки"
       subtitle={`${count(locations.length, ...locationsWord)} · адреса и оборудование`}
@@ -88,7 +88,7 @@ function GamesTile({ games }: { games: GameProfilesController }) {
     ));
   return (
     <SelectionCard
-      k="local-games-settings"
+      testId="local-games-settings"
       icon={<SportsEsportsIcon />}
       title="Игры"
       subtitle={

@@ -24,9 +24,9 @@ export function SettingsAccountCard({ session }: { session: RangeSessionControll
           <Typography sx={{ fontWeight: 700 }} noWrap>
             {user.displayName}
           </Typography>
-          <ContactLine k="settings-account-email" icon={<AlternateEmailIcon />} text={user.email} />
+          <ContactLine testId="settings-account-email" icon={<AlternateEmailIcon />} text={user.email} />
           <ContactLine
-            k="settings-account-phone"
+            testId="settings-account-phone"
             icon={<PhoneIcon />}
             text={user.phone || 'Телефон не указан'}
             isPlaceholder={!user.phone}
@@ -47,13 +47,13 @@ export function SettingsAccountCard({ session }: { session: RangeSessionControll
 }
 
 interface ContactLineProps {
-  readonly k: string;
+  readonly testId: string;
   readonly icon: ReactElement;
   readonly text: string;
   readonly isPlaceholder?: boolean;
 }
 
-function ContactLine({ k, icon, text, isPlaceholder = false }: ContactLineProps) {
+function ContactLine({ testId, icon, text, isPlaceholder = false }: ContactLineProps) {
   return (
     <Box
       sx={{
@@ -66,7 +66,7 @@ function ContactLine({ k, icon, text, isPlaceholder = false }: ContactLineProps)
       }}
     >
       {icon}
-      <Typography variant="body2" noWrap data-testid={k}>
+      <Typography variant="body2" noWrap data-testid={testId}>
         {text}
       </Typography>
     </Box>

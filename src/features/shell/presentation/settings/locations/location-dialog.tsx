@@ -38,7 +38,7 @@ const keys = {
 } as const;
 
 const newLocation = {
-  k: { ...keys, sheet: 'settings-location-create-dialog' },
+  testIds: { ...keys, sheet: 'settings-location-create-dialog' },
   icon: <AddLocationIcon />,
   title: 'Новая точка',
   subtitle: 'Добавьте точку и сразу начните с ней работать',
@@ -49,7 +49,7 @@ const newLocation = {
 } as const;
 
 const knownLocation = {
-  k: { ...keys, sheet: 'settings-location-edit-dialog' },
+  testIds: { ...keys, sheet: 'settings-location-edit-dialog' },
   icon: <EditLocationIcon />,
   title: 'Изменить точку',
   subtitle: 'Название, адрес и часовой пояс точки',
@@ -95,7 +95,7 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
     >
       {!location && (
         <StatusBanner
-          k="settings-location-create-notice"
+          testId="settings-location-create-notice"
           text="После создания эта точка станет рабочей."
           error={false}
         />

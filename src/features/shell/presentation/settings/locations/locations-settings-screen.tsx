@@ -54,7 +54,7 @@ export function RangeLocationsSettingsScreen({ workspace }: { workspace: RangeWo
     ));
   return (
     <Page title="Точки" actions={canManageLocations && <AddButton isBusy={isCreating} isFree={isFree} onAdd={add} />}>
-      <PullToRefresh k="settings-locations-list" onRefresh={refresh}>
+      <PullToRefresh testId="settings-locations-list" onRefresh={refresh}>
         <Box sx={{ maxWidth: 640, mx: 'auto', p: 2, display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.5 }}>
           <Trouble
             workspace={workspace}
@@ -201,7 +201,7 @@ function Overview({ locations, current }: { locations: readonly RangeLocation[];
 function NoLocations({ onAdd, isFree }: { onAdd?: () => void; isFree: boolean }) {
   return (
     <EmptyCard
-      k="settings-locations-empty"
+      testId="settings-locations-empty"
       icon={<LocationOffIcon />}
       title={onAdd ? 'Точек пока нет' : 'Нет доступных точек'}
       text={
