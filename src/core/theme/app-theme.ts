@@ -17,6 +17,26 @@ export const colours = {
   blue: '#73B9FF',
 } as const;
 
+/** What lies on a card or a page a little lighter than it; `chosen` marks a selection. */
+export const surfaces = {
+  faint: 'rgba(255, 255, 255, 0.04)',
+  soft: 'rgba(255, 255, 255, 0.08)',
+  chosen: 'rgba(242, 157, 75, 0.14)',
+} as const;
+
+export type NoticeTone = 'info' | 'success' | 'warning' | 'error';
+export type StatusTone = NoticeTone | 'neutral' | 'plain';
+
+/** Colours of a status by its tone, for `sx`. */
+export const toneColour: Readonly<Record<StatusTone, string>> = {
+  plain: 'text.primary',
+  neutral: 'text.secondary',
+  info: 'primary.main',
+  success: 'success.main',
+  warning: 'warning.main',
+  error: 'error.main',
+};
+
 export const fonts = {
   text: '"PT Mono", ui-monospace, monospace',
   title: '"Martian Mono", "PT Mono", monospace',
@@ -69,7 +89,7 @@ export const AppTheme = {
       },
       MuiIconButton: { styleOverrides: { root: { minWidth: 48, minHeight: 48 } } },
       MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
-      MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: 'rgba(255, 255, 255, 0.04)' } } },
+      MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: surfaces.faint } } },
       // A long press has a meaning of its own on several buttons.
       MuiTooltip: { defaultProps: { enterDelay: 600, disableTouchListener: true, disableInteractive: true } },
     },

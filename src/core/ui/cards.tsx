@@ -5,6 +5,7 @@ import Button from '@mui/material/Button';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
+import { twoLines } from '@/core/theme/app-theme';
 
 /** Tells of an error or a success where the operator looks; read aloud when it changes. */
 export function StatusBanner({ testId, text, error }: { testId?: string; text?: string; error: boolean }) {
@@ -18,13 +19,6 @@ export function StatusBanner({ testId, text, error }: { testId?: string; text?: 
     </Box>
   );
 }
-
-const twoLines = {
-  display: '-webkit-box',
-  WebkitBoxOrient: 'vertical',
-  WebkitLineClamp: 2,
-  overflow: 'hidden',
-} as const;
 
 export interface SelectionCardProps {
   readonly testId?: string;

@@ -2,6 +2,7 @@ export * from './buttons';
 export * from './cards';
 export * from './dialogs';
 export * from './hooks';
+export * from './info-card';
 export * from './operator-text';
 export * from './overlay-host';
 export * from './overlays';

@@ -3,10 +3,11 @@ import Button from '@mui/material/Button';
 import Snackbar from '@mui/material/Snackbar';
 import type { ReactElement } from 'react';
 import { ChangeNotifier, useNotifier } from '@/core/state';
+import type { NoticeTone } from '@/core/theme/app-theme';
 import { overlays } from './overlays';
 
 export interface SnackOptions {
-  readonly tone?: 'info' | 'success' | 'warning' | 'error';
+  readonly tone?: NoticeTone;
   readonly icon?: ReactElement;
   readonly action?: { readonly label: string; readonly run: () => void; readonly testId?: string };
   /** 0: stays until it is used or replaced. */

@@ -4,6 +4,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
+import { surfaces } from '@/core/theme/app-theme';
 import { StatusBanner } from '@/core/ui';
 import type { AuthMessage } from './auth-flow';
 
@@ -97,9 +98,7 @@ function CardHeader({
 }: Pick<AuthFrameProps, 'icon' | 'title' | 'subtitle' | 'message'>) {
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'center', gap: 1, textAlign: 'center' }}>
-      <Box
-        sx={{ display: 'flex', p: 1.25, borderRadius: 1, color: 'primary.main', bgcolor: 'rgba(242, 157, 75, 0.14)' }}
-      >
+      <Box sx={{ display: 'flex', p: 1.25, borderRadius: 1, color: 'primary.main', bgcolor: surfaces.chosen }}>
         {icon}
       </Box>
       <Typography variant="h2" component="h1">

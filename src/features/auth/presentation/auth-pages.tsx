@@ -5,6 +5,7 @@ import VerifiedIcon from '@mui/icons-material/Verified';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
+import { surfaces } from '@/core/theme/app-theme';
 import type { RangeInvitation } from '../domain/invitation';
 import { InlineLink, PrimaryButton, SecondaryButton } from './auth-controls';
 import type { AuthFlow } from './auth-flow';
@@ -175,7 +176,7 @@ function InfoBox({ testId, children }: { testId: string; children: React.ReactNo
         gap: 1.5,
         p: 1.5,
         borderRadius: 1,
-        bgcolor: 'rgba(255,255,255,0.05)',
+        bgcolor: surfaces.faint,
       }}
     >
       {children}

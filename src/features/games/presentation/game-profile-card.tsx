@@ -11,6 +11,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { count, limitLabel, shotsWord } from '@/core/text';
+import { surfaces } from '@/core/theme/app-theme';
 import type { GameProfile } from '../domain';
 import { GameBadge, GameName } from './game-labels';
 
@@ -56,7 +57,7 @@ export function GameProfileCard({ profile, isDefault, canChoose, onEdit, ...prop
           justifyContent: 'flex-start',
           textAlign: 'left',
           borderRadius: 1,
-          '&:active': { bgcolor: 'rgba(255, 255, 255, 0.08)' },
+          '&:active': { bgcolor: surfaces.soft },
         }}
       >
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, pr: 6, minHeight: 48 }}>
@@ -95,7 +96,7 @@ function LeadingIcon({ isDefault, isChoosing }: Pick<GameProfileCardProps, 'isDe
         placeItems: 'center',
         borderRadius: 0.75,
         color: isDefault ? 'primary.contrastText' : 'text.secondary',
-        bgcolor: isDefault ? 'primary.main' : 'rgba(255, 255, 255, 0.08)',
+        bgcolor: isDefault ? 'primary.main' : surfaces.soft,
       }}
     >
       {isChoosing ? <CircularProgress size={22} color="inherit" /> : <Icon />}
@@ -128,7 +129,7 @@ function Fact({ testId, text, highlighted }: { testId?: string; text: string; hi
         maxWidth: '100%',
         borderRadius: 0.5,
         color: highlighted ? 'primary.main' : 'text.primary',
-        bgcolor: highlighted ? 'rgba(242, 157, 75, 0.14)' : 'rgba(255, 255, 255, 0.08)',
+        bgcolor: highlighted ? surfaces.chosen : surfaces.soft,
       }}
     >
       {text}

@@ -5,6 +5,7 @@ import StarIcon from '@mui/icons-material/Star';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
+import { surfaces } from '@/core/theme/app-theme';
 import { EmptyCard, Sheet } from '@/core/ui';
 import type { GameProfile } from '../domain';
 import { GameBadge, GameName } from './game-labels';
@@ -82,7 +83,7 @@ function ProfileTile({ profile, isDefault, purpose, onPick }: ProfileTileProps) 
         borderRadius: 1,
         border: 1,
         borderColor: isDefault ? 'primary.main' : 'divider',
-        bgcolor: 'rgba(255, 255, 255, 0.04)',
+        bgcolor: surfaces.faint,
         '&:active': { filter: 'brightness(1.4)' },
       }}
     >

@@ -11,8 +11,8 @@ import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { memo } from 'react';
-import { fonts } from '@/core/theme/app-theme';
-import { type StatusTone, signalBand, toneColour } from './connection-status';
+import { fonts, type StatusTone, toneColour } from '@/core/theme/app-theme';
+import { signalBand } from './connection-status';
 
 interface DeviceCardHeaderProps {
   readonly laneNumber: number | undefined;

@@ -1,13 +1,12 @@
+import type { NoticeTone } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 
 /** A game command of a lane that is under way. */
 export type CompactGameAction = 'starting' | 'stopping' | 'resuming';
-export type CompactDeviceNoticeTone = 'info' | 'success' | 'warning' | 'error';
-
 /** A short-lived message inside a board's card. */
 export interface CompactDeviceNotice {
   readonly message: string;
-  readonly tone: CompactDeviceNoticeTone;
+  readonly tone: NoticeTone;
 }
 
 type Action = (() => void) | undefined;

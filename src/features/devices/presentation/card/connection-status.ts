@@ -1,17 +1,5 @@
+import type { StatusTone } from '@/core/theme/app-theme';
 import { isUpdating, type KeloDevicePhase, type KeloDeviceSnapshot } from '@/features/devices/domain';
-import type { CompactDeviceNoticeTone } from './card-inputs';
-
-export type StatusTone = CompactDeviceNoticeTone | 'neutral' | 'plain';
-
-/** Colours by role, for `sx`. */
-export const toneColour: Readonly<Record<StatusTone, string>> = {
-  plain: 'text.primary',
-  neutral: 'text.secondary',
-  info: 'primary.main',
-  success: 'success.main',
-  warning: 'warning.main',
-  error: 'error.main',
-};
 
 export interface ConnectionStatus {
   readonly label: string;

@@ -4,8 +4,8 @@ import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Tooltip from '@mui/material/Tooltip';
 import { memo } from 'react';
+import { type StatusTone, surfaces, toneColour } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { type StatusTone, toneColour } from './connection-status';
 
 interface DeviceIdentityProps {
   readonly name: string;
@@ -29,7 +29,7 @@ export const DeviceIdentity = memo(({ name, artwork, tone, onOpenDetails }: Devi
           borderRadius: 1,
           border: 1,
           borderColor: 'divider',
-          bgcolor: 'rgba(255, 255, 255, 0.04)',
+          bgcolor: surfaces.faint,
           '&:active': { filter: 'brightness(1.4)' },
         }}
       >

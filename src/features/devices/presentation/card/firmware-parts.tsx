@@ -7,9 +7,8 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
-import { fonts } from '@/core/theme/app-theme';
+import { fonts, toneColour } from '@/core/theme/app-theme';
 import type { KeloFirmwareUpdateSnapshot } from '@/features/devices/domain';
-import { toneColour } from './connection-status';
 import { type FirmwareRailLook, firmwareRailLook } from './firmware-rail';
 import { reach, stripHeight, stripText } from './status-strip';
 

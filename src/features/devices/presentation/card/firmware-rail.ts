@@ -1,6 +1,6 @@
 import { roundHalfAway } from '@/core/text';
+import type { StatusTone } from '@/core/theme/app-theme';
 import type { KeloFirmwareUpdatePhase, KeloFirmwareUpdateSnapshot } from '@/features/devices/domain';
-import type { StatusTone } from './connection-status';
 
 export interface FirmwareRailLook {
   readonly tone: StatusTone;

@@ -1,6 +1,6 @@
+import type { StatusTone } from '@/core/theme/app-theme';
 import { isConnected, isUpdating } from '@/features/devices/domain';
 import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
-import type { StatusTone } from './connection-status';
 import { gameBlockedText, isPlayBlocked } from './game-control';
 
 /** The one line under a board that says what matters most now. */

@@ -9,9 +9,8 @@ import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
 import type { MouseEvent } from 'react';
-import { twoLines } from '@/core/theme/app-theme';
+import { toneColour, twoLines } from '@/core/theme/app-theme';
 import { showSnack } from '@/core/ui';
-import { toneColour } from './connection-status';
 import type { LaneStatus } from './inline-status';
 
 const icons = {

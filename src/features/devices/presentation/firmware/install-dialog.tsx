@@ -6,10 +6,10 @@ import SignalCellularAltIcon from '@mui/icons-material/SignalCellularAlt';
 import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
+import { toneColour } from '@/core/theme/app-theme';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
-import { toneColour } from '../card/connection-status';
 import { type InstallDetail, type InstallWarning, installQuestion } from './install-question';
 
 /** Asks before a board gets another firmware. It installs nothing itself. */

@@ -1,7 +1,7 @@
 import { orDash } from '@/core/text';
+import type { StatusTone } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
-import type { StatusTone } from '../card/connection-status';
 import { firmwareVersionLabel, modelLabel } from './board-labels';
 
 export interface InstallQuestion {

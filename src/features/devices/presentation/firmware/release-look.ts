@@ -1,5 +1,5 @@
+import type { StatusTone } from '@/core/theme/app-theme';
 import { compareFirmwareVersions, type FirmwareRelease, normalizeFirmwareVersion } from '@/features/firmware/domain';
-import type { StatusTone } from '../card/connection-status';
 
 /** The newer releases that the catalog recommends, or every release for the board's model. */
 export type FirmwareOffer = 'updates' | 'all';

@@ -4,10 +4,10 @@ import SystemUpdateAltIcon from '@mui/icons-material/SystemUpdateAlt';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
+import { surfaces, toneColour } from '@/core/theme/app-theme';
 import { Sheet } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
-import { toneColour } from '../card/connection-status';
 import { firmwareVersionLabel, modelLabel } from './board-labels';
 import { type FirmwareOffer, type ReleaseLook, releaseLook } from './release-look';
 
@@ -73,7 +73,7 @@ function ReleaseTile({ release: { version, description }, look, onPick }: Releas
         border: 1,
         borderColor: outline ? toneColour[outline] : 'divider',
         color: toneColour[tone],
-        bgcolor: 'rgba(255, 255, 255, 0.04)',
+        bgcolor: surfaces.faint,
         '&:active': { filter: 'brightness(1.4)' },
       }}
     >

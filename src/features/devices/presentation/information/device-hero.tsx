@@ -1,8 +1,8 @@
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
-import { twoLines } from '@/core/theme/app-theme';
+import { surfaces, toneColour, twoLines } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { connectionStatus, toneColour } from '../card/connection-status';
+import { connectionStatus } from '../card/connection-status';
 import { artworkOf, DeviceArtwork } from '../card/device-identity';
 
 export function DeviceHero({ board }: { board: KeloDeviceSnapshot }) {
@@ -20,7 +20,7 @@ export function DeviceHero({ board }: { board: KeloDeviceSnapshot }) {
           borderRadius: 1,
           border: 1,
           borderColor: 'divider',
-          bgcolor: 'rgba(255, 255, 255, 0.04)',
+          bgcolor: surfaces.faint,
         }}
       >
         <DeviceArtwork artwork={artworkOf(board)} />

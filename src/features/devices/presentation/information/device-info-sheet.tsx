@@ -9,20 +9,20 @@ import { useEffect, useState } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { orDash } from '@/core/text';
-import { Sheet, useOverlay } from '@/core/ui';
+import { toneColour } from '@/core/theme/app-theme';
+import { InfoCard, InfoRow, SectionTitle, Sheet, useOverlay } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { signalLook } from '../card/card-header';
-import { connectionStatus, toneColour } from '../card/connection-status';
+import { connectionStatus } from '../card/connection-status';
 import { currentDevice } from '../device-list/device-list';
 import { firmwareVersionLabel } from '../firmware/board-labels';
 import { DetachSection } from './detach-section';
 import { DeviceHero } from './device-hero';
 import { DeviceSettings } from './device-settings';
 import { bindingLabels, gameAccessLabel, recordOf, signalLabel } from './device-texts';
-import { InfoCard, InfoRow, SectionTitle } from './info-card';
 import { LimitsCard } from './limits-card';
 
 export interface DeviceInfoSheetProps {

@@ -1,5 +1,5 @@
 import { unawaited } from '@/core/log';
-import { showSnack, useAlive } from '@/core/ui';
+import { EditableInfoRow, InfoCard, SectionTitle, showSnack, useAlive } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isUpdating, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
@@ -8,7 +8,6 @@ import { editBluetoothName } from '../settings/bluetooth-name';
 import { editInitialShots } from '../settings/initial-shots-dialog';
 import { editLaneNumber, shownLane } from '../settings/lane-number';
 import { initialShotsLabel, initialShotsNote } from './device-texts';
-import { EditableInfoRow, InfoCard, SectionTitle } from './info-card';
 
 interface DeviceSettingsProps {
   readonly fleet: MultiKeloFleetController;

@@ -4,9 +4,9 @@ import Box from '@mui/material/Box';
 import Divider from '@mui/material/Divider';
 import Typography from '@mui/material/Typography';
 import type { ReactElement } from 'react';
+import { InfoCard } from '@/core/ui';
 import type { KeloLimitsSnapshot } from '@/features/devices/domain';
 import { formatShots, formatTime, timeLeft } from '../card/limit-values';
-import { InfoCard } from './info-card';
 
 /** What the customer still has. */
 export function LimitsCard({ limits }: { limits: KeloLimitsSnapshot | undefined }) {

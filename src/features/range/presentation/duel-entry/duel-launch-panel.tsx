@@ -5,6 +5,7 @@ import Typography from '@mui/material/Typography';
 import { useEffect, useRef } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
+import { surfaces } from '@/core/theme/app-theme';
 import { overlays, showSnack } from '@/core/ui';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
 import type { DuelControllers } from '../duel-controllers';
@@ -42,7 +43,7 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
         borderRadius: 1,
         border: 1,
         borderColor: 'primary.main',
-        bgcolor: 'rgba(242, 157, 75, 0.14)',
+        bgcolor: surfaces.chosen,
         '&:active': { filter: 'brightness(1.3)' },
       }}
     >

@@ -4,7 +4,7 @@ import RadioButtonUncheckedIcon from '@mui/icons-material/RadioButtonUnchecked';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
-import { twoLines } from '@/core/theme/app-theme';
+import { surfaces, twoLines } from '@/core/theme/app-theme';
 import { GameBadge } from '@/features/games/presentation/game-labels';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 
@@ -39,7 +39,7 @@ export function DeviceSelector({ device, isFirst, isSelected, blockedReason, ...
         borderRadius: 1,
         border: 1,
         borderColor: isSelected ? 'primary.main' : 'divider',
-        bgcolor: isSelected ? 'rgba(242, 157, 75, 0.14)' : 'background.paper',
+        bgcolor: isSelected ? surfaces.chosen : 'background.paper',
         '&:active': { filter: 'brightness(1.3)' },
       }}
     >
@@ -73,7 +73,7 @@ export function ParticipantNumber({ number, isSelected }: { number: number; isSe
         borderRadius: '50%',
         fontWeight: 700,
         color: isSelected ? 'primary.contrastText' : 'text.secondary',
-        bgcolor: isSelected ? 'primary.main' : 'rgba(255, 255, 255, 0.08)',
+        bgcolor: isSelected ? 'primary.main' : surfaces.soft,
       }}
     >
       {number}

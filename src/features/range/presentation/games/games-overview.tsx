@@ -5,6 +5,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
 import { unawaited } from '@/core/log';
+import { surfaces } from '@/core/theme/app-theme';
 import { PullToRefresh, useAlive } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
 import type { DuelControllers } from '../duel-controllers';
@@ -120,7 +121,7 @@ function SelectedGameProfile({ profile }: { profile: GameProfile }) {
         gap: 1.5,
         p: 1.5,
         borderRadius: 1,
-        bgcolor: 'rgba(255, 255, 255, 0.04)',
+        bgcolor: surfaces.faint,
       }}
     >
       <StarIcon color="primary" />

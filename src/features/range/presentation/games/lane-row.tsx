@@ -4,6 +4,7 @@ import Box from '@mui/material/Box';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
+import { surfaces } from '@/core/theme/app-theme';
 import type { RangeServerGameLane } from '@/features/range/domain';
 import { laneName, soleLeader } from './game-texts';
 
@@ -44,7 +45,7 @@ function LaneRow({ lane, isLeader, isOver }: LaneRowProps) {
         borderRadius: 1,
         border: 1,
         borderColor: isLeader ? 'primary.main' : 'divider',
-        bgcolor: isLeader ? 'rgba(242, 157, 75, 0.14)' : 'background.paper',
+        bgcolor: isLeader ? surfaces.chosen : 'background.paper',
       }}
     >
       <LaneNumber number={lane.laneNumber} />
@@ -81,7 +82,7 @@ function LaneNumber({ number }: { number: number }) {
         borderRadius: 0.75,
         fontWeight: 700,
         fontSize: 18,
-        bgcolor: 'rgba(255, 255, 255, 0.08)',
+        bgcolor: surfaces.soft,
       }}
     >
       {number}

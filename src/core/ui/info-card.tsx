@@ -7,6 +7,7 @@ import Divider from '@mui/material/Divider';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
+import { surfaces } from '@/core/theme/app-theme';
 
 export function SectionTitle({ testId, text }: { testId?: string; text: string }) {
   return (
@@ -25,10 +26,7 @@ export function SectionTitle({ testId, text }: { testId?: string; text: string }
 /** Rows with thin lines between them. */
 export function InfoCard({ children }: { children: ReactNode }) {
   return (
-    <Stack
-      divider={<Divider />}
-      sx={{ borderRadius: 1, border: 1, borderColor: 'divider', bgcolor: 'rgba(255, 255, 255, 0.03)' }}
-    >
+    <Stack divider={<Divider />} sx={{ borderRadius: 1, border: 1, borderColor: 'divider', bgcolor: surfaces.faint }}>
       {children}
     </Stack>
   );
