@@ -32,7 +32,8 @@ it('refuses to sign out while a board does not answer, and works on once it does
   expect(tablet.user.isLoggingOut).toBe(true);
   expect(await leaving).toMatchObject({
     code: 'hardware_stop_failed',
-    message: 'Не удалось отправить нулевые лимиты всем платам. Проверьте подключение и повторите выход.',
+    message:
+      'Не удалось отправить нулевые лимиты всем платам. Не отвечает: рубеж 1. Проверьте подключение и повторите выход.',
   });
   expect([tablet.screen, tablet.user.isLoggingOut]).toEqual(['shell', false]);
 
@@ -42,10 +43,15 @@ it('refuses to sign out while a board does not answer, and works on once it does
   expect(tablet.screen).toBe('signIn');
 });
 
-it('says what keeps the person here when a board with a game is out of reach', async () => {
+it('names the lane whose board is out of reach, before it ends the games of others', async () => {
   await tablet.playOn(1);
+  await tablet.playOn(2);
   tablet.board(1).moveInRange(false);
-  expect(await failureOf(tablet.user.logout())).toMatchObject({ code: 'hardware_stop_failed' });
+  expect(await failureOf(tablet.user.logout())).toMatchObject({
+    code: 'hardware_stop_failed',
+    message: expect.stringContaining('Не отвечает: рубеж 1.'),
+  });
+  expect(tablet.location.laneGames.isRunning(await tablet.seen(2))).toBe(true);
   tablet.board(1).moveInRange(true);
 });
 

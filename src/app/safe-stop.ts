@@ -2,10 +2,12 @@ import { RangeApiException } from '@/core/api';
 import { pollUntil, tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import { isConnected, type KeloDeviceSnapshot, mayStillShoot } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot, mayBeArmed } from '@/features/devices/domain';
 import type { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
+import { laneOfBoard, lanesOutOfReach } from '@/features/range/application/game/lanes-out-of-reach';
+import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 
 /** What may hold a gun armed. Without a location there are only boards. */
 export interface ArmedEquipment {
@@ -13,13 +15,14 @@ export interface ArmedEquipment {
   readonly location:
     | {
         readonly autoBinder: Pick<RangeDeviceAutoBinder, 'pauseAndDrain' | 'resume'>;
-        readonly laneGames: Pick<RangeLaneGamesController, 'hasActiveGames' | 'emergencyStopAll' | 'resumeCommands'>;
+        readonly laneGames: Pick<RangeLaneGamesController, 'hasActiveGames' | 'emergencyStopAll' | 'lanesOutOfReach'>;
+        readonly operations: Pick<RangeOperationsController, 'devices'>;
         readonly orchestrator: GroupGame;
       }
     | undefined;
 }
 
-type GroupGame = Pick<RangeGameOrchestrator, 'hasActiveGame' | 'isBusy' | 'emergencyStop'>;
+type GroupGame = Pick<RangeGameOrchestrator, 'activeGame' | 'hasActiveGame' | 'isBusy' | 'emergencyStop'>;
 
 const startingLimits = { everyMs: 50, withinMs: 30_000 };
 
@@ -34,23 +37,45 @@ export async function stopSafely({ fleet, location }: ArmedEquipment, reason: st
       async () => location?.autoBinder.pauseAndDrain(),
       async () => location?.laneGames.emergencyStopAll(reason),
       async () => stopGroupGame(location?.orchestrator, reason),
-      () => blockBoards(fleet, 'Не удалось остановить все платы.'),
+      () => blockBoards(fleet, fleet.devices.filter(mayBeArmed), 'Не удалось остановить все платы.'),
     ],
     'series',
   );
   if (failure !== undefined) throw failure;
 }
 
-/** Before a person signs out. When it is refused, the console works on as it did. */
+/**
+ * Before a person signs out. Refused while a board may stay armed; what is known to refuse it does so before anybody's
+ * game is ended.
+ */
 export async function stopForLogout(equipment: ArmedEquipment): Promise<void> {
+  const { fleet } = equipment;
+  const absent = lanesWithoutLink(equipment);
+  if (absent.length > 0) throw logoutRefused(absent);
   try {
+    await blockBoards(fleet, fleet.devices.filter(isInDoubt), 'Не удалось остановить все платы.');
     await stopSafely(equipment, 'user_logout');
   } catch (error) {
     // Whatever did not stop belongs to a board that may still be armed, also to one that is out of reach.
     logFailure('stop everything before a sign-out', error);
-    const message = 'Не удалось отправить нулевые лимиты всем платам. Проверьте подключение и повторите выход.';
-    throw refusal('hardware_stop_failed', message);
+    const devices = equipment.location?.operations.devices ?? [];
+    const armed = fleet.devices.filter(mayBeArmed).map((board) => laneOfBoard(board, devices));
+    throw logoutRefused([...lanesWithoutLink(equipment), ...armed]);
   }
+}
+
+function lanesWithoutLink({ fleet, location }: ArmedEquipment): readonly string[] {
+  if (!location) return [];
+  const { laneGames, orchestrator, operations } = location;
+  return [...laneGames.lanesOutOfReach, ...lanesOutOfReach(orchestrator, operations.devices, fleet.devices)];
+}
+
+function logoutRefused(lanes: readonly string[]): RangeApiException {
+  const silent = lanes.length > 0 ? ` Не отвечает: ${lanes.join(', ')}.` : '';
+  return refusal(
+    'hardware_stop_failed',
+    `Не удалось отправить нулевые лимиты всем платам.${silent} Проверьте подключение и повторите выход.`,
+  );
 }
 
 /** Before an account is deleted: the server does not have the games that still run, and they would be erased with it. */
@@ -70,7 +95,12 @@ export async function stopForLocationChange({ fleet, location }: ArmedEquipment)
   await requireNobodyPlays(location);
   try {
     await location.autoBinder.pauseAndDrain();
-    await blockBoards(fleet, 'Не удалось остановить все платы. Точка не переключена из соображений безопасности.');
+    const armed = fleet.devices.filter(mayBeArmed);
+    await blockBoards(
+      fleet,
+      armed,
+      'Не удалось остановить все платы. Точка не переключена из соображений безопасности.',
+    );
     // The operator may have started a game while the boards were being stopped.
     await requireNobodyPlays(location);
   } catch (error) {
@@ -90,9 +120,9 @@ async function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<Armed
   }
 }
 
-/** Known to allow shots, or written to without a confirmation. */
-function mayBeArmed(board: KeloDeviceSnapshot): boolean {
-  return mayStillShoot(board) || (isConnected(board) && board.requiresSafetyStop);
+/** An earlier write to it was never confirmed. */
+function isInDoubt(board: KeloDeviceSnapshot): boolean {
+  return isConnected(board) && board.requiresSafetyStop;
 }
 
 function hasGames(location: ArmedEquipment['location']): boolean {
@@ -115,10 +145,13 @@ function settled(game: GroupGame): Promise<boolean> {
 }
 
 /** All at once: a board that does not answer must not keep the next one armed. */
-async function blockBoards(fleet: ArmedEquipment['fleet'], refusedText: string): Promise<void> {
-  const armed = fleet.devices.filter(mayBeArmed);
+async function blockBoards(
+  fleet: ArmedEquipment['fleet'],
+  boards: readonly KeloDeviceSnapshot[],
+  refusedText: string,
+): Promise<void> {
   const failures = await tryAll(
-    armed.map(
+    boards.map(
       ({ id }) =>
         () =>
           fleet.stopGame(id),

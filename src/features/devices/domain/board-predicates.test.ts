@@ -36,12 +36,12 @@ it.each<[string, KeloDeviceSnapshot | undefined, string[]]>([
     ['isConfirmedStopped', 'isConfirmedZero', 'isConnected', 'showsZero'],
   ],
   ['gone at 0/0', board({ limits: blocked, phase: 'reconnectWaiting' }), ['isConfirmedZero', 'showsZero']],
-  ['in doubt at 0/0', board({ limits: blocked, requiresSafetyStop: true }), ['isConnected', 'showsZero']],
+  ['in doubt at 0/0', board({ limits: blocked, requiresSafetyStop: true }), ['isConnected', 'mayBeArmed', 'showsZero']],
   ['never read', board({}), ['isConnected', 'needsStop']],
   [
     'running',
     board({ limits: running }),
-    ['hasLiveLimits', 'hasRecoverableLimits', 'isConnected', 'mayStillShoot', 'needsStop'],
+    ['hasLiveLimits', 'hasRecoverableLimits', 'isConnected', 'mayBeArmed', 'mayStillShoot', 'needsStop'],
   ],
   [
     'out of shots',
@@ -51,7 +51,7 @@ it.each<[string, KeloDeviceSnapshot | undefined, string[]]>([
   [
     'out of time',
     board({ limits: { shots: 9, timeSeconds: 0 } }),
-    ['hasRecoverableLimits', 'isConnected', 'isHalfExhausted', 'mayStillShoot', 'needsStop'],
+    ['hasRecoverableLimits', 'isConnected', 'isHalfExhausted', 'mayBeArmed', 'mayStillShoot', 'needsStop'],
   ],
 ])('a board that is %s', (_name, subject, expected) => {
   expect(yes(subject).sort()).toEqual(expected);

@@ -41,6 +41,11 @@ export function mayStillShoot(board: Board): boolean {
   return isConnected(board) && board?.limits !== undefined && board.limits.shots !== 0;
 }
 
+/** Known to allow shots, or written to without a confirmation. */
+export function mayBeArmed(board: Board): boolean {
+  return mayStillShoot(board) || (isConnected(board) && board?.requiresSafetyStop === true);
+}
+
 /** As `mayStillShoot`, but a board whose limits were never read is stopped too. */
 export function needsStop(board: Board): boolean {
   return isConnected(board) && board?.limits?.shots !== 0;

@@ -11,7 +11,6 @@ import { stopAllState } from '../stop-all/stop-all-state';
 import { resolutionsBySerial, resolutionsForAttention } from './bindings';
 import { type CardPermissions, cardState } from './card-state';
 import type { DeviceList } from './device-list';
-import { DeviceListState } from './device-list-state';
 import { listedDevices } from './merge-devices';
 
 withFakeTime();
@@ -126,25 +125,29 @@ describe('the stop of all games', () => {
     expect(cardOf(1).allowed).toContain('start');
   });
 
-  it('leaves a game without an end of its own to its card, and can then be completed by a new list too', async () => {
+  it('leaves a game without an end of its own to its card, and the others sell on', async () => {
     const game = list.laneGames.gameForDevice(boards.card(1));
     await done(game?.createAndStart(boards.tablet.draft({ shotLimit: 20, finishRule: 'manual' })) ?? Promise.reject());
     await stopEverything();
     expect(isBlocked(1)).toBe(true);
-    expect(panel()).toMatchObject({ phase: 'failed', subtitle: expect.stringContaining('Сначала остановите все') });
-
-    list = { ...list, state: new DeviceListState() };
-    list.state.show();
-    expect(panel()?.phase).toBe('failed');
-    expect(cardOf(2)).toMatchObject({ blockedReason: expect.stringContaining('Сначала остановите все') });
-    expect(cardOf(2).allowed).not.toContain('start');
+    expect(panel()).toMatchObject({ phase: 'playing', count: 1 });
+    expect(cardOf(2).allowed).toContain('start');
     expect(cardOf(1).allowed).toContain('stop');
     expect(cardOf(1).allowed).not.toContain('resume');
 
     await done(stopGame(list, boards.card(1)));
-    await stopEverything();
     expect(panel()).toBeUndefined();
-    expect(cardOf(2).allowed).toContain('start');
+  });
+
+  it('names the lane whose board does not answer, and keeps new games back until it is blocked', async () => {
+    await start(1);
+    boards.tablet.boards.board(1).faults.loseWrites = 1000;
+    await stopEverything();
+    expect(panel()).toMatchObject({ phase: 'failed', subtitle: expect.stringContaining('рубеж 1') });
+    expect(cardOf(2)).toMatchObject({ blockedReason: expect.stringContaining('Сначала остановите все') });
+    boards.tablet.boards.board(1).faults.loseWrites = 0;
+    await until(() => panel()?.phase !== 'failed', 'the end of the halt');
+    expect([isBlocked(1), cardOf(2).allowed.includes('start')]).toEqual([true, true]);
   });
 
   it('shows on every card that it stops, and offers nothing meanwhile', async () => {

@@ -1,6 +1,8 @@
 import { tryAll } from '@/core/async';
+import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { openSheet } from '@/core/ui';
+import { lanesOutOfReach, outOfReachText } from '@/features/range/application/game/lanes-out-of-reach';
 import type { DeviceList } from '../device-list/device-list';
 import { gameErrorMessage, showGameMessage } from '../device-list/messages';
 import { StopAllGamesConfirmation } from './stop-all-confirmation';
@@ -29,18 +31,22 @@ export async function stopAllGames(list: DeviceList, { count, phase }: StopAllSt
   }
 }
 
-/** A lane that cannot be stopped does not keep the duel going. Starts are possible again when all has ended. */
+/** A lane that cannot be stopped keeps neither the duel going nor the others from new games. */
 async function stopEverything(list: DeviceList): Promise<void> {
-  const { laneGames, groupOrchestrator } = list;
+  const { laneGames } = list;
   const [failure] = await tryAll(
-    [
-      () => laneGames.emergencyStopAll(reason),
-      async () => {
-        if (groupOrchestrator.hasActiveGame) await groupOrchestrator.emergencyStop(reason);
-      },
-    ],
+    [() => laneGames.emergencyStopAll(reason), () => stopGroupGame(list), async () => laneGames.resumeCommands()],
     'series',
   );
   if (failure !== undefined) throw failure;
-  laneGames.resumeCommands();
+}
+
+async function stopGroupGame({ groupOrchestrator, operations, fleet }: DeviceList): Promise<void> {
+  if (!groupOrchestrator.hasActiveGame) return;
+  try {
+    await groupOrchestrator.emergencyStop(reason);
+  } catch (error) {
+    const lanes = lanesOutOfReach(groupOrchestrator, operations.devices, fleet.devices);
+    throw lanes.length > 0 ? new StateError(outOfReachText(lanes)) : error;
+  }
 }

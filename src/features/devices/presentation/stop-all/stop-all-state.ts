@@ -19,7 +19,7 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   if (!canOperateGames) return undefined;
   const active = boards.filter((board) => isLaunchedOrRecoverable(list, board)).length;
   if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
-  if (state.stopAllError !== undefined || laneGames.commandsHalted) {
+  if (laneGames.commandsHalted) {
     const subtitle = state.stopAllError ?? 'Новые игры будут недоступны до завершения проверки.';
     return { phase: 'failed', count: active, title: 'Остановка не завершена', subtitle };
   }

@@ -20,7 +20,7 @@ import { type LaneGamesCollaborators, LanesContext } from './lanes-context';
 import { resumeLane } from './resume-lane';
 import { gameStartBlockedReason } from './start-blocked-reason';
 import { startLane } from './start-one-lane';
-import { emergencyStopAll, resumeCommands } from './stop-all';
+import { emergencyStopAll, lanesBeyondReach, resumeCommands, resumeWhenBlocked } from './stop-all';
 import { stopLane } from './stop-lane';
 
 export type { RangeShotAllowanceEditReservation } from './lane-allowance';
@@ -48,6 +48,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
     });
     const followSources = () => {
       synchronizeMappings(this.lanes);
+      resumeWhenBlocked(this.lanes);
       this.notifySoon();
     };
     this.leaveSources = [collaborators.operations.listen(followSources), collaborators.fleet.listen(followSources)];
@@ -210,12 +211,20 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return this.lanes.stopAll.busy;
   }
 
-  /** Succeeds when every board is confirmed blocked. Lane commands stay halted in any case. */
+  /** Lanes with a game whose boards cannot be stopped now, as the operator calls them. */
+  get lanesOutOfReach(): readonly string[] {
+    return lanesBeyondReach(this.lanes);
+  }
+
+  /**
+   * Succeeds when every board is confirmed blocked; otherwise the failure names the lanes that did not answer. Lane
+   * commands stay halted in any case.
+   */
   emergencyStopAll(reason: string): Promise<void> {
     return emergencyStopAll(this.lanes, reason);
   }
 
-  /** Lifts the halt. Fails while anything still runs. */
+  /** Lifts the halt. Fails while a board in reach may still fire; the halt is then lifted when it is blocked. */
   resumeCommands(): void {
     resumeCommands(this.lanes);
   }

@@ -154,6 +154,27 @@ describe('the stop of all lanes', () => {
     expect(await stopping).toMatchObject({ message: expect.any(String) });
     expect(lanes.canResume(device(2))).toBe(false);
     expect(() => lanes.resumeCommands()).toThrow('Сначала остановите все рубежи и дождитесь завершения команд.');
+    board(1).faults.answerDelayMs = 0;
+    await until(() => !lanes.commandsHalted, 'lanes that may play again');
+    expect(board(1).limits).toEqual(blocked);
+  });
+
+  it('lets the other lanes sell when one board has no power, and blocks that board when it is back', async () => {
+    await console_.boards.ready(4);
+    board(4).fit('noReadBack');
+    await start(1);
+    await start(2);
+    board(1).moveInRange(false);
+    expect(await failureOf(lanes.emergencyStopAll('operator_stop_all'))).toMatchObject({
+      message: 'Нет связи: рубеж 1. Остановим, как только плата появится.',
+    });
+    lanes.resumeCommands();
+    await start(2);
+    expect(lanes.gameStartBlockedReason(device(1))).toBeDefined();
+
+    board(1).moveInRange(true);
+    await until(() => lanes.gameStartBlockedReason(device(1)) === undefined, 'a free lane');
+    expect([board(1).limits, lanes.isRunning(device(2))]).toEqual([blocked, true]);
   });
 
   it('ends all games and lets new ones begin once the halt is lifted', async () => {

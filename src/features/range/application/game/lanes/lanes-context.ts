@@ -36,6 +36,8 @@ export class LanesContext {
   initialized = false;
   /** Nothing may arm a board. */
   halted = false;
+  /** The halt is to be lifted as soon as everything in reach is blocked. */
+  resumeDue = false;
   /** Boards with a command under way. */
   readonly commands = new Set<string>();
   /** They never fail. */

@@ -1,6 +1,14 @@
 import { StateError } from '@/core/errors';
-import { isConfirmedZero, needsStop } from '@/features/devices/domain';
-import { hasActiveGame, hasActiveGames } from './lane-state';
+import {
+  isConfirmedZero,
+  isConnected,
+  type KeloDeviceSnapshot,
+  mayBeArmed,
+  needsStop,
+  showsZero,
+} from '@/features/devices/domain';
+import { laneOfBoard, lanesOutOfReach, outOfReachText } from '../lanes-out-of-reach';
+import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { lanesEnded } from './refusals';
 
@@ -13,6 +21,7 @@ export async function emergencyStopAll(lanes: LanesContext, reason: string): Pro
     await lanes.stopAll.run(() => {
       if (lanes.disposed) throw lanesEnded();
       lanes.halted = true;
+      lanes.resumeDue = false;
       lanes.notify();
       return stopEverything(lanes, reason);
     });
@@ -27,33 +36,70 @@ async function stopEverything(lanes: LanesContext, reason: string): Promise<void
   await Promise.all(lanes.starts);
   const games = [...lanes.games.values()].filter(hasActiveGame);
   const stops = await Promise.allSettled(games.map((game) => game.emergencyStop(reason)));
+  blockAbsentBoards(lanes);
   await requireEverythingBlocked(lanes);
+  requireEverybodyReached(lanes);
   const failed = stops.find((stop) => stop.status === 'rejected');
   if (failed) throw failed.reason;
 }
 
+/** A game stops its own board when that is back. */
+function blockAbsentBoards(lanes: LanesContext): void {
+  const isLeftAlone = (board: KeloDeviceSnapshot) =>
+    !isConnected(board) && board.limits !== undefined && !showsZero(board) && !hasActiveGame(lanes.gameOf(board));
+  for (const { id } of lanes.boards.filter(isLeftAlone)) lanes.collaborators.fleet.blockWhenReached(id);
+}
+
 async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
-  const ids = boardsToStop(lanes);
-  const allAnswered = await stopBoards(lanes, ids);
-  if (allAnswered && ids.every((id) => isConfirmedZero(lanes.board(id)))) return;
-  throw new StateError('Не все платы подтвердили нулевые лимиты. Повторите остановку.');
+  const boards = boardsToStop(lanes);
+  const answered = await stopBoards(lanes, boards);
+  const silent = boards.filter((board) => !answered.has(board) || !isConfirmedZero(lanes.board(board.id)));
+  if (silent.length === 0) return;
+  const { devices } = lanes.collaborators.operations;
+  const names = silent.map((board) => laneOfBoard(board, devices)).join(', ');
+  throw new StateError(`Не все платы подтвердили нулевые лимиты: ${names}. Повторите остановку.`);
 }
 
-function boardsToStop(lanes: LanesContext): readonly string[] {
-  return lanes.boards.filter(needsStop).map(({ id }) => id);
+function requireEverybodyReached(lanes: LanesContext): void {
+  const names = lanesBeyondReach(lanes);
+  if (names.length > 0) throw new StateError(outOfReachText(names));
 }
 
-/** All at once: a board that does not answer must not keep the next one armed. */
-async function stopBoards({ collaborators }: LanesContext, ids: readonly string[]): Promise<boolean> {
-  const stops = await Promise.allSettled(ids.map((id) => collaborators.fleet.stopGame(id)));
-  return stops.every(({ status }) => status === 'fulfilled');
+export function lanesBeyondReach(lanes: LanesContext): readonly string[] {
+  const { devices } = lanes.collaborators.operations;
+  return [...lanes.games.values()].flatMap((game) => lanesOutOfReach(game, devices, lanes.boards));
 }
 
+/** Without those whose limits cannot be read: this console has never armed them, and they never confirm anything. */
+function boardsToStop(lanes: LanesContext): readonly KeloDeviceSnapshot[] {
+  return lanes.boards.filter((board) => needsStop(board) && tellsLimits(board));
+}
+
+function tellsLimits({ limitsSafetyCapability }: KeloDeviceSnapshot): boolean {
+  return limitsSafetyCapability !== 'firmwareUpdateRequired' && limitsSafetyCapability !== 'unavailable';
+}
+
+/** All at once: a board that does not answer must not keep the next one armed. Gives those that did. */
+async function stopBoards(
+  { collaborators }: LanesContext,
+  boards: readonly KeloDeviceSnapshot[],
+): Promise<ReadonlySet<KeloDeviceSnapshot>> {
+  const stops = await Promise.allSettled(boards.map(({ id }) => collaborators.fleet.stopGame(id)));
+  return new Set(boards.filter((_, index) => stops[index]?.status === 'fulfilled'));
+}
+
+/** Lifts the halt; when something in reach may still fire, that is refused now and done as soon as it is blocked. */
 export function resumeCommands(lanes: LanesContext): void {
-  if (!lanes.halted) return;
-  if (lanes.disposed || lanes.stopAll.busy || lanes.starts.size > 0 || hasActiveGames(lanes)) {
-    throw new StateError('Сначала остановите все рубежи и дождитесь завершения команд.');
-  }
+  lanes.resumeDue = lanes.halted;
+  resumeWhenBlocked(lanes);
+  if (lanes.halted) throw new StateError('Сначала остановите все рубежи и дождитесь завершения команд.');
+}
+
+/** A game whose board is away keeps its own lane alone. */
+export function resumeWhenBlocked(lanes: LanesContext): void {
+  if (!lanes.resumeDue || lanes.disposed || lanes.stopAll.busy) return;
+  if (lanes.starts.size > 0 || lanes.commands.size > 0 || lanes.boards.some(mayBeArmed)) return;
+  lanes.resumeDue = false;
   lanes.halted = false;
   lanes.notify();
 }
