@@ -13,9 +13,9 @@ import {
 import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
 import { WorkspaceSetupScreen } from '@/features/workspace/presentation/workspace-setup-screen';
 import type { ApplicationRuntime } from './application-runtime';
-import { EquipmentTab } from './equipment-tab';
 import { type PresentScreen, presentScreen } from './present-screen';
 import { RangeSplash } from './range-splash';
+import { shellTabs } from './shell-tabs';
 
 export function KeloApp({ application }: { application: ApplicationRuntime }) {
   return (
@@ -65,13 +65,7 @@ function Screen({ screen, application }: { screen: PresentScreen; application: A
         <RangeAppShell
           session={session}
           workspace={screen.user.workspace}
-          fleet={screen.user.fleet}
-          operations={screen.location.operations}
-          games={screen.location.gameProfiles}
-          onLogout={() => screen.user.logout()}
-          logoutInProgress={screen.user.isLoggingOut}
-          onDeleteAccount={(password) => screen.user.deleteAccount(password)}
-          equipment={<EquipmentTab fleet={screen.user.fleet} location={screen.location} />}
+          tabs={shellTabs({ session, user: screen.user, location: screen.location })}
         />
       );
   }

@@ -104,3 +104,8 @@ export class RangeApiException extends Error {
     return `RangeApiException(code: ${code}, statusCode: ${statusCode ?? null}, requestId: ${meta.requestId ?? null})`;
   }
 }
+
+/** An operation that the console refuses before it asks the server. */
+export function refusal(code: string, message: string, statusCode?: number): RangeApiException {
+  return new RangeApiException({ code, message, statusCode });
+}

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { authorized } from './authorized-calls';
@@ -44,8 +44,4 @@ export async function eraseDeletedAccount(context: SessionContext, userId: strin
   } catch (error) {
     logFailure('erase the data of a deleted account', error);
   }
-}
-
-function refusal(code: string, message: string): RangeApiException {
-  return new RangeApiException({ code, message });
 }

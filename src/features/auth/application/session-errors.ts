@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 
 const invalidatingCodes = ['invalid_session', 'invalid_refresh_token', 'session_superseded'];
 
@@ -8,24 +8,17 @@ export function invalidatesSession(error: unknown): boolean {
 }
 
 export function authenticationRequired(message = 'Войдите в учётную запись.'): RangeApiException {
-  return new RangeApiException({ code: 'authentication_required', message, statusCode: 401 });
+  return refusal('authentication_required', message, 401);
 }
 
 export function operationInProgress(): RangeApiException {
-  return new RangeApiException({
-    code: 'operation_in_progress',
-    message: 'Дождитесь завершения текущей операции.',
-  });
+  return refusal('operation_in_progress', 'Дождитесь завершения текущей операции.');
 }
 
 export function invalidResponse(): RangeApiException {
-  return new RangeApiException({ code: 'invalid_response', message: 'Сервер вернул неполный ответ.' });
+  return refusal('invalid_response', 'Сервер вернул неполный ответ.');
 }
 
 export function sessionSuperseded(): RangeApiException {
-  return new RangeApiException({
-    code: 'session_superseded',
-    message: 'Операция отменена из-за смены сессии.',
-    statusCode: 401,
-  });
+  return refusal('session_superseded', 'Операция отменена из-за смены сессии.', 401);
 }

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api/envelope';
+import { refusal } from '@/core/api/envelope';
 
 const tokenPattern = /^[A-Za-z0-9_-]{10,256}$/;
 
@@ -7,11 +7,7 @@ export function normalizeInvitationToken(input: string, endpoint: URL): string {
   const text = input.trim();
   const token = URL.canParse(text) ? tokenOfLink(new URL(text), endpoint) : text;
   if (token !== undefined && tokenPattern.test(token)) return token;
-  throw new RangeApiException({
-    code: 'invalid_invitation_token',
-    message: 'Вставьте токен приглашения или полную HTTPS-ссылку из письма.',
-    statusCode: 422,
-  });
+  throw refusal('invalid_invitation_token', 'Вставьте токен приглашения или полную HTTPS-ссылку из письма.', 422);
 }
 
 function tokenOfLink(link: URL, endpoint: URL): string | undefined {

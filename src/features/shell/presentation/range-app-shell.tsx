@@ -10,56 +10,48 @@ import SettingsIcon from '@mui/icons-material/Settings';
 import SettingsOutlinedIcon from '@mui/icons-material/SettingsOutlined';
 import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
-import { Fragment, type ReactNode, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNotifier } from '@/core/state';
 import { EmptyCard } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
-import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
-import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
-import type { DeleteAccount } from './account/account-privacy-screen';
-import { RangeAccountScreen } from './account/account-screen';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
-import { openRangeLocationDevices } from './location-devices';
-import { RangeSettingsScreen } from './settings/range-settings-screen';
 
-export interface RangeAppShellProps {
-  readonly session: RangeSessionController;
-  readonly workspace: RangeWorkspaceController;
-  readonly fleet: MultiKeloFleetController;
-  readonly operations: RangeOperationsController;
-  readonly games: GameProfilesController;
-  /** Stops the games and the boards first. It may refuse. */
-  readonly onLogout: () => Promise<void>;
-  readonly logoutInProgress: boolean;
-  readonly onDeleteAccount: DeleteAccount;
-  readonly equipment: ReactNode;
+/** What each tab shows. One that is missing says that there is nothing yet. */
+export interface ShellTabs {
+  readonly account?: ReactNode;
+  readonly equipment?: ReactNode;
+  readonly statistics?: ReactNode;
+  readonly settings?: ReactNode;
 }
 
-const destinations: readonly RangeNavigationDestination[] = [
-  { label: 'Аккаунт', icon: AccountCircleOutlinedIcon, selectedIcon: AccountCircleIcon },
-  { label: 'Управление', icon: PrecisionManufacturingOutlinedIcon, selectedIcon: PrecisionManufacturingIcon },
-  { label: 'Статистика', icon: QueryStatsOutlinedIcon, selectedIcon: QueryStatsIcon },
-  { label: 'Настройки', icon: SettingsOutlinedIcon, selectedIcon: SettingsIcon },
+interface RangeAppShellProps {
+  readonly session: RangeSessionController;
+  readonly workspace: RangeWorkspaceController;
+  readonly tabs: ShellTabs;
+}
+
+const destinations: readonly (RangeNavigationDestination & { readonly tab: keyof ShellTabs })[] = [
+  { tab: 'account', label: 'Аккаунт', icon: AccountCircleOutlinedIcon, selectedIcon: AccountCircleIcon },
+  {
+    tab: 'equipment',
+    label: 'Управление',
+    icon: PrecisionManufacturingOutlinedIcon,
+    selectedIcon: PrecisionManufacturingIcon,
+  },
+  { tab: 'statistics', label: 'Статистика', icon: QueryStatsOutlinedIcon, selectedIcon: QueryStatsIcon },
+  { tab: 'settings', label: 'Настройки', icon: SettingsOutlinedIcon, selectedIcon: SettingsIcon },
 ];
 
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
-export function RangeAppShell(props: RangeAppShellProps) {
+export function RangeAppShell({ session, workspace, tabs }: RangeAppShellProps) {
   const [selected, setSelected] = useState(0);
-  const { locationId } = props.operations.scope;
-  const contents = [
-    <AccountTab key="range-locations-screen" {...props} />,
-    <Fragment key={`range-equipment-${locationId}`}>{props.equipment}</Fragment>,
-    <NothingYet key={`range-statistics-${locationId}`} />,
-    <RangeSettingsScreen key={`range-settings-${locationId}`} {...props} />,
-  ];
   return (
     <Box sx={{ height: '100dvh', display: 'flex', flexDirection: 'column' }}>
-      <ShellBar session={props.session} workspace={props.workspace} />
-      {destinations.map(({ label }, index) => (
-        <TabPanel key={label} label={label} isShown={index === selected}>
-          {contents[index]}
+      <ShellBar session={session} workspace={workspace} />
+      {destinations.map(({ tab, label }, index) => (
+        <TabPanel key={tab} label={label} isShown={index === selected}>
+          {tabs[tab] ?? <NothingYet />}
         </TabPanel>
       ))}
       <RangeBottomNavigation destinations={destinations} selected={selected} onSelect={setSelected} />
@@ -105,22 +97,6 @@ function TabPanel({ label, isShown, children }: { label: string; isShown: boolea
     >
       {children}
     </Box>
-  );
-}
-
-function AccountTab({ session, workspace, fleet, operations, onLogout, logoutInProgress }: RangeAppShellProps) {
-  const { user, isBusy } = useNotifier(session);
-  if (!user) return null;
-  return (
-    <RangeAccountScreen
-      user={user}
-      operations={operations}
-      workspace={workspace}
-      onLogout={onLogout}
-      logoutInProgress={logoutInProgress}
-      logoutAllowed={!isBusy}
-      openDevices={(here) => void openRangeLocationDevices({ operations: here, fleet })}
-    />
   );
 }
 

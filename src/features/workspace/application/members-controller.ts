@@ -1,4 +1,4 @@
-import { type JsonObject, RangeApiException } from '@/core/api';
+import { type JsonObject, RangeApiException, refusal } from '@/core/api';
 import { ExclusiveGuard, type Work } from '@/core/async';
 import { FormatError, StateError } from '@/core/errors';
 import { ChangeNotifier } from '@/core/state';
@@ -216,7 +216,7 @@ export class RangeMembersController extends ChangeNotifier {
     const wanted = new Set([...locationIds].map((id) => id.trim()).filter(Boolean));
     if (wanted.size === 0) {
       const message = 'Для сотрудника выберите хотя бы одну точку.';
-      throw new RangeApiException({ code: 'location_required', message, statusCode: 422 });
+      throw refusal('location_required', message, 422);
     }
     const found = this.availableInviteLocations.map(({ id }) => id).filter((id) => wanted.has(id));
     if (found.length < wanted.size) throw forbidden('Одна из выбранных точек недоступна для приглашения.');
@@ -255,10 +255,10 @@ function replaced(members: readonly RangeMember[], id: string, changed: RangeMem
 }
 
 function forbidden(message: string): RangeApiException {
-  return new RangeApiException({ code: 'forbidden', message, statusCode: 403 });
+  return refusal('forbidden', message, 403);
 }
 
 function invalidResponse(): RangeApiException {
   const message = 'Сервер вернул некорректный результат изменения.';
-  return new RangeApiException({ code: 'invalid_response', message, statusCode: 502 });
+  return refusal('invalid_response', message, 502);
 }

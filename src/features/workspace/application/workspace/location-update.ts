@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import { ArgumentError, FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import type { LocationUpdate } from '../../data/workspace-repository';
@@ -93,8 +93,4 @@ function replace(context: WorkspaceContext, edited: RangeLocation): void {
 
 function trimmed({ name, address, city, timezone }: LocationUpdate): LocationUpdate {
   return { name: name.trim(), address: address.trim(), city: city?.trim(), timezone: timezone?.trim() };
-}
-
-function refusal(code: string, message: string, statusCode?: number): RangeApiException {
-  return new RangeApiException({ code, message, statusCode });
 }

@@ -1,0 +1,48 @@
+import { useNotifier } from '@/core/state';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { RangeAccountScreen } from '@/features/shell/presentation/account/account-screen';
+import { openRangeLocationDevices } from '@/features/shell/presentation/location-devices';
+import type { ShellTabs } from '@/features/shell/presentation/range-app-shell';
+import { RangeSettingsScreen } from '@/features/shell/presentation/settings/range-settings-screen';
+import { EquipmentTab } from './equipment-tab';
+import type { LocationRuntime } from './location-runtime';
+import type { UserRuntime } from './user-runtime';
+
+interface AtLocation {
+  readonly session: RangeSessionController;
+  readonly user: UserRuntime;
+  readonly location: LocationRuntime;
+}
+
+/** What a person finds in the main screen's tabs at their location. */
+export function shellTabs({ session, user, location }: AtLocation): ShellTabs {
+  return {
+    account: <AccountTab session={session} user={user} location={location} />,
+    equipment: <EquipmentTab fleet={user.fleet} location={location} />,
+    settings: (
+      <RangeSettingsScreen
+        session={session}
+        workspace={user.workspace}
+        operations={location.operations}
+        games={location.gameProfiles}
+        onDeleteAccount={(password) => user.deleteAccount(password)}
+      />
+    ),
+  };
+}
+
+function AccountTab({ session, user, location }: AtLocation) {
+  const { user: person, isBusy } = useNotifier(session);
+  if (!person) return null;
+  return (
+    <RangeAccountScreen
+      user={person}
+      operations={location.operations}
+      workspace={user.workspace}
+      onLogout={() => user.logout()}
+      logoutInProgress={user.isLoggingOut}
+      logoutAllowed={!isBusy}
+      openDevices={(operations) => void openRangeLocationDevices({ operations, fleet: user.fleet })}
+    />
+  );
+}
