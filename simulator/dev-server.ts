@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
-import { RadioSocket } from './boards/radio-socket';
+import { RadioSocket } from './radio/radio-socket';
 import { API_PATH, CONTROL_PATH, UPDATE_PATH } from './server/range-server';
 import { SEED_ACCOUNTS, SEED_PASSWORD } from './server/seed/accounts';
 import { rangeWorld } from './worlds';
@@ -39,10 +39,10 @@ function serveFloor(path: string, response: ServerResponse): true {
 
 const radio = new WebSocketServer({ noServer: true });
 
-/** Connects a page to the boards of the world that its address names. */
+/** Connects a page to the radio of the world that its address names. */
 export function serveRadio(request: IncomingMessage, socket: Duplex, head: Buffer): void {
   const world = new URL(request.url ?? '', 'http://range.invalid').searchParams.get('world') ?? undefined;
-  radio.handleUpgrade(request, socket, head, (page) => new RadioSocket(page, rangeWorld(world).boards));
+  radio.handleUpgrade(request, socket, head, (page) => new RadioSocket(page, rangeWorld(world).air));
 }
 
 /** What a developer needs to know to begin. */

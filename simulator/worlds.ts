@@ -1,5 +1,6 @@
 import { BoardYard } from './boards/board-yard';
 import { controlBoards } from './boards/control';
+import { RangeAir } from './radio/range-air';
 import { controlAnswer } from './server/control';
 import { RangeServer, type SimRequest, type SimResponse } from './server/range-server';
 import { ServerWorld } from './server/world';
@@ -9,6 +10,7 @@ export class RangeWorld {
   readonly name: string;
   readonly server: RangeServer;
   readonly boards = new BoardYard();
+  readonly air = new RangeAir(this.boards);
 
   constructor(name: string) {
     this.name = name;

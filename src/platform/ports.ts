@@ -181,6 +181,11 @@ export interface BleCentral {
 
 export type BleBondState = 'none' | 'bonding' | 'bonded';
 
+/**
+ * Reports and answers of one device arrive in the order in which it sent them. Operations run one at a time for each
+ * device. One that takes too long is a TimeoutError and makes room for the next; its late answer is dropped. Without a
+ * link, or when it is lost meanwhile, it is a StateError; what the device itself refuses is a GattError.
+ */
 export interface BleDevice {
   readonly id: string;
   readonly name: string;
@@ -201,6 +206,11 @@ export interface BleDevice {
   removeBond(): Promise<void>;
 }
 
+export class GattError extends Error {
+  override readonly name = 'GattError';
+}
+
+/** Of one link; on a later one it has to be discovered again. */
 export interface GattCharacteristic {
   /** 128 bits, lower case. */
   readonly service: string;

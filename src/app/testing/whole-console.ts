@@ -1,5 +1,6 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { RangeAir } from '@sim/radio/range-air';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
 import { unawaited } from '@/core/log';
@@ -26,7 +27,7 @@ export class WholeConsole {
   application: ApplicationRuntime;
 
   constructor() {
-    const radio = new SimCentral(this.yard);
+    const radio = new SimCentral(new RangeAir(this.yard));
     const http = new ServerHttp(this.wire);
     this.platform = createMemoryPlatform({ http, clock: timerClock, ble: radio, boards: radio });
     this.application = this.start();

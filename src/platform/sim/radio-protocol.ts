@@ -1,6 +1,7 @@
 import { base64url, bytesOfBase64url } from '@/core/bytes';
 import type { BoardConnection, BoardLinkErrorKind, PairingAccess, ShotBuffer } from '@/platform/board-connection';
 import type { BleAdvertisement } from '@/platform/ports';
+import type { AirEvent, AirRequest } from './radio-air';
 
 // The simulated radio between the page and the development server: JSON texts over a WebSocket.
 
@@ -45,12 +46,17 @@ export type RadioRequest =
       readonly part: LinkPart;
       readonly name: string;
       readonly args: readonly unknown[];
-    };
+    }
+  | { readonly do: 'ask'; readonly call: number; readonly device: string; readonly request: AirRequest };
+
+/** Of a device that speaks GATT: it refused, or there is no link to it. */
+export type RadioFailureKind = BoardLinkErrorKind | 'refused' | 'noLink';
 
 export type RadioMessage =
   | { readonly is: 'advertisement'; readonly value: BleAdvertisement }
   | { readonly is: 'answer'; readonly call: number; readonly value?: unknown }
-  | { readonly is: 'failure'; readonly call: number; readonly kind: BoardLinkErrorKind; readonly message: string }
+  | { readonly is: 'failure'; readonly call: number; readonly kind: RadioFailureKind; readonly message: string }
+  | { readonly is: 'heard'; readonly device: string; readonly event: AirEvent }
   | { readonly is: 'event'; readonly link: number; readonly event: LinkEvent; readonly value?: unknown };
 
 export type LinkEvent = 'limits' | 'statistics' | 'battery' | 'progress' | 'closed';

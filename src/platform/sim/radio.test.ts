@@ -1,15 +1,12 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { BoardYard } from '@sim/boards/board-yard';
-import { RadioSocket } from '@sim/boards/radio-socket';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { RangeAir } from '@sim/radio/range-air';
 import { boardImage } from '@sim/server/updates/board-image';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { WebSocket as NodeSocket, WebSocketServer } from 'ws';
 import { utf8 } from '@/core/bytes';
 import { SimCentral } from './sim-central';
-import { SocketAir } from './socket-air';
+import type { SocketAir } from './socket-air';
+import { pageRadio, serveRadio } from './testing/radio-server';
 
 let yard: BoardYard;
 let board: VirtualBoard;
@@ -25,23 +22,14 @@ afterEach(() => {
   cleanUp = [];
 });
 
-async function serve(port = 0) {
-  const server = createServer();
-  const sockets = new WebSocketServer({ server });
-  sockets.on('connection', (page) => new RadioSocket(page, yard));
-  await once(server.listen(port), 'listening');
-  const stop = () => {
-    for (const page of sockets.clients) page.terminate();
-    server.close();
-  };
-  cleanUp.push(stop);
-  return { port: (server.address() as AddressInfo).port, stop };
+async function serve(port?: number) {
+  const server = await serveRadio(new RangeAir(yard), port);
+  cleanUp.push(server.stop);
+  return server;
 }
 
 function page(port: number): SocketAir {
-  // In a browser each message is an event of its own, too.
-  const open = () => new NodeSocket(`ws://localhost:${port}`, { allowSynchronousEvents: false });
-  const air = new SocketAir(() => open() as unknown as WebSocket);
+  const air = pageRadio(port);
   cleanUp.push(() => air.close());
   return air;
 }
@@ -56,7 +44,7 @@ const heard = (id: string) =>
   });
 
 const transports = {
-  'the boards themselves': async () => new SimCentral(yard),
+  'the boards themselves': async () => new SimCentral(new RangeAir(yard)),
   'a socket': async () => new SimCentral(page((await serve()).port)),
 };
 

@@ -3,25 +3,31 @@ import { Broadcast } from '@/core/state';
 import { type BoardConnection, type BoardConnector, BoardLinkError } from '@/platform/board-connection';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, Unsubscribe } from '@/platform/ports';
 import type { RadioAir } from './radio-air';
-import { SilentDevice } from './silent-device';
+import { RadioTurns } from './radio-turns';
+import { SimDevice } from './sim-device';
 
 /** Eight lanes and the target hub. */
 const LINKS = 9;
+const HANG_UP_MS = 1000;
 
 /** The tablet's Bluetooth on a simulated range. */
 export class SimCentral implements BleCentral, BoardConnector {
-  readonly maxConnections: number;
   private readonly air: RadioAir;
+  private readonly turns: RadioTurns;
   private readonly adapters = new Broadcast<BleAdapter>();
   private readonly advertisements = new Broadcast<BleAdvertisement>();
-  private readonly devices = new Map<string, BleDevice>();
-  private readonly links = new Set<BoardConnection>();
+  private readonly devices = new Map<string, SimDevice>();
+  private readonly boards = new Set<BoardConnection>();
   private state: BleAdapter = 'on';
   private endScan?: Unsubscribe;
 
   constructor(air: RadioAir, maxConnections = LINKS) {
     this.air = air;
-    this.maxConnections = maxConnections;
+    this.turns = new RadioTurns(maxConnections, () => this.state === 'on');
+  }
+
+  get maxConnections(): number {
+    return this.turns.maxLinks;
   }
 
   get adapter(): BleAdapter {
@@ -38,7 +44,8 @@ export class SimCentral implements BleCentral, BoardConnector {
     this.state = adapter;
     if (adapter !== 'on') {
       this.stopListening();
-      for (const link of [...this.links]) void link.close();
+      for (const board of [...this.boards]) void board.close();
+      for (const device of this.devices.values()) device.disconnect(HANG_UP_MS).catch(() => undefined);
     }
     this.adapters.emit(adapter);
   }
@@ -47,7 +54,7 @@ export class SimCentral implements BleCentral, BoardConnector {
 
   async startScan(): Promise<void> {
     if (this.state !== 'on') throw new StateError(`Bluetooth is "${this.state}".`);
-    this.endScan ??= this.air.scan((advertisement) => this.advertisements.emit(advertisement));
+    this.endScan ??= this.air.scan((advertisement) => this.hear(advertisement));
   }
 
   async stopScan(): Promise<void> {
@@ -59,27 +66,39 @@ export class SimCentral implements BleCentral, BoardConnector {
     this.endScan = undefined;
   }
 
+  private hear(advertisement: BleAdvertisement): void {
+    this.devices.get(advertisement.id)?.remember(advertisement.names[0] ?? '');
+    this.advertisements.emit(advertisement);
+  }
+
   onAdvertisement(listener: (advertisement: BleAdvertisement) => void): Unsubscribe {
     return this.advertisements.listen(listener);
   }
 
   device(id: string): BleDevice {
-    const device = this.devices.get(id) ?? new SilentDevice(id);
+    const device = this.devices.get(id) ?? new SimDevice(id, this.air, this.turns);
     this.devices.set(id, device);
     return device;
   }
 
-  async connected(): Promise<BleDevice[]> {
-    return [...this.devices.values()].filter((device) => device.connected);
+  async connected(service?: string): Promise<BleDevice[]> {
+    const offers = ({ services }: BleDevice) => !service || services?.includes(service);
+    return [...this.devices.values()].filter((device) => device.connected && offers(device));
   }
 
   async connect(id: string, timeoutMs: number): Promise<BoardConnection> {
-    if (this.state !== 'on') throw new BoardLinkError('disconnected', `Bluetooth is "${this.state}".`);
-    if (this.links.size >= this.maxConnections)
-      throw new BoardLinkError('rejected', 'The radio holds no further link.');
-    const link = await this.air.connect(id, timeoutMs);
-    this.links.add(link);
-    link.onClosed(() => this.links.delete(link));
-    return link;
+    const holder = {};
+    try {
+      const board = await this.turns.connect(holder, () => this.air.connect(id, timeoutMs));
+      this.boards.add(board);
+      board.onClosed(() => {
+        this.boards.delete(board);
+        this.turns.release(holder);
+      });
+      return board;
+    } catch (error) {
+      if (!(error instanceof StateError)) throw error;
+      throw new BoardLinkError(this.state === 'on' ? 'rejected' : 'disconnected', error.message);
+    }
   }
 }

@@ -1,15 +1,23 @@
+import { StateError } from '@/core/errors';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
-import type { BleAdvertisement } from '@/platform/ports';
-import type { RadioAir } from './radio-air';
-import { decodeRadio, encodeRadio, type LinkFacts, type RadioMessage, type RadioRequest } from './radio-protocol';
+import { type BleAdvertisement, GattError } from '@/platform/ports';
+import type { AirAnswers, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
+import {
+  decodeRadio,
+  encodeRadio,
+  type LinkFacts,
+  type RadioFailureKind,
+  type RadioMessage,
+  type RadioRequest,
+} from './radio-protocol';
 import { LinkEvents, remoteBoard } from './remote-board';
 
 const REOPEN_AFTER_MS = 500;
 
 interface Waiting {
   resolve(value: unknown): void;
-  reject(error: BoardLinkError): void;
+  reject(error: Error): void;
 }
 
 /**
@@ -23,6 +31,7 @@ export class SocketAir implements RadioAir {
   private readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly answers = new Map<number, Waiting>();
   private readonly links = new Map<number, LinkEvents>();
+  private readonly devices = new Map<string, (event: AirEvent) => void>();
   private lastNumber = 0;
 
   constructor(openSocket: () => WebSocket) {
@@ -55,6 +64,15 @@ export class SocketAir implements RadioAir {
     }
   }
 
+  device(id: string, hear: (event: AirEvent) => void): AirDevice {
+    this.devices.set(id, hear);
+    const ask = async <R extends AirRequest>(request: R) => {
+      const answer = this.ask({ do: 'ask', device: id, request });
+      return (await answer.catch(asDeviceFailure)) as AirAnswers[R['do']];
+    };
+    return { ask };
+  }
+
   close(): void {
     clearTimeout(this.reopening);
     const { socket } = this;
@@ -81,6 +99,7 @@ export class SocketAir implements RadioAir {
     for (const { reject } of this.answers.values()) reject(noServer());
     this.answers.clear();
     for (const link of [...this.links.keys()]) this.endLink(link);
+    for (const hear of this.devices.values()) hear({ is: 'closed' });
   }
 
   private endLink(link: number): void {
@@ -97,6 +116,9 @@ export class SocketAir implements RadioAir {
       case 'event':
         this.hear(message);
         break;
+      case 'heard':
+        this.devices.get(message.device)?.(message.event);
+        break;
       default:
         this.settle(message);
     }
@@ -111,7 +133,7 @@ export class SocketAir implements RadioAir {
     const waiting = this.answers.get(message.call);
     this.answers.delete(message.call);
     if (message.is === 'answer') waiting?.resolve(message.value);
-    else waiting?.reject(new BoardLinkError(message.kind, message.message));
+    else waiting?.reject(failureOf(message.kind, message.message));
   }
 
   private tellScan(): void {
@@ -143,6 +165,16 @@ type WithoutCall<T> = T extends { call: number } ? Omit<T, 'call'> : never;
 
 /** The constant of the class WebSocket, which Node 20 does not have. */
 const WebSocketState = { open: 1 } as const;
+
+function failureOf(kind: RadioFailureKind, message: string): Error {
+  if (kind === 'refused') return new GattError(message);
+  return kind === 'noLink' ? new StateError(message) : new BoardLinkError(kind, message);
+}
+
+/** Without the server there is no link to any device. */
+function asDeviceFailure(error: Error): never {
+  throw error instanceof BoardLinkError ? new StateError(error.message) : error;
+}
 
 function noServer(): BoardLinkError {
   return new BoardLinkError('disconnected', 'The development server is out of reach.');

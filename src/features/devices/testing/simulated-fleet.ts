@@ -1,5 +1,6 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { RangeAir } from '@sim/radio/range-air';
 import { boardImage } from '@sim/server/updates/board-image';
 import { vi } from 'vitest';
 import { sleep } from '@/core/async';
@@ -83,7 +84,7 @@ export class SimulatedFleet {
   }: { yard?: BoardYard; preferences?: MemoryPreferences; links?: number } = {}) {
     this.yard = yard;
     this.preferences = preferences;
-    this.radio = new SimCentral(yard, links);
+    this.radio = new SimCentral(new RangeAir(yard), links);
     const { serverClock } = this;
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,

@@ -1,15 +1,17 @@
+import { messageOf, StateError } from '@/core/errors';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
-import type { Unsubscribe } from '@/platform/ports';
+import { GattError, type Unsubscribe } from '@/platform/ports';
+import type { AirDevice, RadioAir } from '@/platform/sim/radio-air';
 import {
   decodeRadio,
   encodeRadio,
   type LinkEvent,
   type LinkFacts,
   linkCalls,
+  type RadioFailureKind,
   type RadioMessage,
   type RadioRequest,
 } from '@/platform/sim/radio-protocol';
-import type { BoardYard } from './board-yard';
 
 export interface PageSocket {
   send(text: string): void;
@@ -22,14 +24,15 @@ type Request<K extends RadioRequest['do']> = Extract<RadioRequest, { do: K }>;
 /** The radio of one page. Its links end with it, as they do when a tablet's application dies. */
 export class RadioSocket {
   private readonly socket: PageSocket;
-  private readonly yard: BoardYard;
+  private readonly air: RadioAir;
   private readonly links = new Map<number, BoardConnection>();
+  private readonly devices = new Map<string, AirDevice>();
   private endScan?: Unsubscribe;
   private gone = false;
 
-  constructor(socket: PageSocket, yard: BoardYard) {
+  constructor(socket: PageSocket, air: RadioAir) {
     this.socket = socket;
-    this.yard = yard;
+    this.air = air;
     socket.on('message', (data) => this.receive(decodeRadio<RadioRequest>(String(data))));
     socket.on('error', () => undefined);
     socket.on('close', () => this.end());
@@ -39,6 +42,7 @@ export class RadioSocket {
     this.gone = true;
     this.endScan?.();
     for (const link of [...this.links.values()]) void link.close();
+    for (const device of this.devices.values()) void device.ask({ do: 'disconnect' });
   }
 
   private receive(request: RadioRequest): void {
@@ -51,16 +55,17 @@ export class RadioSocket {
     try {
       this.send({ is: 'answer', call, value: await this.carryOut(request) });
     } catch (error) {
-      this.send({ is: 'failure', call, ...failureOf(error as Partial<BoardLinkError>) });
+      this.send({ is: 'failure', call, ...failureOf(error) });
     }
   }
 
   private scan(on: boolean): void {
     this.endScan?.();
-    this.endScan = on ? this.yard.scan((value) => this.send({ is: 'advertisement', value })) : undefined;
+    this.endScan = on ? this.air.scan((value) => this.send({ is: 'advertisement', value })) : undefined;
   }
 
   private async carryOut(request: Exclude<RadioRequest, Request<'scan'>>): Promise<unknown> {
+    if (request.do === 'ask') return this.device(request.device).ask(request.request);
     if (request.do === 'connect') return this.connect(request);
     const link = this.links.get(request.link);
     if (!link) throw linkLost();
@@ -68,8 +73,15 @@ export class RadioSocket {
     return callByName(link, request);
   }
 
+  private device(id: string): AirDevice {
+    const device =
+      this.devices.get(id) ?? this.air.device(id, (event) => this.send({ is: 'heard', device: id, event }));
+    this.devices.set(id, device);
+    return device;
+  }
+
   private async connect({ link, id, ms }: Request<'connect'>): Promise<LinkFacts> {
-    const connection = await this.yard.connect(id, ms);
+    const connection = await this.air.connect(id, ms);
     if (this.gone) {
       await connection.close();
       throw linkLost();
@@ -106,7 +118,11 @@ function callByName(link: BoardConnection, { part, name, args }: Request<'call'>
   return (target as unknown as Record<string, (...args: readonly unknown[]) => unknown>)[name]?.(...args);
 }
 
-function failureOf(error: Partial<BoardLinkError>): Pick<BoardLinkError, 'kind' | 'message'> {
-  if (!error.kind) console.error('A simulated board failed:', error);
-  return { kind: error.kind ?? 'malformed', message: String(error.message) };
+function failureOf(error: unknown): { readonly kind: RadioFailureKind; readonly message: string } {
+  const message = messageOf(error);
+  if (error instanceof BoardLinkError) return { kind: error.kind, message };
+  if (error instanceof GattError) return { kind: 'refused', message };
+  if (error instanceof StateError) return { kind: 'noLink', message };
+  console.error('A simulated device failed:', error);
+  return { kind: 'malformed', message };
 }

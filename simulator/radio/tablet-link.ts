@@ -1,0 +1,233 @@
+import { StateError } from '@/core/errors';
+import { GattError } from '@/platform/ports';
+import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest } from '@/platform/sim/radio-air';
+import { Airway } from './airway';
+import { handleOf, type Linked, type Peripheral, type ServedCharacteristic } from './peripheral';
+
+const CONNECT_POLL_MS = 50;
+const SMALLEST_MTU = 23;
+const LARGEST_MTU = 517;
+const ATT_HEADER = 3;
+
+type Request<K extends AirRequest['do']> = Extract<AirRequest, { do: K }>;
+type Answer = (result: () => unknown) => void;
+
+/** What the tablet answers without the device. */
+const ownMemory = {
+  clearCache: (device?: Peripheral) => device?.forgetServices(),
+  bondState: (device?: Peripheral) => (device?.bonds.phone ? 'bonded' : 'none'),
+  removeBond: (device?: Peripheral) => device?.forgetPhoneKeys(),
+} as const;
+
+/** What the operating system of one tablet does for one device: the link, its keys, and what it remembers. */
+export class TabletLink implements AirDevice {
+  private readonly find: () => Peripheral | undefined;
+  private readonly hear: (event: AirEvent) => void;
+  private session?: Session;
+  private calling?: { readonly timer: ReturnType<typeof setInterval>; readonly answer: Answer };
+
+  /** `find` gives the device at the address; there may be none. */
+  constructor(find: () => Peripheral | undefined, hear: (event: AirEvent) => void) {
+    this.find = find;
+    this.hear = hear;
+  }
+
+  ask<R extends AirRequest>(request: R): Promise<AirAnswers[R['do']]> {
+    return new Promise((resolve, reject) => {
+      this.carryOut(request, (result) => {
+        try {
+          resolve(result() as AirAnswers[R['do']]);
+        } catch (error) {
+          reject(error);
+        }
+      });
+    });
+  }
+
+  private carryOut(request: AirRequest, answer: Answer): void {
+    if (request.do === 'connect') this.connect(answer);
+    else if (request.do === 'disconnect') this.disconnect(answer);
+    else if (request.do in ownMemory) answer(() => ownMemory[request.do as keyof typeof ownMemory](this.find()));
+    else if (this.session) this.session.carryOut(request, answer);
+    else answer(noLink);
+  }
+
+  /** Waits for a device that is not there yet, as a phone does. */
+  private connect(answer: Answer): void {
+    this.stopCalling();
+    const call = () => {
+      const device = this.find();
+      if (!device?.takesLinks) return;
+      clearInterval(timer);
+      this.calling = undefined;
+      const session = new Session(device, this.hear, () => {
+        if (this.session === session) this.session = undefined;
+      });
+      this.session = session;
+      session.tell(() => answer(() => ({ name: device.make.name(), mtu: session.mtu })));
+    };
+    const timer = setInterval(call, CONNECT_POLL_MS);
+    this.calling = { timer, answer };
+    call();
+  }
+
+  private stopCalling(): void {
+    const { calling } = this;
+    this.calling = undefined;
+    clearInterval(calling?.timer);
+    calling?.answer(noLink);
+  }
+
+  private disconnect(answer: Answer): void {
+    this.stopCalling();
+    const { session } = this;
+    session?.lose();
+    if (session) session.tell(() => answer(() => undefined));
+    else answer(() => undefined);
+  }
+}
+
+/** One link, with everything that can go wrong on the way. */
+class Session implements Linked {
+  mtu = SMALLEST_MTU;
+  readonly security = { pairedNow: false, encrypted: false };
+  private readonly device: Peripheral;
+  private readonly toDevice: Airway;
+  private readonly toTablet: Airway;
+  private readonly hear: (event: AirEvent) => void;
+  private readonly ended: () => void;
+  private readonly heard = new Set<string>();
+  private lost = false;
+
+  constructor(device: Peripheral, hear: (event: AirEvent) => void, ended: () => void) {
+    this.device = device;
+    this.hear = hear;
+    this.ended = ended;
+    const wayMs = () => device.faults.answerDelayMs / 2;
+    this.toDevice = new Airway(wayMs);
+    this.toTablet = new Airway(() => (this.lost ? 0 : wayMs()));
+    device.attach(this);
+  }
+
+  /** After everything that the device has sent before. */
+  tell(deliver: () => void): void {
+    this.toTablet.send(deliver);
+  }
+
+  report(handle: string, value: Uint8Array): void {
+    if (value.length > this.mtu - ATT_HEADER) throw new RangeError(`A report of ${value.length} bytes is too long.`);
+    if (!this.heard.has(handle)) return;
+    this.tell(() => !this.lost && this.hear({ is: 'report', handle, value }));
+  }
+
+  lose(): void {
+    if (this.lost) return;
+    this.lost = true;
+    this.device.detach(this);
+    this.ended();
+    this.tell(() => this.hear({ is: 'closed' }));
+  }
+
+  carryOut(request: AirRequest, answer: Answer): void {
+    if (request.do === 'write') this.write(request, answer);
+    else this.exchange(() => this.operate(request), answer);
+  }
+
+  private exchange(operation: () => unknown, answer?: Answer): void {
+    this.toDevice.send(() => {
+      const result = this.lost ? noLink : attempt(operation);
+      if (answer) this.tell(() => answer(result));
+    });
+  }
+
+  private operate(request: AirRequest): unknown {
+    switch (request.do) {
+      case 'requestMtu':
+        return this.agreeOnMtu(request.mtu);
+      case 'discover':
+        return this.discover();
+      case 'readRssi':
+        return this.device.rssi;
+      case 'createBond':
+        return this.pair();
+      case 'read':
+        return this.served(request.handle, 'read').read?.();
+      case 'notify':
+        return this.listen(request);
+      default:
+        throw new GattError(`No device knows "${request.do}".`);
+    }
+  }
+
+  private agreeOnMtu(wanted: number): number {
+    this.mtu = Math.min(Math.max(wanted, SMALLEST_MTU), LARGEST_MTU);
+    return this.mtu;
+  }
+
+  private discover(): readonly AirCharacteristic[] {
+    this.device.remembered ??= this.device.make.table().map(remembered);
+    return this.device.remembered;
+  }
+
+  private listen({ handle, on }: Request<'notify'>): void {
+    this.served(handle, 'notify');
+    if (on) this.heard.add(handle);
+    else this.heard.delete(handle);
+  }
+
+  private write({ handle, value, answered }: Request<'write'>, answer: Answer): void {
+    const { faults } = this.device;
+    const fits = value.length <= this.mtu - ATT_HEADER;
+    if (!answered || !fits) this.tell(() => answer(fits ? () => undefined : tooLong));
+    if (!fits) return;
+    if (faults.loseWrites > 0) {
+      faults.loseWrites -= 1;
+      return;
+    }
+    const answerLost = answered && faults.loseAnswers > 0;
+    if (answerLost) faults.loseAnswers -= 1;
+    const put = () => this.served(handle, answered ? 'write' : 'writeWithoutResponse').write?.(value);
+    this.exchange(put, answered && !answerLost ? answer : undefined);
+  }
+
+  private served(handle: string, use: keyof ServedCharacteristic['can']): ServedCharacteristic {
+    const served = this.device.served(handle);
+    if (!served?.can[use]) throw new GattError(`The device does not offer "${use}" there.`);
+    if (served.secured) this.pair();
+    return served;
+  }
+
+  /** The tablet's system pairs by itself when neither side knows the other, and fails when only one does. */
+  private pair(): void {
+    const { bonds } = this.device;
+    if (bonds.phone !== bonds.device) throw new GattError('Tablet and device do not share their keys.');
+    if (!bonds.phone) {
+      Object.assign(bonds, { phone: true, device: true });
+      this.security.pairedNow = true;
+    }
+    this.security.encrypted = true;
+  }
+}
+
+function remembered({ service, uuid, can }: ServedCharacteristic): AirCharacteristic {
+  return { service, uuid, can, handle: handleOf({ service, uuid }) };
+}
+
+function attempt(operation: () => unknown): () => unknown {
+  try {
+    const result = operation();
+    return () => result;
+  } catch (error) {
+    return () => {
+      throw error;
+    };
+  }
+}
+
+function tooLong(): never {
+  throw new GattError('The value does not fit into one write.');
+}
+
+function noLink(): never {
+  throw new StateError('The link to the device is lost.');
+}

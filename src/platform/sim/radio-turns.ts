@@ -1,0 +1,40 @@
+import { SerialQueue, type Work } from '@/core/async';
+import { StateError } from '@/core/errors';
+
+/** What all links of one radio share: one is opened at a time, one is paired at a time, and there are only so many. */
+export class RadioTurns {
+  readonly maxLinks: number;
+  private readonly isOn: () => boolean;
+  private readonly holders = new Set<object>();
+  private readonly connecting = new SerialQueue();
+  private readonly pairing = new SerialQueue();
+
+  constructor(maxLinks: number, isOn: () => boolean) {
+    this.maxLinks = maxLinks;
+    this.isOn = isOn;
+  }
+
+  /** Whoever opens a link holds its place until the release. */
+  connect<T>(holder: object, open: Work<T>): Promise<T> {
+    return this.connecting.run(async () => {
+      if (!this.isOn()) throw new StateError('Bluetooth is not on.');
+      if (this.holders.has(holder)) return open();
+      if (this.holders.size >= this.maxLinks) throw new StateError('The radio holds no further link.');
+      this.holders.add(holder);
+      try {
+        return await open();
+      } catch (error) {
+        this.release(holder);
+        throw error;
+      }
+    });
+  }
+
+  release(holder: object): void {
+    this.holders.delete(holder);
+  }
+
+  pair<T>(work: Work<T>): Promise<T> {
+    return this.pairing.run(work);
+  }
+}

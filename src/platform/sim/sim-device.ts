@@ -1,0 +1,190 @@
+import { SerialQueue, withTimeout } from '@/core/async';
+import { StateError, TimeoutError } from '@/core/errors';
+import { unawaited } from '@/core/log';
+import { Broadcast } from '@/core/state';
+import type { BleBondState, BleDevice, GattCharacteristic, Unsubscribe } from '@/platform/ports';
+import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
+import type { RadioTurns } from './radio-turns';
+
+const SMALLEST_MTU = 23;
+
+/** One link, from its beginning to its end. */
+class Link {
+  readonly lost = new Broadcast<void>();
+  readonly operations = new SerialQueue();
+  readonly reports = new Map<string, Broadcast<Uint8Array>>();
+  mtu: number;
+
+  constructor(mtu: number) {
+    this.mtu = mtu;
+  }
+
+  reportsOf(handle: string): Broadcast<Uint8Array> {
+    const reports = this.reports.get(handle) ?? new Broadcast<Uint8Array>();
+    this.reports.set(handle, reports);
+    return reports;
+  }
+
+  end(): void {
+    for (const reports of this.reports.values()) reports.close();
+    this.lost.emit();
+    this.lost.close();
+  }
+}
+
+/** A device of the simulated range as the tablet's Bluetooth shows it. */
+export class SimDevice implements BleDevice {
+  readonly id: string;
+  private readonly air: AirDevice;
+  private readonly turns: RadioTurns;
+  private readonly disconnections = new Broadcast<void>();
+  private link?: Link;
+  private knownName = '';
+  private knownServices: readonly string[] | null = null;
+
+  constructor(id: string, air: RadioAir, turns: RadioTurns) {
+    this.id = id;
+    this.air = air.device(id, (event) => this.hear(event));
+    this.turns = turns;
+  }
+
+  get name(): string {
+    return this.knownName;
+  }
+
+  get connected(): boolean {
+    return this.link !== undefined;
+  }
+
+  get mtu(): number {
+    return this.link?.mtu ?? SMALLEST_MTU;
+  }
+
+  get services(): readonly string[] | null {
+    return this.knownServices;
+  }
+
+  /** The tablet keeps the name that it has heard last. */
+  remember(name: string): void {
+    this.knownName = name;
+  }
+
+  onDisconnected(listener: () => void): Unsubscribe {
+    return this.disconnections.listen(listener);
+  }
+
+  // --- The link
+
+  connect(timeoutMs: number): Promise<void> {
+    return this.turns.connect(this, async () => {
+      if (this.link) return;
+      try {
+        const { name, mtu } = await withTimeout(this.air.ask({ do: 'connect' }), timeoutMs);
+        this.knownName = name;
+        this.link = new Link(mtu);
+      } catch (error) {
+        if (error instanceof TimeoutError) unawaited(this.air.ask({ do: 'disconnect' }), 'give up a connect');
+        throw error;
+      }
+    });
+  }
+
+  /** Also ends a connect that is still waiting for the device. */
+  async disconnect(timeoutMs: number): Promise<void> {
+    await withTimeout(this.air.ask({ do: 'disconnect' }), timeoutMs);
+  }
+
+  private hear(event: AirEvent): void {
+    const { link } = this;
+    if (event.is === 'report') {
+      link?.reports.get(event.handle)?.emit(event.value);
+      return;
+    }
+    if (!link) return;
+    this.link = undefined;
+    this.turns.release(this);
+    link.end();
+    this.disconnections.emit();
+  }
+
+  /** Runs in its turn, and only as long as the link stands that it was meant for. */
+  private operate<R extends AirRequest>(request: R, timeoutMs: number, link = this.link): Promise<AirAnswers[R['do']]> {
+    if (!link) return Promise.reject(noLink(this.id));
+    return link.operations.run(
+      () =>
+        new Promise((resolve, reject) => {
+          if (link !== this.link) return reject(noLink(this.id));
+          const unsubscribe = link.lost.listen(() => reject(noLink(this.id)));
+          withTimeout(this.air.ask(request), timeoutMs).then(resolve, reject).finally(unsubscribe);
+        }),
+    );
+  }
+
+  async requestMtu(mtu: number, timeoutMs: number): Promise<void> {
+    const { link } = this;
+    const agreed = await this.operate({ do: 'requestMtu', mtu }, timeoutMs);
+    if (link) link.mtu = agreed;
+  }
+
+  readRssi(timeoutMs: number): Promise<number> {
+    return this.operate({ do: 'readRssi' }, timeoutMs);
+  }
+
+  // --- Keys
+
+  bondState(): Promise<BleBondState> {
+    return this.air.ask({ do: 'bondState' });
+  }
+
+  createBond(): Promise<void> {
+    return this.turns.pair(() => this.air.ask({ do: 'createBond' }));
+  }
+
+  removeBond(): Promise<void> {
+    return this.air.ask({ do: 'removeBond' });
+  }
+
+  // --- Services
+
+  async discover(timeoutMs: number): Promise<GattCharacteristic[]> {
+    const { link } = this;
+    const found = await this.operate({ do: 'discover' }, timeoutMs);
+    this.knownServices = [...new Set(found.map(({ service }) => service))];
+    return link ? found.map((characteristic) => this.characteristic(characteristic, link)) : [];
+  }
+
+  async clearCache(): Promise<void> {
+    await this.air.ask({ do: 'clearCache' });
+    this.knownServices = null;
+  }
+
+  private characteristic({ service, uuid, can, handle }: AirCharacteristic, link: Link): GattCharacteristic {
+    return {
+      service,
+      uuid,
+      can,
+      read: (ms) => this.operate({ do: 'read', handle }, ms, link),
+      write: (value, answered, ms) => this.operate({ do: 'write', handle, value, answered }, ms, link),
+      notify: async (value, failed, ms) => {
+        const reports = link.reportsOf(handle);
+        const unsubscribe = reports.listen(value, failed);
+        try {
+          await this.operate({ do: 'notify', handle, on: true }, ms, link);
+        } catch (error) {
+          unsubscribe();
+          throw error;
+        }
+        return () => {
+          unsubscribe();
+          if (link !== this.link || reports.hasListeners) return;
+          const end = this.operate({ do: 'notify', handle, on: false }, ms, link);
+          end.catch(() => undefined);
+        };
+      },
+    };
+  }
+}
+
+function noLink(id: string): StateError {
+  return new StateError(`There is no link to ${id}.`);
+}
