@@ -1,12 +1,11 @@
 import { pollUntil } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
-import type { BleAdvertisement, Unsubscribe } from '@/platform/ports';
+import type { BleAdvertisement } from '@/platform/ports';
 import { BoardLink } from './board-link';
 import { seedBoards } from './seed-boards';
 import type { VirtualBoard } from './virtual-board';
 
-const ADVERTISE_EVERY_MS = 250;
 const CONNECT_POLL_MS = 50;
 
 /** All boards of one range, and the air between them and the console. */
@@ -32,11 +31,8 @@ export class BoardYard {
     this.standing = seedBoards();
   }
 
-  scan(listener: (advertisement: BleAdvertisement) => void): Unsubscribe {
-    const timer = setInterval(() => {
-      for (const board of this.standing) if (board.isOnAir) listener(advertisementOf(board));
-    }, ADVERTISE_EVERY_MS);
-    return () => clearInterval(timer);
+  get advertisements(): readonly BleAdvertisement[] {
+    return this.standing.filter(({ isOnAir }) => isOnAir).map(advertisementOf);
   }
 
   /** Waits for a board that is not there yet, as a phone does. */

@@ -19,14 +19,15 @@ export class RangeAir implements RadioAir {
   }
 
   scan(listener: (advertisement: BleAdvertisement) => void): Unsubscribe {
-    const endBoards = this.boards.scan(listener);
     const timer = setInterval(() => {
-      for (const peripheral of this.peripherals()) if (peripheral.isOnAir) listener(peripheral.advertisement);
+      for (const advertisement of this.advertisements()) listener(advertisement);
     }, ADVERTISE_EVERY_MS);
-    return () => {
-      endBoards();
-      clearInterval(timer);
-    };
+    return () => clearInterval(timer);
+  }
+
+  private advertisements(): readonly BleAdvertisement[] {
+    const others = this.peripherals().filter(({ isOnAir }) => isOnAir);
+    return [...this.boards.advertisements, ...others.map(({ advertisement }) => advertisement)];
   }
 
   connect(id: string, timeoutMs: number): Promise<BoardConnection> {
