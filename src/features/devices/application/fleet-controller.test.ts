@@ -37,7 +37,7 @@ describe('finding boards', () => {
 
   it('leaves hubs and other equipment to others, and lets them hear the same scan', async () => {
     const heard = new Set<string>();
-    const scan = range.yard.scan.bind(range.yard);
+    const scan = range.air.scan.bind(range.air);
     const others: BleAdvertisement[] = [
       { id: 'hub', names: ['Kelo Target 7'], services: [], rssi: -50, connectable: true },
       {
@@ -49,7 +49,7 @@ describe('finding boards', () => {
       },
       { id: 'lock', names: ['Kelo', 'Tornvale'], services: [], rssi: -50, connectable: true },
     ];
-    const scans = vi.spyOn(range.yard, 'scan').mockImplementation((listener) => {
+    const scans = vi.spyOn(range.air, 'scan').mockImplementation((listener) => {
       const timer = setInterval(() => others.forEach(listener), 100);
       const stop = scan(listener);
       return () => {

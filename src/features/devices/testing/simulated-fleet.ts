@@ -67,6 +67,7 @@ export class MemoryFirmwareCatalog implements BoardFirmwareCatalog {
 /** A fleet over a range of simulated boards, with everything around it that a test may want to turn. */
 export class SimulatedFleet {
   readonly yard: BoardYard;
+  readonly air: RangeAir;
   readonly radio: SimCentral;
   readonly preferences: MemoryPreferences;
   readonly gate = new EquipmentMaintenanceGate();
@@ -84,7 +85,8 @@ export class SimulatedFleet {
   }: { yard?: BoardYard; preferences?: MemoryPreferences; links?: number } = {}) {
     this.yard = yard;
     this.preferences = preferences;
-    this.radio = new SimCentral(new RangeAir(yard), links);
+    this.air = new RangeAir(yard);
+    this.radio = new SimCentral(this.air, links);
     const { serverClock } = this;
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,
