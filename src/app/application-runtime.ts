@@ -3,6 +3,7 @@ import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
+import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
 import type { Platform } from '@/platform/ports';
@@ -93,7 +94,7 @@ export class ApplicationRuntime extends ChangeNotifier {
     this.present.start();
   }
 
-  private endUser(reason: string): void {
+  private endUser(reason: StopReason): void {
     const ending = this.present?.end(reason);
     this.present = undefined;
     this.ending = ending;

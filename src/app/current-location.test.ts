@@ -51,16 +51,16 @@ function range() {
 
 it('runs one location at a time, however quickly others are chosen', async () => {
   const { location, log, running } = range();
-  void location.goTo(place('A'), 'moved');
+  void location.goTo(place('A'), 'scope_access_lost');
   await vi.advanceTimersByTimeAsync(200);
   for (const key of ['B', 'C', 'A', 'D']) {
-    void location.goTo(place(key), 'moved');
+    void location.goTo(place(key), 'scope_access_lost');
     expect(location.runtime).toBeUndefined();
     await vi.advanceTimersByTimeAsync(30);
   }
   await vi.advanceTimersByTimeAsync(1000);
   expect(location.runtime).toBe('D');
-  expect(log).toEqual(['begin A', 'leave A: moved', 'begin D']);
+  expect(log).toEqual(['begin A', 'leave A: scope_access_lost', 'begin D']);
   void location.goTo(undefined, 'session_ended');
   await vi.advanceTimersByTimeAsync(1000);
   expect(log.at(-1)).toBe('leave D: session_ended');
@@ -70,10 +70,10 @@ it('runs one location at a time, however quickly others are chosen', async () =>
 it('tells why a location is closed, and opens it on demand', async () => {
   const { location, log, failWith } = range();
   failWith(new LocationClosed('Нет связи.'));
-  void location.goTo(place('A'), 'moved');
+  void location.goTo(place('A'), 'scope_access_lost');
   await vi.advanceTimersByTimeAsync(200);
   expect(location.gate).toEqual({ message: 'Нет связи.', isRetrying: false });
-  void location.goTo(place('A'), 'moved');
+  void location.goTo(place('A'), 'scope_access_lost');
   await vi.advanceTimersByTimeAsync(200);
   expect(log).toEqual([]);
 
@@ -96,7 +96,7 @@ const refused = (details?: object) =>
 it('holds the retry back for as long as the server asks', async () => {
   const { location, failWith } = range();
   failWith(new LocationClosed('Позже.', refused({ retry_after: 15 })));
-  void location.goTo(place('A'), 'moved');
+  void location.goTo(place('A'), 'scope_access_lost');
   await vi.advanceTimersByTimeAsync(100);
   failWith(undefined);
   expect(location.gate?.retryAvailableAt).toBe(timerClock.wallUs() + 15e6);

@@ -2,6 +2,7 @@ import { SerialQueue } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import { addMs, type Instant, instantFromUs } from '@/core/time/instant';
+import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import type { Clock } from '@/platform/ports';
 import { closedTexts, LocationClosed } from './location-closed';
 
@@ -28,7 +29,7 @@ export interface LocationWork<Runtime> {
   /** The location is open and its controllers may begin. */
   begin(runtime: Runtime): void;
   /** Stops whatever may be armed and ends the controllers, if there are any. Never fails. */
-  leave(runtime: Runtime | undefined, reason: string): Promise<void>;
+  leave(runtime: Runtime | undefined, reason: StopReason): Promise<void>;
 }
 
 /**
@@ -65,7 +66,7 @@ export class CurrentLocation<Runtime> extends ChangeNotifier {
   }
 
   /** Completes when the last location is left and the new one open, closed, or no longer wanted. */
-  async goTo(place: Place | undefined, reason: string): Promise<void> {
+  async goTo(place: Place | undefined, reason: StopReason): Promise<void> {
     if (place?.key === this.wanted?.key) return this.moves.idle();
     const left = this.wanted && { runtime: this.openRuntime };
     this.turn.abort();

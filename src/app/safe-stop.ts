@@ -4,7 +4,7 @@ import { logFailure } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isConnected, type KeloDeviceSnapshot, mayBeArmed } from '@/features/devices/domain';
 import type { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
-import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
+import type { RangeGameOrchestrator, StopReason } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { laneOfBoard, lanesOutOfReach } from '@/features/range/application/game/lanes-out-of-reach';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
@@ -31,7 +31,7 @@ export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
 }
 
 /** Stops everything, whatever fails on the way, and fails with what failed first. */
-export async function stopSafely({ fleet, location }: ArmedEquipment, reason: string): Promise<void> {
+export async function stopSafely({ fleet, location }: ArmedEquipment, reason: StopReason): Promise<void> {
   const [failure] = await tryAll(
     [
       async () => location?.autoBinder.pauseAndDrain(),
@@ -133,7 +133,7 @@ function isPlaying(game: GroupGame): boolean {
   return game.isBusy || game.hasActiveGame;
 }
 
-async function stopGroupGame(game: GroupGame | undefined, reason: string): Promise<void> {
+async function stopGroupGame(game: GroupGame | undefined, reason: StopReason): Promise<void> {
   if (!game) return;
   // A start that has no game yet may still arm its boards.
   await settled(game);

@@ -6,6 +6,7 @@ import type { MultiKeloFleetController } from '@/features/devices/application/fl
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { RangeOfflineScope } from '@/features/offline/domain';
+import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { runtimeKey } from '@/features/range/domain';
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { CurrentLocation, type Place } from './current-location';
@@ -79,7 +80,7 @@ export class UserRuntime extends ChangeNotifier {
   }
 
   /** Stops whatever may be armed, then everything else. Fails when a database cannot be closed. */
-  async end(reason: string): Promise<void> {
+  async end(reason: StopReason): Promise<void> {
     this.hasEnded = true;
     await this.location.goTo(undefined, reason);
     const closed = Promise.all([this.outbox.close(), this.offline.close()]);
@@ -147,7 +148,7 @@ export class UserRuntime extends ChangeNotifier {
     unawaited(this.reconnect(), 'synchronize with the server');
   }
 
-  private async leaveLocation(location: LocationRuntime | undefined, reason: string): Promise<void> {
+  private async leaveLocation(location: LocationRuntime | undefined, reason: StopReason): Promise<void> {
     const equipment = { fleet: this.fleet, location };
     if (needsSafetyStop(equipment)) {
       await stopSafely(equipment, reason).catch((error) => logFailure('fully stop the games of a location', error));

@@ -6,8 +6,8 @@ import { RangeOutboxService } from '@/features/offline/application/outbox-servic
 import { RangeOfflineScope } from '@/features/offline/domain';
 import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { ManualClock } from '@/platform/sim/memory';
+import type { GameCollaborators } from '../application/game/collaborators';
 import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
-import type { GameCollaborators } from '../application/game/game-runtime';
 import { type LaneGamesCollaborators, RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '../application/game/operation-gate';
 import { RangeOperationsController } from '../application/operations-controller';

@@ -1,6 +1,6 @@
 import { addMs, type Instant } from '@/core/time/instant';
-import type { GameContext } from './game-runtime';
-import { changeRuntimeStateUnawaited, withKnownBoardLimits } from './stored-game';
+import type { Remainders } from './remainders';
+import type { StoredGame } from './stored-game';
 
 export const correctionWindowMs = 30_000;
 
@@ -23,59 +23,122 @@ export class RangeShotCorrectionWindow {
   }
 }
 
-export function shotCorrectionWindow(game: GameContext): RangeShotCorrectionWindow | undefined {
-  const { deadline } = game.correction;
-  if (deadline === undefined) return undefined;
-  return new RangeShotCorrectionWindow(Math.max(0, Math.floor((deadline - game.now()) / 1000)));
+interface Sources {
+  readonly stored: StoredGame;
+  readonly remainders: Remainders;
+  readonly now: () => Instant;
+  readonly changed: () => void;
+  /** Asks again whether the game is over. */
+  readonly checkLimits: () => void;
 }
 
-/** Opens the window or goes on with an open one. False: its time is over, or this game gets none. */
-export function startOrResumeCorrectionWindow(game: GameContext): boolean {
-  const { correction } = game;
-  if (correction.closed || !game.activeGame) return false;
-  const deadline = correction.deadline ?? openWindow(game);
-  if (deadline <= game.now()) return false;
-  if (correction.timer === undefined) {
-    armTimer(game, deadline);
-    game.notify();
+/** Opens when a one-lane game runs out. A window that was open goes on after a restart. */
+export class CorrectionWindow {
+  private readonly sources: Sources;
+  private end: Instant | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private refused = false;
+  private edits = 0;
+
+  constructor(sources: Sources) {
+    this.sources = sources;
   }
-  return true;
-}
 
-/** The lane can be played again, or the game is over. The next time it runs out a new window opens. */
-export function clearCorrectionWindow(game: GameContext): void {
-  const wasOpen = game.correction.deadline !== undefined;
-  resetCorrectionWindow(game);
-  if (!wasOpen) return;
-  changeRuntimeStateUnawaited(game, (state) => state.copyWith({ clearShotLimitCorrectionDeadline: true }));
-}
+  get shown(): RangeShotCorrectionWindow | undefined {
+    if (this.end === undefined) return undefined;
+    return new RangeShotCorrectionWindow(Math.max(0, Math.floor((this.end - this.sources.now()) / 1000)));
+  }
 
-/** In memory only: a restart still finds a window that was open. */
-export function resetCorrectionWindow({ correction }: GameContext): void {
-  clearTimeout(correction.timer);
-  correction.timer = undefined;
-  correction.deadline = undefined;
-  correction.closed = false;
-}
+  get wasOpened(): boolean {
+    return this.end !== undefined;
+  }
 
-function openWindow(game: GameContext): Instant {
-  const deadline = addMs(game.now(), correctionWindowMs);
-  game.correction.deadline = deadline;
-  // The boards' counters tell what ran out, until somebody stops the boards.
-  changeRuntimeStateUnawaited(game, (state) => {
-    const opened = state.copyWith({ shotLimitCorrectionDeadlineUtc: deadline, shotExhaustionProofInvalidated: false });
-    return withKnownBoardLimits(game, opened, { blockedByConsole: false });
-  });
-  return deadline;
-}
+  get isOpen(): boolean {
+    return this.end !== undefined && this.end > this.sources.now();
+  }
 
-function armTimer(game: GameContext, deadline: Instant): void {
-  game.correction.timer = setTimeout(
-    () => {
-      game.correction.timer = undefined;
-      game.notify();
-      game.background.checkLimits();
-    },
-    Math.ceil((deadline - game.now()) / 1000),
-  );
+  /** Nothing can be corrected any more. */
+  get isOver(): boolean {
+    return this.refused || this.shown?.remainingMs === 0;
+  }
+
+  /** When the lane ran out, as far as that is known. */
+  get openedAt(): Instant | undefined {
+    return this.end === undefined ? undefined : addMs(this.end, -correctionWindowMs);
+  }
+
+  /** Opens the window or goes on with an open one. False: its time is over, or this game gets none. */
+  openOrGoOn(): boolean {
+    if (this.refused) return false;
+    this.end ??= this.open();
+    if (!this.isOpen) return false;
+    if (this.timer === undefined) {
+      this.wakeAt(this.end);
+      this.sources.changed();
+    }
+    return true;
+  }
+
+  /** The lane can be played again, or the game is over. The next time it runs out a new window opens. */
+  close(): void {
+    const { wasOpened } = this;
+    this.reset();
+    if (wasOpened) {
+      this.sources.stored.changeUnawaited((state) => state.copyWith({ clearShotLimitCorrectionDeadline: true }));
+    }
+  }
+
+  /** In memory only: a restart still finds a window that was open. */
+  reset(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.end = undefined;
+    this.refused = false;
+  }
+
+  /** As an earlier run has left it. */
+  restore(end: Instant | undefined): void {
+    this.end = end;
+  }
+
+  /** A lane that ran out while nobody could correct it gets no time for that now. */
+  refuse(isRefused: boolean): void {
+    this.refused = isRefused;
+  }
+
+  /** The operator is choosing what to add. */
+  beginEdit(): void {
+    this.edits += 1;
+    this.sources.changed();
+  }
+
+  endEdit(): void {
+    if (this.edits === 0) return;
+    this.edits -= 1;
+    if (this.edits === 0) this.sources.checkLimits();
+    this.sources.changed();
+  }
+
+  private open(): Instant {
+    const { now, stored, remainders } = this.sources;
+    const end = addMs(now(), correctionWindowMs);
+    // The boards' counters tell what ran out, until somebody stops the boards.
+    stored.changeUnawaited((state) => {
+      const opened = state.copyWith({ shotLimitCorrectionDeadlineUtc: end, shotExhaustionProofInvalidated: false });
+      return remainders.withShown(opened, { blockedByConsole: false });
+    });
+    return end;
+  }
+
+  private wakeAt(end: Instant): void {
+    const { now, changed, checkLimits } = this.sources;
+    this.timer = setTimeout(
+      () => {
+        this.timer = undefined;
+        changed();
+        checkLimits();
+      },
+      Math.ceil((end - now()) / 1000),
+    );
+  }
 }

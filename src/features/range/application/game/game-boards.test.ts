@@ -8,10 +8,9 @@ import {
   RangeServerGame,
   RangeServerGameLane,
 } from '@/features/range/domain';
+import type { GameCollaborators, GameOutbox } from './collaborators';
 import { watchFleet } from './fleet-watch';
-import { lockBoards, matchBleDevices, stopBoards } from './game-boards';
-import { type GameCollaborators, GameContext } from './game-runtime';
-import { persistCurrentBoardLimitsForResume, persistKnownBoardLimits } from './stored-game';
+import { GameRuntime } from './game-runtime';
 
 const at = instantFromMs(0) as Instant;
 
@@ -21,6 +20,7 @@ class ScriptedFleet extends ChangeNotifier {
   readonly stopGame = vi.fn(async (id: string) => this.show(id, { limits: { shots: 0, timeSeconds: 0 } }));
 
   readonly blockWhenReached = vi.fn();
+  readonly pendingSourceShotEvents = () => [];
 
   board(number: number, more: Partial<KeloDeviceSnapshotFields> = {}): void {
     const id = `ble_${number}`;
@@ -50,12 +50,19 @@ function duel(...boards: readonly Partial<KeloDeviceSnapshotFields>[]) {
     fleet.board(index + 1, board);
   });
   const background = { emergencyStop: vi.fn(), checkLimits: vi.fn(), retryRecovery: vi.fn() };
-  const game = new GameContext({
-    collaborators: { fleet, serverClock: { nowUtc: () => at } } as unknown as GameCollaborators,
+  const game = new GameRuntime({
+    collaborators: {
+      fleet,
+      serverClock: { nowUtc: () => at },
+      operations: { scope: {} },
+      ownershipKey: 'test',
+      activeGameStore: { saveRuntimeState: async () => undefined },
+    } as unknown as GameCollaborators,
+    outbox: {} as GameOutbox,
     audience: { disposed: false, notify: () => undefined },
     background,
   });
-  game.activeGame = new RangeGameDetail({
+  const detail = new RangeGameDetail({
     game: new RangeServerGame({ id: 'game_1', status: 'running', finishRule: 'firstLimit' }),
     lanes: [1, 2].map(
       (number) =>
@@ -69,56 +76,57 @@ function duel(...boards: readonly Partial<KeloDeviceSnapshotFields>[]) {
         }),
     ),
   });
-  game.bleIdsByDevice = matchBleDevices(game, game.activeGame.lanes);
-  game.phase = 'running';
+  game.played.take(detail, undefined);
+  game.boards.follow();
+  game.played.run();
   return { fleet, game, background };
 }
 
 describe('blocking the boards of a game', () => {
   it('blocks what is there, and does not count a lane without a board as stopped', async () => {
     const { fleet, game } = duel({});
-    await expect(lockBoards(game)).rejects.toThrow(
+    await expect(game.boards.lock()).rejects.toThrow(
       'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.',
     );
     expect(fleet.stopGame).toHaveBeenCalledWith('ble_1');
-    expect(game.boardsLocked).toBe(true);
+    expect(game.boards.areLocked).toBe(true);
   });
 
   it('trusts only what the board reads back', async () => {
     const { fleet, game } = duel({}, {});
     fleet.stopGame.mockImplementation(async (id) => fleet.show(id, { limits: { shots: 5, timeSeconds: 0 } }));
-    await expect(lockBoards(game)).rejects.toThrow('Плата не подтвердила нулевые лимиты. Повторите остановку.');
-    expect(game.boardsLocked).toBe(false);
+    await expect(game.boards.lock()).rejects.toThrow('Плата не подтвердила нулевые лимиты. Повторите остановку.');
+    expect(game.boards.areLocked).toBe(false);
   });
 
   it('goes on with the others when one fails', async () => {
     const { fleet, game } = duel({}, {});
     fleet.stopGame.mockRejectedValueOnce(new Error('gone'));
-    await expect(lockBoards(game)).rejects.toThrow('Не удалось безопасно заблокировать все платы.');
+    await expect(game.boards.lock()).rejects.toThrow('Не удалось безопасно заблокировать все платы.');
     expect(fleet.devices[1]?.limits?.shots).toBe(0);
     fleet.stopGame.mockRejectedValueOnce(new Error('gone'));
-    await stopBoards(game, ['ble_1', 'ble_2'], { confirmed: false });
+    await game.boards.tryStop(['ble_1', 'ble_2']);
     expect(fleet.blockWhenReached).toHaveBeenCalledExactlyOnceWith('ble_1');
   });
 });
 
 describe('what the boards have left', () => {
-  const states = (game: GameContext) => Object.fromEntries(game.runtimeState?.devices ?? []);
+  const states = ({ remainders }: GameRuntime) => Object.fromEntries(remainders.stored ?? []);
   const left = (remainingShots: number) =>
     new RangeActiveGameDeviceRuntimeState({ remainingShots, remainingTimeSeconds: 255 });
 
   it('keeps a pause from starting while a lane has not told its limits', async () => {
     const { game } = duel({}, { limits: undefined });
-    await expect(persistCurrentBoardLimitsForResume(game)).rejects.toMatchObject({ code: 'resume_limits_unavailable' });
-    expect(game.runtimeState).toBeUndefined();
+    await expect(game.remainders.keepAll()).rejects.toMatchObject({ code: 'resume_limits_unavailable' });
+    expect(game.stored.state).toBeUndefined();
   });
 
   it('takes in an emergency what is known and keeps the rest as it was stored', async () => {
     const { fleet, game } = duel({}, {});
-    await persistCurrentBoardLimitsForResume(game);
+    await game.remainders.keepAll();
     fleet.show('ble_1', { limits: { shots: 3, timeSeconds: 255 } });
     fleet.show('ble_2', { limits: undefined });
-    await persistKnownBoardLimits(game);
+    await game.remainders.keepShown();
     expect(states(game)).toEqual({ dev_1: left(3), dev_2: left(7) });
   });
 });
@@ -129,26 +137,26 @@ describe('watching the fleet', () => {
     ['a board whose shots cannot be read', { sourceShotCapability: 'error' }, 'shot_rpc_failure'],
   ] as const)('stops the game for %s', (_, change, reason) => {
     const { fleet, game, background } = duel({}, { sourceShotCapability: 'available' });
-    game.sourceShots.telemetryModes.set('dev_1', 'legacyOdo').set('dev_2', 'sourceRamV2');
+    game.captures.restore('dev_1', 'legacyOdo', undefined);
+    game.captures.restore('dev_2', 'sourceRamV2', undefined);
     watchFleet(game);
     fleet.show('ble_1', { sourceShotCapability: 'error' });
     expect(background.emergencyStop).not.toHaveBeenCalled();
     expect(background.checkLimits).toHaveBeenCalledTimes(1);
     fleet.show('ble_2', change);
     expect(background.emergencyStop).toHaveBeenCalledExactlyOnceWith(reason);
-    game.emergencyStopRunning = true;
+    void game.recovery.stoppingNow(() => new Promise(() => undefined));
     fleet.show('ble_2', { statusText: 'ещё раз' });
     expect(background.emergencyStop).toHaveBeenCalledTimes(1);
   });
 
   it('no longer counts for a finished game: its board may serve the next one', () => {
     const { fleet, game } = duel({}, {});
-    const observe = vi.fn();
-    game.recorder = { isRecording: true, observe } as unknown as GameContext['recorder'];
+    const observe = vi.spyOn(game.records.requireRecorder(), 'observe').mockReturnValue();
     watchFleet(game);
     fleet.show('ble_1', { limits: { shots: 6, timeSeconds: 255 } });
     expect(observe).toHaveBeenCalledTimes(1);
-    game.phase = 'finished';
+    game.played.end(game.played.require());
     fleet.show('ble_1', { limits: { shots: 5, timeSeconds: 255 } });
     expect(observe).toHaveBeenCalledTimes(1);
   });

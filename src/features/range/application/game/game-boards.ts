@@ -1,108 +1,176 @@
 import { tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { isConfirmedStopped, serialKey, showsZero } from '@/features/devices/domain';
-import type { RangeGameDetail } from '@/features/range/domain';
-import type { GameContext, LaunchConfiguration } from './game-runtime';
-import { changeRuntimeStateUnawaited } from './stored-game';
+import { isConfirmedStopped, type KeloDeviceSnapshot, serialKey, showsZero } from '@/features/devices/domain';
+import type { GameFleet } from './collaborators';
+import type { PlayedGame } from './played-game';
+import type { StoredGame } from './stored-game';
 
-const boardMissing = 'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.';
+/** What one board is armed with: 1 to 254, or 255 for no limit of that kind; never both 255. */
+export interface HardwareLane {
+  readonly bleId: string;
+  readonly shots: number;
+  readonly timeSeconds: number;
+  readonly semiAutomaticOnly: boolean;
+}
 
-/** Lets the guns fire. Completes when every board has confirmed its limits; otherwise all are blocked again. */
-export async function startBoards(game: GameContext, launch: LaunchConfiguration): Promise<void> {
-  game.boardsLocked = false;
-  const failures = await tryAll(
-    launch.lanes.map(
-      ({ bleId, ...limits }) =>
-        () =>
-          game.collaborators.fleet.startGame({ deviceId: bleId, ...limits }),
-    ),
-    'parallel',
-  );
-  if (failures.length === 0) return;
-  for (const failure of failures) logFailure('arm a board', failure);
-  await stopBoards(game, boardsOf(launch), { confirmed: false });
-  throw new StateError('Не все платы подтвердили лимиты. Игра остановлена безопасно.');
+export interface LaunchConfiguration {
+  /** In the order of the draft. */
+  readonly lanes: readonly HardwareLane[];
+  /** By the id of the server's device record. */
+  readonly bleIdsByDevice: ReadonlyMap<string, string>;
 }
 
 export function boardsOf(launch: LaunchConfiguration): string[] {
   return launch.lanes.map(({ bleId }) => bleId);
 }
 
-/**
- * Writes 0/0 to all boards at once. Confirmed: fails unless every one of them reads it back. Unconfirmed: the fleet
- * goes on with boards that are in doubt.
- */
-export async function stopBoards(
-  game: GameContext,
-  bleIds: Iterable<string>,
-  { confirmed }: { readonly confirmed: boolean },
-): Promise<void> {
-  const boards = [...new Set(bleIds)];
-  if (confirmed && boards.length === 0) throw new StateError(boardMissing);
-  const { fleet } = game.collaborators;
-  const stop = async (bleId: string) => {
-    try {
-      await fleet.stopGame(bleId);
-    } catch (error) {
-      if (!confirmed) fleet.blockWhenReached(bleId);
-      throw error;
+const boardMissing = 'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.';
+
+/** The boards that a game is played on. Nobody else arms or blocks them for it. */
+export class GameBoards {
+  private readonly fleet: GameFleet;
+  private readonly played: PlayedGame;
+  private readonly stored: StoredGame;
+  private ids: ReadonlyMap<string, string> = new Map();
+  private blocked = false;
+
+  constructor({
+    fleet,
+    played,
+    stored,
+  }: {
+    readonly fleet: GameFleet;
+    readonly played: PlayedGame;
+    readonly stored: StoredGame;
+  }) {
+    this.fleet = fleet;
+    this.played = played;
+    this.stored = stored;
+  }
+
+  /** Bluetooth ids by the id of the server's device record, in the order of the lanes. */
+  get byDevice(): ReadonlyMap<string, string> {
+    return this.ids;
+  }
+
+  /** They stand at 0/0 because this game stopped them: their counters say nothing about its limits. */
+  get areLocked(): boolean {
+    return this.blocked;
+  }
+
+  board(bleId: string | undefined): KeloDeviceSnapshot | undefined {
+    return this.fleet.devices.find(({ id }) => id === bleId);
+  }
+
+  of(serverDeviceId: string): KeloDeviceSnapshot | undefined {
+    return this.board(this.ids.get(serverDeviceId));
+  }
+
+  /** Those that a start or a resume has chosen. */
+  take({ bleIdsByDevice }: Pick<LaunchConfiguration, 'bleIdsByDevice'>): void {
+    this.ids = bleIdsByDevice;
+  }
+
+  /** Finds the boards of the lanes as they are known now. Of two with the same serial number the later one counts. */
+  follow(): void {
+    const bySerial = new Map(this.fleet.devices.map((board) => [serialKey(board.serialNumber), board.id]));
+    bySerial.delete(null);
+    this.ids = new Map(
+      this.lanes.flatMap(({ deviceId, serialNumber }) => {
+        const bleId = bySerial.get(serialKey(serialNumber));
+        return bleId === undefined ? [] : [[deviceId, bleId] as const];
+      }),
+    );
+  }
+
+  forget(): void {
+    this.ids = new Map();
+    this.blocked = false;
+  }
+
+  // --- Armed
+
+  /** Lets the guns fire. Completes when every board has confirmed its limits; otherwise all are blocked again. */
+  async arm(launch: LaunchConfiguration): Promise<void> {
+    this.blocked = false;
+    const failures = await tryAll(
+      launch.lanes.map(
+        ({ bleId, ...limits }) =>
+          () =>
+            this.fleet.startGame({ deviceId: bleId, ...limits }),
+      ),
+      'parallel',
+    );
+    if (failures.length === 0) return;
+    for (const failure of failures) logFailure('arm a board', failure);
+    await this.tryStop(boardsOf(launch));
+    throw new StateError('Не все платы подтвердили лимиты. Игра остановлена безопасно.');
+  }
+
+  // --- Blocked
+
+  /** Writes 0/0 to all at once. Fails unless every one of them reads it back. */
+  async stop(bleIds: readonly string[]): Promise<void> {
+    if (bleIds.length === 0) throw new StateError(boardMissing);
+    const failures = await tryAll(
+      bleIds.map((bleId) => () => this.fleet.stopGame(bleId)),
+      'parallel',
+    );
+    for (const failure of failures) logFailure('block a board', failure);
+    if (failures.length > 0) throw new StateError('Не удалось безопасно заблокировать все платы.');
+    if (!bleIds.every((bleId) => showsZero(this.board(bleId)))) {
+      throw new StateError('Плата не подтвердила нулевые лимиты. Повторите остановку.');
     }
-  };
-  const failures = await tryAll(
-    boards.map((bleId) => () => stop(bleId)),
-    'parallel',
-  );
-  if (!confirmed) return;
-  for (const failure of failures) logFailure('block a board', failure);
-  if (failures.length > 0) throw new StateError('Не удалось безопасно заблокировать все платы.');
-  if (!boards.every((bleId) => showsZero(game.board(bleId)))) {
-    throw new StateError('Плата не подтвердила нулевые лимиты. Повторите остановку.');
   }
-}
 
-/** The confirmed stop of the whole game. A lane without a board counts as armed; the others are blocked in any case. */
-export async function lockBoards(game: GameContext): Promise<void> {
-  // For a restart in the middle of it; the boards do not wait for the storage.
-  changeRuntimeStateUnawaited(game, (state) => state.copyWith({ boardsLocked: true }));
-  const boards = laneBoards(game);
-  const known = boards.filter((bleId) => bleId !== undefined);
-  try {
-    await stopBoards(game, known, { confirmed: true });
-  } finally {
-    game.boardsLocked ||= known.some((bleId) => mayBeBlockedByStop(game, bleId));
+  /** The fleet goes on with boards that are in doubt. */
+  async tryStop(bleIds: readonly string[]): Promise<void> {
+    await Promise.all(
+      bleIds.map((bleId) => this.fleet.stopGame(bleId).catch(() => this.fleet.blockWhenReached(bleId))),
+    );
   }
-  if (known.length < boards.length) throw new StateError(boardMissing);
-}
 
-/** Spares boards that are blocked beyond doubt a second stop. */
-export async function ensureBoardsLocked(game: GameContext): Promise<void> {
-  if (!boardsAreConfirmedStopped(game)) await lockBoards(game);
-}
+  /** The confirmed stop of the whole game. A lane without a board counts as armed; the others are blocked anyway. */
+  async lock(): Promise<void> {
+    // For a restart in the middle of it; the boards do not wait for the storage.
+    this.stored.changeUnawaited((state) => state.copyWith({ boardsLocked: true }));
+    const boards = this.ofLanes;
+    const known = boards.filter((bleId) => bleId !== undefined);
+    try {
+      await this.stop(known);
+    } finally {
+      this.blocked ||= known.some((bleId) => this.mayBeBlockedByStop(bleId));
+    }
+    if (known.length < boards.length) throw new StateError(boardMissing);
+  }
 
-export function boardsAreConfirmedStopped(game: GameContext): boolean {
-  const boards = laneBoards(game);
-  return boards.length > 0 && boards.every((bleId) => isConfirmedStopped(game.board(bleId)));
-}
+  /** Spares boards that are blocked beyond doubt a second stop. */
+  async ensureLocked(): Promise<void> {
+    if (!this.areConfirmedStopped) await this.lock();
+  }
 
-/** The boards of the lanes by server device. Of two boards with the same serial number the later one counts. */
-export function matchBleDevices(game: GameContext, lanes: RangeGameDetail['lanes']): ReadonlyMap<string, string> {
-  const bySerial = new Map(game.collaborators.fleet.devices.map((board) => [serialKey(board.serialNumber), board.id]));
-  bySerial.delete(null);
-  return new Map(
-    lanes.flatMap(({ deviceId, serialNumber }) => {
-      const bleId = bySerial.get(serialKey(serialNumber));
-      return bleId === undefined ? [] : [[deviceId, bleId] as const];
-    }),
-  );
-}
+  /** They were blocked by an earlier run, or by the fleet. */
+  countAsLocked(areLocked = true): void {
+    this.blocked = areLocked;
+  }
 
-function laneBoards(game: GameContext): (string | undefined)[] {
-  return (game.activeGame?.lanes ?? []).map(({ deviceId }) => game.bleIdsByDevice.get(deviceId));
-}
+  get areConfirmedStopped(): boolean {
+    const boards = this.ofLanes;
+    return boards.length > 0 && boards.every((bleId) => isConfirmedStopped(this.board(bleId)));
+  }
 
-/** Also when the stop is still in doubt: the fleet repeats it. */
-function mayBeBlockedByStop(game: GameContext, bleId: string): boolean {
-  const board = game.board(bleId);
-  return board?.requiresSafetyStop === true || showsZero(board);
+  private get lanes() {
+    return this.played.detail?.lanes ?? [];
+  }
+
+  private get ofLanes(): (string | undefined)[] {
+    return this.lanes.map(({ deviceId }) => this.ids.get(deviceId));
+  }
+
+  /** Also when the stop is still in doubt: the fleet repeats it. */
+  private mayBeBlockedByStop(bleId: string): boolean {
+    const board = this.board(bleId);
+    return board?.requiresSafetyStop === true || showsZero(board);
+  }
 }

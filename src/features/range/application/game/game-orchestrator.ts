@@ -1,22 +1,16 @@
+import { logLine } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
-import { type RangeShotCorrectionWindow, resetCorrectionWindow, shotCorrectionWindow } from './correction-window';
+import type { GameCollaborators, GameOutbox } from './collaborators';
+import type { RangeShotCorrectionWindow } from './correction-window';
 import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
 import { cancel, finish } from './end/finish';
 import { watchFleet } from './fleet-watch';
-import { remainingMilliseconds, stopTicker } from './game-clock';
-import {
-  type GameCollaborators,
-  GameContext,
-  type GameOutbox,
-  isLaunchPhase,
-  type RangePlayPhase,
-} from './game-runtime';
+import { GameRuntime } from './game-runtime';
 import {
   addLimitAllowance,
   beginLimitAllowanceEdit,
-  endShotAllowanceEdit,
   limitMaximumsForServerDevice,
   type RangeGameLimitMaximums,
 } from './play/allowance';
@@ -28,13 +22,16 @@ import {
 import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
 import { refreshActiveGameScoreboard } from './play/scoreboard';
-import { maybeRetryTerminalRecovery } from './restore/recovery-retry';
+import type { RangePlayPhase } from './played-game';
+import type { StopReason } from './recovery';
+import { maybeRetryTerminalRecovery, retryReadingRestored } from './restore/recovery-retry';
 import { restoreActiveGame } from './restore/restore';
-import { attachOutbox, openShotTelemetry } from './shots/telemetry-flush';
+import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
 import { createAndStart } from './start/start-online';
 
-export type { RangePlayPhase } from './game-runtime';
+export type { RangePlayPhase } from './played-game';
+export type { StopReason } from './recovery';
 
 /**
  * One paid game on one to eight lanes, from the operator's start to its end. One operation runs at a time; a second
@@ -42,13 +39,13 @@ export type { RangePlayPhase } from './game-runtime';
  * RangeApiExceptions and StateErrors in the operator's words; the last one also shows in `errorMessage`.
  */
 export class RangeGameOrchestrator extends ChangeNotifier {
-  private readonly game: GameContext;
-  private readonly end: () => void;
+  private readonly game: GameRuntime;
+  private readonly leaveSources: readonly (() => void)[];
 
   constructor({ outbox, ...collaborators }: GameCollaborators & { readonly outbox?: GameOutbox | undefined }) {
     super();
     const isDisposed = () => this.disposed;
-    this.game = new GameContext({
+    this.game = new GameRuntime({
       collaborators,
       outbox,
       audience: {
@@ -63,54 +60,57 @@ export class RangeGameOrchestrator extends ChangeNotifier {
         retryRecovery: () => maybeRetryTerminalRecovery(this.game),
       },
     });
-    const closeTelemetry = openShotTelemetry(this.game);
-    const leaveFleet = watchFleet(this.game);
-    this.end = () => {
-      this.game.launches.next();
-      stopTicker(this.game);
-      resetCorrectionWindow(this.game);
-      leaveFleet();
-      closeTelemetry();
-    };
+    const leaveShots = collaborators.fleet.sourceShotEvents.listen(
+      (event) => this.game.intake.take(event),
+      (error) => logLine(`Palvex shot event stream failed: ${error}`, error instanceof Error ? error.stack : ''),
+    );
+    this.leaveSources = [leaveShots, watchFleet(this.game)];
   }
 
   override dispose(): void {
     if (this.disposed) return;
     super.dispose();
-    this.end();
+    for (const leave of this.leaveSources) leave();
+    this.game.dispose();
   }
 
   /** Shots are stored from now on; what waited for it goes on. */
   attachOutbox(outbox: GameOutbox): void {
-    attachOutbox(this.game, outbox);
+    const { records, played, intake, recovery } = this.game;
+    records.attach(outbox);
+    if (!played.isOver) {
+      intake.takePending();
+      observeShotTelemetry(this.game);
+    }
+    if (recovery.reason === 'volatile_shot_buffer_recovery_pending') retryReadingRestored(this.game);
   }
 
   // --- State
 
   get phase(): RangePlayPhase {
-    return this.game.phase;
+    return this.game.played.phase;
   }
 
   /** A finished game stays until the next one begins. */
   get activeGame(): RangeGameDetail | undefined {
-    return this.game.activeGame;
+    return this.game.played.detail;
   }
 
   get activeDraft(): RangeGameDraft | undefined {
-    return this.game.activeDraft;
+    return this.game.played.draft;
   }
 
   /** Bluetooth ids of the boards by the ids of the server's device records. */
   get bleIdsByDevice(): ReadonlyMap<string, string> {
-    return this.game.bleIdsByDevice;
+    return this.game.boards.byDevice;
   }
 
   get countdownRemainingMilliseconds(): number {
-    return this.game.countdownRemainingMs;
+    return this.game.played.countdownRemainingMs;
   }
 
   get errorMessage(): string | undefined {
-    return this.game.errorMessage;
+    return this.game.played.errorMessage;
   }
 
   /** A further operation would be refused. */
@@ -120,33 +120,33 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   /** From the operator's start until the boards are armed. */
   get isLaunching(): boolean {
-    return isLaunchPhase(this.phase);
+    return this.game.played.isLaunching;
   }
 
   /** It is played, or still needs the operator. */
   get hasActiveGame(): boolean {
-    return this.activeGame !== undefined && this.phase !== 'idle' && this.phase !== 'finished';
+    return this.game.played.isOpen;
   }
 
   get isPauseRequested(): boolean {
-    return this.game.pauseRequested;
+    return this.game.played.isPauseRequested;
   }
 
   get isEmergencyStopRunning(): boolean {
-    return this.game.emergencyStopRunning;
+    return this.game.recovery.isStopping;
   }
 
   /** Boards, or the end of the game, still wait for a safe moment. */
   get isHardwareRecoveryPending(): boolean {
-    return this.game.recovery.pending;
+    return this.game.recovery.isPending;
   }
 
   get elapsedMilliseconds(): number {
-    return this.game.displayTimer?.elapsedMilliseconds ?? 0;
+    return this.game.clock.elapsedMs;
   }
 
   get remainingMilliseconds(): number | undefined {
-    return remainingMilliseconds(this.game);
+    return this.game.clock.remainingMs;
   }
 
   /** The microphone may hear shots for this game. */
@@ -211,7 +211,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
   }
 
   /** Blocks the boards before anything else; the game is kept. */
-  emergencyStop(reason: string): Promise<void> {
+  emergencyStop(reason: StopReason): Promise<void> {
     return emergencyStop(this.game, reason);
   }
 
@@ -223,7 +223,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   /** The time in which a game that ran out may still be corrected. */
   get shotCorrectionWindow(): RangeShotCorrectionWindow | undefined {
-    return shotCorrectionWindow(this.game);
+    return this.game.correction.shown;
   }
 
   addLimitAllowance(change: KeloLimitAllowanceChange): Promise<void> {
@@ -252,6 +252,6 @@ export class RangeGameOrchestrator extends ChangeNotifier {
   }
 
   endShotAllowanceEdit(): void {
-    endShotAllowanceEdit(this.game);
+    this.game.correction.endEdit();
   }
 }

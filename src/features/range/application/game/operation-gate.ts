@@ -1,23 +1,19 @@
 import { RangeApiException } from '@/core/api';
 import { SerialQueue, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
+import type { GameAudience } from './collaborators';
 
 /** One action at a time in the order of the calls. A location's games share one for their server requests. */
 export class RangeGameOperationGate extends SerialQueue {}
 
-interface Audience {
-  readonly disposed: boolean;
-  notify(): void;
-}
-
 /** Lets a game do one thing at a time. */
 export class GameOperations {
   private readonly gate = new RangeGameOperationGate();
-  private readonly audience: Audience;
+  private readonly audience: GameAudience;
   private accepted = 0;
   private running = false;
 
-  constructor(audience: Audience) {
+  constructor(audience: GameAudience) {
     this.audience = audience;
   }
 

@@ -1,222 +1,183 @@
-import { RangeApiException } from '@/core/api';
+import { SerialQueue } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import type { KeloLimitsSnapshot } from '@/features/devices/domain';
 import {
-  RangeActiveGameDeviceRuntimeState,
   RangeActiveGameRuntimeState,
+  type RangeActiveGameStores,
   type RangeGameDetail,
   type RangeGameDraft,
 } from '@/features/range/domain';
-import type { GameContext } from './game-runtime';
+import type { PlayedGame } from './played-game';
 
-export type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
+/** Nothing is stored under no key. */
+type Key = string | undefined;
 type Change = (state: RangeActiveGameRuntimeState) => RangeActiveGameRuntimeState;
 
-/** The kept record when it is about this game: one of an earlier game is never carried on. */
-export function runtimeStateFor(game: GameContext, detail: RangeGameDetail): RangeActiveGameRuntimeState | undefined {
-  return game.runtimeState?.gameId === detail.game.id ? game.runtimeState : undefined;
-}
+/** What a restart finds of the game that is played. */
+export class StoredGame {
+  private readonly store: RangeActiveGameStores;
+  private readonly key: Key;
+  private readonly played: PlayedGame;
+  private readonly writes = new SerialQueue();
+  private kept: RangeActiveGameRuntimeState | undefined;
+  /** A start that failed with boards that may be armed: in this run the fleet blocks them. */
+  private leftToFleet: string | undefined;
+  readonly asked: AskedStart;
 
-/** Changes the record in memory at once; completes when it is stored. Nothing happens without an active game. */
-export async function changeRuntimeState(game: GameContext, change: Change): Promise<void> {
-  const detail = game.activeGame;
-  if (!detail) return;
-  const state = runtimeStateFor(game, detail) ?? new RangeActiveGameRuntimeState({ gameId: detail.game.id });
-  await keepRuntimeState(game, change(state));
-}
-
-export function changeRuntimeStateUnawaited(game: GameContext, change: Change): void {
-  unawaited(changeRuntimeState(game, change), 'persist active game runtime state');
-}
-
-async function keepRuntimeState(game: GameContext, state: RangeActiveGameRuntimeState): Promise<void> {
-  game.runtimeState = state;
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  if (ownershipKey === undefined) return;
-  // With what changed since: a page that is killed between two writes must not know half of a stop.
-  await game.runtimeWrites.run(() => activeGameStore.saveRuntimeState(ownershipKey, game.runtimeState ?? state));
-}
-
-// --- What the boards have left
-
-export function deviceStateOf({ shots, timeSeconds }: KeloLimitsSnapshot): RangeActiveGameDeviceRuntimeState {
-  return new RangeActiveGameDeviceRuntimeState({ remainingShots: shots, remainingTimeSeconds: timeSeconds });
-}
-
-/** Nothing unless every lane's board has told its limits. */
-export function currentBoardRuntimeStates(game: GameContext): DeviceStates | undefined {
-  const known = knownBoardStates(game);
-  const lanes = game.activeGame?.lanes ?? [];
-  return lanes.length > 0 && known.size === lanes.length ? known : undefined;
-}
-
-/** Before a pause: the game goes on later with exactly these shots and seconds. */
-export async function persistCurrentBoardLimitsForResume(game: GameContext): Promise<void> {
-  if (!currentBoardRuntimeStates(game)) throw resumeLimitsUnavailable();
-  await persistKnownBoardLimits(game);
-}
-
-export function resumeLimitsUnavailable(): RangeApiException {
-  return new RangeApiException({
-    code: 'resume_limits_unavailable',
-    message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
-    statusCode: 409,
-  });
-}
-
-/**
- * What is known now; what was stored of the other boards. A board at 0/0 that the console has blocked did not run out,
- * and one of a paused game that counts again has unlocked itself: their stored remainders stay. Memory changes at once,
- * before the first wait.
- */
-export function persistKnownBoardLimits(
-  game: GameContext,
-  { blockedByConsole = game.boardsLocked } = {},
-): Promise<void> {
-  return changeRuntimeState(game, (state) => withKnownBoardLimits(game, state, { blockedByConsole }));
-}
-
-export function withKnownBoardLimits(
-  game: GameContext,
-  state: RangeActiveGameRuntimeState,
-  { blockedByConsole }: { readonly blockedByConsole: boolean },
-): RangeActiveGameRuntimeState {
-  const isPaused = game.activeGame?.game.status === 'paused';
-  const devices = new Map(state.devices);
-  let { shotExhaustionProofInvalidated } = state;
-  for (const [deviceId, shown] of knownBoardStates(game)) {
-    const stored = devices.get(deviceId);
-    const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
-    if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
-    devices.set(deviceId, shown);
-    // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
-    if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
+  constructor({
+    store,
+    ownershipKey,
+    played,
+  }: {
+    readonly store: RangeActiveGameStores;
+    readonly ownershipKey: Key;
+    readonly played: PlayedGame;
+  }) {
+    this.store = store;
+    this.key = ownershipKey;
+    this.played = played;
+    this.asked = new AskedStart(store, ownershipKey && `${ownershipKey}:start`);
   }
-  return state.copyWith({ devices, shotExhaustionProofInvalidated });
-}
 
-/** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
-function hasRestarted(stored: RangeActiveGameDeviceRuntimeState, shown: RangeActiveGameDeviceRuntimeState): boolean {
-  return shown.remainingShots > stored.remainingShots || shown.remainingTimeSeconds > stored.remainingTimeSeconds;
-}
-
-export function rememberDeviceLimitsUnawaited(
-  game: GameContext,
-  serverDeviceId: string,
-  limits: KeloLimitsSnapshot,
-): void {
-  changeRuntimeStateUnawaited(game, (state) =>
-    state.copyWith({ devices: new Map(state.devices).set(serverDeviceId, deviceStateOf(limits)) }),
-  );
-}
-
-/** Shots were added: the stored remainders no longer prove that a lane ran out. */
-export async function setShotExhaustionProofInvalidated(game: GameContext): Promise<void> {
-  if (game.activeGame && runtimeStateFor(game, game.activeGame)?.shotExhaustionProofInvalidated) return;
-  await changeRuntimeState(game, (state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
-}
-
-/** By server device; lanes whose board has not told its limits are left out. */
-export function knownBoardStates(game: GameContext): DeviceStates {
-  return new Map(
-    (game.activeGame?.lanes ?? []).flatMap(({ deviceId }) => {
-      const limits = game.boardOf(deviceId)?.limits;
-      return limits ? [[deviceId, deviceStateOf(limits)] as const] : [];
-    }),
-  );
-}
-
-// --- From the start of a game to its end
-
-/** From now on a restart finds the game. */
-export async function rememberActiveGame(game: GameContext, gameId: string): Promise<void> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  if (ownershipKey === undefined) return;
-  await activeGameStore.save(ownershipKey, gameId);
-  await keepRuntimeState(game, new RangeActiveGameRuntimeState({ gameId }));
-}
-
-export async function restoreActiveRuntimeState(game: GameContext, gameId: string): Promise<void> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  if (ownershipKey === undefined) {
-    game.runtimeState = undefined;
-    return;
+  get hasPlace(): boolean {
+    return this.key !== undefined;
   }
-  game.runtimeState = new RangeActiveGameRuntimeState({ gameId });
-  try {
-    const stored = await game.runtimeWrites.run(() => activeGameStore.loadRuntimeState(ownershipKey));
-    if (!stored) return;
-    if (stored.gameId !== gameId) {
-      await game.runtimeWrites.run(() => activeGameStore.clearRuntimeState(ownershipKey));
-      return;
+
+  // --- The game's id
+
+  /** From now on a restart finds the game. */
+  async remember(gameId: string): Promise<void> {
+    if (this.key === undefined) return;
+    await this.store.save(this.key, gameId);
+    await this.keep(new RangeActiveGameRuntimeState({ gameId }));
+  }
+
+  async loadGameId(): Promise<string | undefined> {
+    return this.key === undefined ? undefined : this.store.load(this.key);
+  }
+
+  /** A restart no longer finds the game. Never fails. */
+  async forget(): Promise<void> {
+    if (this.key === undefined) return;
+    try {
+      await this.writes.idle();
+      await this.store.clear(this.key);
+      this.kept = undefined;
+    } catch (error) {
+      logFailure('forget the active game', error);
     }
-    game.runtimeState = stored;
-    game.correction.deadline = stored.shotLimitCorrectionDeadlineUtc;
-  } catch (error) {
-    logFailure('restore active game runtime state', error);
-    game.correction.deadline = undefined;
+  }
+
+  /** The next run of the console has to find the failed start, but this one no longer deals with it. */
+  leaveToFleet(gameId: string): void {
+    this.leftToFleet = gameId;
+  }
+
+  isLeftToFleet(gameId: string): boolean {
+    return gameId === this.leftToFleet;
+  }
+
+  /** Its boards are blocked. A game that was started since is left alone. */
+  async forgetLeft(gameId: string): Promise<void> {
+    if (this.key !== undefined && (await this.store.load(this.key)) === gameId) await this.store.clear(this.key);
+  }
+
+  // --- How it stands
+
+  /** Of the game that is played; never that of an earlier one. */
+  get state(): RangeActiveGameRuntimeState | undefined {
+    return this.kept?.gameId === this.played.detail?.game.id ? this.kept : undefined;
+  }
+
+  get gameId(): string | undefined {
+    return this.played.detail?.game.id ?? this.kept?.gameId;
+  }
+
+  /** In memory at once; completes when it is stored. Nothing happens without a game. */
+  async change(change: Change): Promise<void> {
+    const gameId = this.played.detail?.game.id;
+    if (gameId !== undefined) await this.keep(change(this.state ?? new RangeActiveGameRuntimeState({ gameId })));
+  }
+
+  changeUnawaited(change: Change): void {
+    unawaited(this.change(change), 'persist active game runtime state');
+  }
+
+  /** Gives what was stored of this game. */
+  async restore(gameId: string): Promise<RangeActiveGameRuntimeState | undefined> {
+    this.kept = undefined;
+    const { key } = this;
+    if (key === undefined) return undefined;
+    this.kept = new RangeActiveGameRuntimeState({ gameId });
+    try {
+      const stored = await this.writes.run(() => this.store.loadRuntimeState(key));
+      if (!stored) return undefined;
+      if (stored.gameId !== gameId) {
+        await this.writes.run(() => this.store.clearRuntimeState(key));
+        return undefined;
+      }
+      this.kept = stored;
+      return stored;
+    } catch (error) {
+      logFailure('restore active game runtime state', error);
+      return undefined;
+    }
+  }
+
+  private async keep(state: RangeActiveGameRuntimeState): Promise<void> {
+    this.kept = state;
+    const { key } = this;
+    if (key === undefined) return;
+    // With what changed since: a page that is killed between two writes must not know half of a stop.
+    await this.writes.run(() => this.store.saveRuntimeState(key, this.kept ?? state));
+  }
+
+  // --- What it was set up with, and how it was last seen
+
+  async saveDraft(draft: RangeGameDraft): Promise<void> {
+    if (this.key !== undefined) await this.store.saveDraft(this.key, draft);
+  }
+
+  async loadDraft(): Promise<RangeGameDraft | undefined> {
+    return this.key === undefined ? undefined : this.store.loadDraft(this.key);
+  }
+
+  async saveSnapshot(detail: RangeGameDetail): Promise<void> {
+    if (this.key !== undefined) await this.store.saveSnapshot(this.key, detail);
+  }
+
+  async trySaveSnapshot(detail: RangeGameDetail): Promise<void> {
+    try {
+      await this.saveSnapshot(detail);
+    } catch (error) {
+      logFailure('save the snapshot of the active game', error);
+    }
+  }
+
+  async loadSnapshot(gameId: string): Promise<RangeGameDetail | undefined> {
+    const stored = this.key === undefined ? undefined : await this.store.loadSnapshot(this.key);
+    return stored?.game.id === gameId ? stored : undefined;
   }
 }
 
-export async function saveActiveGameDraft(game: GameContext, draft: RangeGameDraft): Promise<void> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  if (ownershipKey !== undefined) await activeGameStore.saveDraft(ownershipKey, draft);
-}
+/** The server was asked for a game and has not answered yet. Kept apart from the games that are played. */
+class AskedStart {
+  private readonly store: RangeActiveGameStores;
+  private readonly key: Key;
 
-export async function loadActiveGameDraft(game: GameContext): Promise<RangeGameDraft | undefined> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  return ownershipKey === undefined ? undefined : activeGameStore.loadDraft(ownershipKey);
-}
-
-export async function saveActiveGameSnapshot(game: GameContext, detail: RangeGameDetail): Promise<void> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  if (ownershipKey !== undefined) await activeGameStore.saveSnapshot(ownershipKey, detail);
-}
-
-export async function trySaveActiveGameSnapshot(game: GameContext, detail: RangeGameDetail): Promise<void> {
-  try {
-    await saveActiveGameSnapshot(game, detail);
-  } catch (error) {
-    logFailure('save the snapshot of the active game', error);
+  constructor(store: RangeActiveGameStores, key: Key) {
+    this.store = store;
+    this.key = key;
   }
-}
 
-export async function loadActiveGameSnapshot(game: GameContext, gameId: string): Promise<RangeGameDetail | undefined> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  const stored = ownershipKey === undefined ? undefined : await activeGameStore.loadSnapshot(ownershipKey);
-  return stored?.game.id === gameId ? stored : undefined;
-}
-
-/** A restart no longer finds the game. Never fails. */
-export async function forgetActiveGame(game: GameContext): Promise<void> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  const gameId = game.activeGame?.game.id ?? game.runtimeState?.gameId;
-  abandonCaptures(game);
-  if (ownershipKey === undefined) return;
-  try {
-    await game.runtimeWrites.idle();
-    await activeGameStore.clear(ownershipKey);
-    game.runtimeState = undefined;
-  } catch (error) {
-    logFailure('forget the active game', error);
+  async remember(draft: RangeGameDraft): Promise<void> {
+    if (this.key !== undefined) await this.store.saveDraft(this.key, draft);
   }
-  try {
-    if (gameId !== undefined) await game.recorder?.forgetGame(gameId);
-  } catch (error) {
-    logFailure('delete the shot checkpoints of an ended game', error);
+
+  async load(): Promise<RangeGameDraft | undefined> {
+    return this.key === undefined ? undefined : this.store.loadDraft(this.key);
   }
-}
 
-/** Of a game that this run has dropped already; the present one is left alone. */
-export async function forgetStoredGame(game: GameContext, gameId: string): Promise<void> {
-  const { ownershipKey, activeGameStore } = game.collaborators;
-  if (ownershipKey === undefined || (await activeGameStore.load(ownershipKey)) !== gameId) return;
-  await activeGameStore.clear(ownershipKey);
-}
-
-export function abandonCaptures(game: GameContext): void {
-  const { sourceShots } = game;
-  const boards = [...sourceShots.captureBoards];
-  sourceShots.forget();
-  for (const bleId of boards) game.collaborators.fleet.abandonSourceShotCapture(bleId);
+  async forget(): Promise<void> {
+    if (this.key !== undefined) await this.store.clear(this.key);
+  }
 }

@@ -101,7 +101,7 @@ describe('an emergency stop', () => {
   it.each([
     ['shot_rpc_failure', 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.'],
     ['user_logout', 'Связь с платой потеряна. Рубеж остановлен.'],
-  ])('for %s keeps the paused game for a later restore', async (reason, errorMessage) => {
+  ] as const)('for %s keeps the paused game for a later restore', async (reason, errorMessage) => {
     await on.start();
     await on.shoot(1, 6);
     await done(on.game.emergencyStop(reason));

@@ -2,114 +2,82 @@ import { tryAll } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
-import { ensureBoardsLocked } from '../game-boards';
-import { changeTimerStatus } from '../game-clock';
-import type { GameContext } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
+import { type StopReason, stopRule } from '../recovery';
+import { resumeLimitsUnavailable } from '../remainders';
 import { boardsAreReadyForRecovery } from '../restore/restored-hardware';
 import { closeSourceShots, isForgotten } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
-import { flushShotTelemetry } from '../shots/telemetry-flush';
+import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { startRollback } from '../start/cut-off-start';
-import {
-  changeRuntimeStateUnawaited,
-  knownBoardStates,
-  persistKnownBoardLimits,
-  resumeLimitsUnavailable,
-  runtimeStateFor,
-  saveActiveGameSnapshot,
-} from '../stored-game';
 import { endGame } from './finish';
 import { leaveGame } from './leave-game';
 import { recordTransition } from './record-transition';
 
-/**
- * Trouble with this game alone. It goes on later with what its boards had left. For every other reason the whole
- * location is being shut down, and a board that stands at 0/0 by then has ended its game.
- */
-const ownTrouble: ReadonlySet<string> = new Set([
-  'device_disconnected',
-  'shot_rpc_failure',
-  'local_statistics_failure',
-  'start_rollback_pending',
-  'offline_start_rollback_pending',
-  'resume_rollback_pending',
-]);
-
-/** Its boards could not be blocked then. Now they are, and the game is taken back like that of any other such start. */
-const failedStart: ReadonlySet<string> = new Set(['start_rollback_pending', 'offline_start_rollback_pending']);
-
-/** Nothing but the link was in the way: the operator goes on with the game as soon as it stands again. */
-const linkLost: ReadonlySet<string> = new Set(['device_disconnected', 'resume_rollback_pending']);
-
 /** Blocks the boards before anything else. The game is kept: paused, or ended when its limits had run out. */
-export async function emergencyStop(game: GameContext, reason: string): Promise<void> {
-  const isJoining = game.emergencyStops.busy;
+export async function emergencyStop(game: GameRuntime, reason: StopReason): Promise<void> {
+  const { stops } = game.recovery;
+  const isJoining = stops.busy;
   try {
-    await game.emergencyStops.run(() => stop(game, reason));
+    await stops.run(() => stop(game, reason));
   } finally {
     if (!isJoining) game.background.retryRecovery();
   }
 }
 
-export function runEmergencyUnawaited(game: GameContext, reason: string): void {
+export function runEmergencyUnawaited(game: GameRuntime, reason: StopReason): void {
   const stopping = emergencyStop(game, reason).catch((error) => {
-    if (!game.recovery.pending) game.recordError(error);
-    game.notify();
+    if (!game.recovery.isPending) game.sayFailure(error);
     throw error;
   });
   unawaited(stopping, `stop a game for ${reason}`);
 }
 
-async function stop(game: GameContext, reason: string): Promise<void> {
-  if (!game.activeGame || game.phase === 'finished') return;
-  game.emergencyStopRunning = true;
-  try {
-    await game.operations.schedule(() => stopNow(game, reason), { waits: true });
-  } finally {
-    game.emergencyStopRunning = false;
-    game.notify();
-  }
+async function stop(game: GameRuntime, reason: StopReason): Promise<void> {
+  if (!isStoppable(game)) return;
+  await game.recovery.stoppingNow(() => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
 }
 
-async function stopNow(game: GameContext, reason: string): Promise<void> {
-  const detail = game.activeGame;
-  if (!detail || game.phase === 'finished') return;
-  const wasPending = game.recovery.pending;
-  const leftBefore = runtimeStateFor(game, detail)?.devices;
+function isStoppable({ played }: GameRuntime): boolean {
+  return played.detail !== undefined && played.phase !== 'finished';
+}
+
+async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
+  const { detail } = game.played;
+  if (!detail || !isStoppable(game)) return;
+  const { recovery, remainders } = game;
+  const wasPending = recovery.isPending;
+  const leftBefore = remainders.stored;
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
     await closeBoards(game, detail, reason);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
     // A board that was switched off came back with its power-on setting, not with what the player had left.
-    if (wasPending && isForgotten(error)) {
-      changeRuntimeStateUnawaited(game, (state) => state.copyWith({ devices: leftBefore }));
-    }
-    const retryArmed = !wasPending || !boardsAreReadyForRecovery(game, detail);
-    game.recoveryPending(reason, { retryArmed });
-    game.phase = 'error';
-    changeTimerStatus(game, 'paused');
-    game.errorMessage = closingFailureText(error, reason);
-    game.notify();
+    if (wasPending && isForgotten(error)) remainders.takeBack(leftBefore);
+    recovery.wait(reason, { retryArmed: !wasPending || !boardsAreReadyForRecovery(game, detail) });
+    game.clock.changeStatus('paused');
+    game.played.fail(pendingText(error, reason));
     throw error;
   }
-  game.recoveryDone();
+  recovery.done();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
-  else if (failedStart.has(reason)) await endGame(game, { status: 'cancelled', reason: startRollback });
+  else if (stopRule(reason).leaves === 'cancelled') await endGame(game, { status: 'cancelled', reason: startRollback });
   else if (isComplete || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
   } else await pauseStoppedGame(game, reason);
 }
 
 /** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
-async function closeBoards(game: GameContext, detail: RangeGameDetail, reason: string): Promise<void> {
+async function closeBoards(game: GameRuntime, detail: RangeGameDetail, reason: StopReason): Promise<void> {
+  const { boards, recovery, remainders } = game;
   const proven = sourceShotExhaustionProven(game, detail);
   const allKnown = remaindersAreKnown(game, detail);
-  const blockedByConsole = ownTrouble.has(reason) && (game.boardsLocked || game.recovery.pending);
+  const blockedByConsole = stopRule(reason).trouble === 'game' && (boards.areLocked || recovery.isPending);
   const [failure] = await tryAll(
-    [() => persistKnownBoardLimits(game, { blockedByConsole }), () => ensureBoardsLocked(game)],
+    [() => remainders.keepShown({ blockedByConsole }), () => boards.ensureLocked()],
     'parallel',
   );
   if (failure) throw failure;
@@ -118,23 +86,22 @@ async function closeBoards(game: GameContext, detail: RangeGameDetail, reason: s
 }
 
 /** What was stored when the trouble began is good enough for its later attempts. */
-function remaindersAreKnown(game: GameContext, detail: RangeGameDetail): boolean {
-  const shown = knownBoardStates(game);
-  const stored = game.recovery.pending ? runtimeStateFor(game, detail)?.devices : undefined;
-  return detail.lanes.every(({ deviceId }) => shown.has(deviceId) || stored?.has(deviceId));
+function remaindersAreKnown({ recovery, remainders }: GameRuntime, { lanes }: RangeGameDetail): boolean {
+  const { shown } = remainders;
+  const stored = recovery.isPending ? remainders.stored : undefined;
+  return lanes.every(({ deviceId }) => shown.has(deviceId) || stored?.has(deviceId));
 }
 
-async function pauseStoppedGame(game: GameContext, reason: string): Promise<void> {
+async function pauseStoppedGame(game: GameRuntime, reason: StopReason): Promise<void> {
   const isStored = await tryFlush(game);
-  const detail = game.requireActiveGame();
+  const detail = game.played.require();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
-  const canGoOn = isStored && linkLost.has(reason);
-  game.phase = canGoOn ? 'paused' : 'error';
-  game.errorMessage = canGoOn ? undefined : stoppedText(isStored ? reason : 'local_statistics_failure');
-  game.notify();
+  const { leaves, stoppedText } = stopRule(isStored ? reason : 'local_statistics_failure');
+  if (leaves === 'resumable') game.played.pause();
+  else game.played.fail(stoppedText);
 }
 
-async function tryFlush(game: GameContext): Promise<boolean> {
+async function tryFlush(game: GameRuntime): Promise<boolean> {
   try {
     await flushShotTelemetry(game);
     return true;
@@ -144,9 +111,9 @@ async function tryFlush(game: GameContext): Promise<boolean> {
   }
 }
 
-async function recordPause(game: GameContext, detail: RangeGameDetail, reason: string): Promise<void> {
+async function recordPause(game: GameRuntime, detail: RangeGameDetail, reason: StopReason): Promise<void> {
   const pausedAt = game.now();
-  const elapsedMs = game.displayTimer?.elapsedMilliseconds;
+  const { elapsedMs } = game.clock;
   await recordTransition(game, {
     action: 'game.pause',
     gameId: detail.game.id,
@@ -154,29 +121,15 @@ async function recordPause(game: GameContext, detail: RangeGameDetail, reason: s
     payload: { emergency_reason: reason },
     at: pausedAt,
   });
-  game.activeGame = detailWithStatus(detail, 'paused', pausedAt);
-  changeTimerStatus(game, 'paused', elapsedMs);
-  await saveActiveGameSnapshot(game, game.activeGame);
+  const paused = detailWithStatus(detail, 'paused', pausedAt);
+  game.played.update(paused);
+  game.clock.changeStatus('paused', elapsedMs);
+  await game.stored.saveSnapshot(paused);
 }
 
-function closingFailureText(error: unknown, reason: string): string {
-  if (error instanceof KeloSourceShotSessionLostException) {
-    return error.kind === 'captureReplaced'
-      ? 'Плата сменила журнал выстрелов во время игры. Игра сохранена; продолжение заблокировано до проверки данных платы.'
-      : 'Журнал выстрелов платы недоступен. Игра сохранена; продолжение заблокировано до проверки данных платы.';
-  }
-  return reason === 'shot_rpc_failure'
-    ? 'Не удалось прочитать журнал выстрелов. Игра сохранена; проверяем данные платы.'
-    : 'Не удалось подтвердить остановку и получить все выстрелы. Игра сохранена; ожидаем готовность платы.';
-}
-
-function stoppedText(reason: string): string {
-  switch (reason) {
-    case 'local_statistics_failure':
-      return 'Рубеж остановлен: не удалось надёжно сохранить статистику.';
-    case 'shot_rpc_failure':
-      return 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.';
-    default:
-      return 'Связь с платой потеряна. Рубеж остановлен.';
-  }
+function pendingText(error: unknown, reason: StopReason): string {
+  if (!(error instanceof KeloSourceShotSessionLostException)) return stopRule(reason).pendingText;
+  return error.kind === 'captureReplaced'
+    ? 'Плата сменила журнал выстрелов во время игры. Игра сохранена; продолжение заблокировано до проверки данных платы.'
+    : 'Журнал выстрелов платы недоступен. Игра сохранена; продолжение заблокировано до проверки данных платы.';
 }

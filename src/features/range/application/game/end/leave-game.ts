@@ -1,19 +1,26 @@
+import { logFailure } from '@/core/log';
 import type { RangeGameDetail } from '@/features/range/domain';
-import { clearCorrectionWindow } from '../correction-window';
-import { changeTimerStatus, stopTicker } from '../game-clock';
-import type { GameContext } from '../game-runtime';
-import { forgetActiveGame } from '../stored-game';
+import type { GameRuntime } from '../game-runtime';
 
 /** The game has ended and its end is recorded. It goes on showing its result; a restart no longer finds it. */
-export async function leaveGame(game: GameContext, ended: RangeGameDetail): Promise<void> {
-  game.phase = 'finished';
-  game.automaticFinish.failed = false;
-  game.unconfirmedEnds.clear();
-  game.recoveryDone();
-  clearCorrectionWindow(game);
-  game.activeGame = ended;
-  changeTimerStatus(game, ended.game.status);
-  stopTicker(game);
-  await forgetActiveGame(game);
-  game.notify();
+export async function leaveGame(game: GameRuntime, ended: RangeGameDetail): Promise<void> {
+  game.played.end(ended);
+  game.ends.recorded();
+  game.recovery.done();
+  game.correction.close();
+  game.clock.changeStatus(ended.game.status);
+  game.clock.stop();
+  await forgetGame(game);
+}
+
+/** A restart no longer finds the game. Never fails. */
+export async function forgetGame({ captures, stored, records }: GameRuntime): Promise<void> {
+  const { gameId } = stored;
+  captures.abandon();
+  await stored.forget();
+  try {
+    if (gameId !== undefined) await records.recorder?.forgetGame(gameId);
+  } catch (error) {
+    logFailure('delete the shot checkpoints of an ended game', error);
+  }
 }

@@ -1,10 +1,9 @@
 import { isUnreachable, RangeApiException } from '@/core/api';
 import { logFailure } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
-import type { GameContext, GameOutbox } from '../game-runtime';
+import type { GameOutbox } from '../collaborators';
+import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
-import { notifyLocalGameQueued } from '../shots/shot-telemetry';
-import { trySaveActiveGameSnapshot } from '../stored-game';
 import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
 
 export interface GameEnd {
@@ -14,21 +13,22 @@ export interface GameEnd {
 }
 
 /** Gives the ended game once the end is recorded where the game lives. */
-export async function recordEnd(game: GameContext, detail: RangeGameDetail, end: GameEnd): Promise<RangeGameDetail> {
+export async function recordEnd(game: GameRuntime, detail: RangeGameDetail, end: GameEnd): Promise<RangeGameDetail> {
   const { offlineGameGateway } = game.collaborators;
   if (offlineGameGateway?.ownsGame(detail.game.id)) {
     const ended = await offlineGameGateway.finishGame({ game: detail, at: game.now(), ...end });
-    notifyLocalGameQueued(game);
+    game.records.announceLocal();
     return ended;
   }
   const transition = transitionOf(game, detail, end);
-  const endedBefore = game.outbox
-    ? await endThroughQueue(game, game.outbox, { transition, detail, status: end.status })
+  const { outbox } = game.records;
+  const endedBefore = outbox
+    ? await endThroughQueue(game, outbox, { transition, detail, status: end.status })
     : await endDirectly(game, transition);
   return endedBefore ?? detailWithStatus(detail, end.status);
 }
 
-function transitionOf(game: GameContext, detail: RangeGameDetail, { status, reason }: GameEnd): GameTransition {
+function transitionOf(game: GameRuntime, detail: RangeGameDetail, { status, reason }: GameEnd): GameTransition {
   const event = { gameId: detail.game.id, clientEventId: game.ids.nextEventId() };
   return status === 'cancelled'
     ? { ...event, action: 'game.cancel', payload: { reason } }
@@ -37,7 +37,7 @@ function transitionOf(game: GameContext, detail: RangeGameDetail, { status, reas
 
 /** The shots wait in the same queue, so the end cannot arrive before them. Gives a game that had ended before. */
 async function endThroughQueue(
-  game: GameContext,
+  game: GameRuntime,
   outbox: GameOutbox,
   {
     transition,
@@ -45,14 +45,12 @@ async function endThroughQueue(
     status,
   }: { readonly transition: GameTransition; readonly detail: RangeGameDetail; readonly status: GameEnd['status'] },
 ): Promise<RangeGameDetail | undefined> {
-  const { gameId, action } = transition;
-  const key = `${gameId} ${action}`;
-  const queued = game.unconfirmedEnds.get(key) ?? queuedTransition(game, transition);
-  game.unconfirmedEnds.set(key, queued);
+  const { gameId } = transition;
+  const queued = game.ends.requestOf(transition, () => queuedTransition(game, transition));
   const { id } = await outbox.enqueueRequest(queued);
-  game.endingGameId = gameId;
+  game.ends.begin(gameId);
   // A restart must not go on with a game of which the server learns the end meanwhile.
-  await trySaveActiveGameSnapshot(game, detailWithStatus(detail, status));
+  await game.stored.trySaveSnapshot(detailWithStatus(detail, status));
   const { deliveredIds, duplicateIds } = await outbox.synchronize();
   if (deliveredIds.has(id) || duplicateIds.has(id)) return undefined;
 
@@ -68,9 +66,8 @@ async function endThroughQueue(
       message: 'Завершение игры ещё не подтверждено сервером. Повторите Stop после восстановления связи.',
     });
   }
-  game.unconfirmedEnds.delete(key);
-  game.endingGameId = undefined;
-  await trySaveActiveGameSnapshot(game, detail);
+  game.ends.refused(transition);
+  await game.stored.trySaveSnapshot(detail);
   throw new RangeApiException({
     code: refused.lastErrorCode ?? 'terminal_transition_failed',
     message: 'Сервер не подтвердил завершение игры. Повторите Stop.',
@@ -78,7 +75,7 @@ async function endThroughQueue(
   });
 }
 
-async function endDirectly(game: GameContext, transition: GameTransition): Promise<RangeGameDetail | undefined> {
+async function endDirectly(game: GameRuntime, transition: GameTransition): Promise<RangeGameDetail | undefined> {
   const { operations } = game.collaborators;
   if (!operations.canPerformServerMutations) {
     throw new RangeApiException({
@@ -105,7 +102,7 @@ async function endDirectly(game: GameContext, transition: GameTransition): Promi
 }
 
 /** The server's game when it has ended there; nothing when it goes on or the server cannot be asked. */
-export async function loadEndedGame(game: GameContext, gameId: string): Promise<RangeGameDetail | undefined> {
+export async function loadEndedGame(game: GameRuntime, gameId: string): Promise<RangeGameDetail | undefined> {
   try {
     // Beside the operator's requests: one of them must not hide that the game is over.
     const detail = await game.server(() => game.collaborators.operations.loadGameDetailInBackground(gameId));

@@ -1,6 +1,7 @@
 import { isUnreachable, type JsonObject, RangeApiException } from '@/core/api';
 import { floorToMs, type Instant } from '@/core/time/instant';
-import type { GameContext, GameOutbox, QueuedTransition } from '../game-runtime';
+import type { GameOutbox, QueuedTransition } from '../collaborators';
+import type { GameRuntime } from '../game-runtime';
 
 /** One step in the life of a game that the server has to learn of. */
 export interface GameTransition {
@@ -14,7 +15,7 @@ export interface GameTransition {
 
 /** Records a pause or a resume where the game lives: on this console, or on the server, at once or later. */
 export async function recordTransition(
-  game: GameContext,
+  game: GameRuntime,
   { at, ...transition }: GameTransition & { readonly action: 'game.pause' | 'game.resume'; readonly at: Instant },
 ): Promise<void> {
   const { operations, offlineGameGateway } = game.collaborators;
@@ -39,17 +40,17 @@ export async function recordTransition(
 }
 
 /** The server is behind: what is sent directly now would overtake what waits. */
-export async function hasPendingTransition(game: GameContext, gameId: string): Promise<boolean> {
-  return (await game.outbox?.hasPendingTransition({ ...game.collaborators.operations.scope, gameId })) === true;
+export async function hasPendingTransition(game: GameRuntime, gameId: string): Promise<boolean> {
+  return (await game.records.outbox?.hasPendingTransition({ ...game.collaborators.operations.scope, gameId })) === true;
 }
 
 /** Completes when the transition is on disk; it reaches the server in the order of its game. */
-export function queueTransition(game: GameContext, transition: GameTransition) {
+export function queueTransition(game: GameRuntime, transition: GameTransition) {
   return requireOutbox(game).enqueueRequest(queuedTransition(game, transition));
 }
 
 export function queuedTransition(
-  game: GameContext,
+  game: GameRuntime,
   { action, gameId, clientEventId, reason, payload }: GameTransition,
 ): QueuedTransition {
   return {
@@ -66,7 +67,7 @@ export function queuedTransition(
   };
 }
 
-function requireOutbox({ outbox }: GameContext): GameOutbox {
+function requireOutbox({ records: { outbox } }: GameRuntime): GameOutbox {
   if (outbox) return outbox;
   throw new RangeApiException({ code: 'local_queue_unavailable', message: 'Локальная очередь недоступна.' });
 }

@@ -2,10 +2,11 @@ import { ChangeNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
+import type { GameOutbox } from '../collaborators';
 import type { RangeShotCorrectionWindow } from '../correction-window';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
-import type { GameOutbox } from '../game-runtime';
 import type { RangeGameLimitMaximums } from '../play/allowance';
+import type { StopReason } from '../recovery';
 import {
   beginLimitAllowanceEdit,
   limitAllowanceBlockedReason,
@@ -220,7 +221,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
    * Succeeds when every board is confirmed blocked; otherwise the failure names the lanes that did not answer. Lane
    * commands stay halted in any case.
    */
-  emergencyStopAll(reason: string): Promise<void> {
+  emergencyStopAll(reason: StopReason): Promise<void> {
     return emergencyStopAll(this.lanes, reason);
   }
 

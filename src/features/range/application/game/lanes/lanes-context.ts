@@ -3,8 +3,8 @@ import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { serialKey } from '@/features/devices/domain';
 import { ClientIdGenerator, type RangeDeviceRecord } from '@/features/range/domain';
 import type { RangeOperationsController } from '../../operations-controller';
+import type { GameCollaborators, GameOutbox, GameServer } from '../collaborators';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
-import type { GameCollaborators, GameOutbox, GameServer } from '../game-runtime';
 
 export interface LaneGamesCollaborators
   extends Omit<GameCollaborators, 'operations' | 'ownershipKey' | 'idGenerator' | 'hardwareArmGuard'> {

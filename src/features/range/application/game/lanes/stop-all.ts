@@ -8,6 +8,7 @@ import {
   showsZero,
 } from '@/features/devices/domain';
 import { laneOfBoard, lanesOutOfReach, outOfReachText } from '../lanes-out-of-reach';
+import type { StopReason } from '../recovery';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { lanesEnded } from './refusals';
@@ -16,7 +17,7 @@ import { lanesEnded } from './refusals';
  * Blocks every board that may still fire and stops every one-lane game. Lane commands stay halted afterwards, whatever
  * came of it, until `resumeCommands`.
  */
-export async function emergencyStopAll(lanes: LanesContext, reason: string): Promise<void> {
+export async function emergencyStopAll(lanes: LanesContext, reason: StopReason): Promise<void> {
   try {
     await lanes.stopAll.run(() => {
       if (lanes.disposed) throw lanesEnded();
@@ -30,7 +31,7 @@ export async function emergencyStopAll(lanes: LanesContext, reason: string): Pro
   }
 }
 
-async function stopEverything(lanes: LanesContext, reason: string): Promise<void> {
+async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<void> {
   await stopBoards(lanes, boardsToStop(lanes));
   // A start that has not armed its board by now fails, and takes its game back.
   await Promise.all(lanes.starts);

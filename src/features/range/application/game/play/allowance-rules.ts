@@ -1,7 +1,6 @@
 import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeServerGameLane } from '@/features/range/domain';
-import { shotCorrectionWindow } from '../correction-window';
-import type { GameContext } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 
 const maxCounter = 254;
 
@@ -13,7 +12,7 @@ export interface AllowanceLane {
 }
 
 /** Why nothing can be added to the running game now, for the operator. */
-export function limitAllowanceBlockedReason(game: GameContext, { ignoresBusy = false } = {}): string | undefined {
+export function limitAllowanceBlockedReason(game: GameRuntime, { ignoresBusy = false } = {}): string | undefined {
   const found = findLane(game, { ignoresBusy });
   if (typeof found === 'string') return found;
   const { lane, left } = found;
@@ -24,41 +23,42 @@ export function limitAllowanceBlockedReason(game: GameContext, { ignoresBusy = f
 }
 
 /** The lane, or why just this change cannot be made. */
-export function laneForChange(game: GameContext, change: KeloLimitAllowanceChange): AllowanceLane | string {
+export function laneForChange(game: GameRuntime, change: KeloLimitAllowanceChange): AllowanceLane | string {
   const found = findLane(game, { ignoresBusy: true });
   if (typeof found === 'string') return found;
   return changeBlockedReason(found, change) ?? expiredReason(game, found) ?? found;
 }
 
-export function maxLimitShotAllowanceAddition(game: GameContext): number | undefined {
+export function maxLimitShotAllowanceAddition(game: GameRuntime): number | undefined {
   return maxAddition(game, ({ lane, left }) => (lane.shotLimit === undefined ? unlimited : left.shots));
 }
 
-export function maxLimitTimeAllowanceAdditionSeconds(game: GameContext): number | undefined {
+export function maxLimitTimeAllowanceAdditionSeconds(game: GameRuntime): number | undefined {
   return maxAddition(game, ({ lane, left }) => (lane.timeLimitMs === undefined ? unlimited : left.timeSeconds));
 }
 
-function maxAddition(game: GameContext, counterOf: (found: AllowanceLane) => number): number | undefined {
+function maxAddition(game: GameRuntime, counterOf: (found: AllowanceLane) => number): number | undefined {
   const found = findLane(game, { ignoresBusy: true });
   if (typeof found === 'string' || limitAllowanceBlockedReason(game, { ignoresBusy: true })) return undefined;
   const counter = counterOf(found);
   return counter === unlimited ? undefined : maxCounter - counter;
 }
 
-function findLane(game: GameContext, { ignoresBusy }: { readonly ignoresBusy: boolean }): AllowanceLane | string {
+function findLane(game: GameRuntime, { ignoresBusy }: { readonly ignoresBusy: boolean }): AllowanceLane | string {
   if (!game.collaborators.operations.canOperateGames) return 'Недостаточно прав для изменения игры.';
   if (!ignoresBusy && !game.operations.idle) return 'Дождитесь завершения текущей команды.';
-  const detail = game.activeGame;
+  const { detail } = game.played;
   // The game may still run while its boards stand blocked, after a pause or an end that failed.
-  const isStopped = game.boardsLocked || game.emergencyStopRunning || game.isEnding;
-  if (game.phase !== 'running' || detail?.game.status !== 'running' || isStopped) {
+  const isStopped = game.boards.areLocked || game.recovery.isStopping || game.isEnding;
+  if (game.played.phase !== 'running' || detail?.game.status !== 'running' || isStopped) {
     return 'Изменить лимиты можно только в активной игре.';
   }
   const [lane, ...others] = detail.lanes;
   if (!lane || others.length > 0) return 'Не удалось однозначно определить рубеж игры.';
   if (lane.shotLimit === undefined && lane.timeLimitMs === undefined) return 'В этой игре нет конечных лимитов.';
-  if (!game.ownsOffline(detail.game.id) && !game.outbox) return 'Локальная очередь статистики ещё не готова.';
-  const board = game.boardOf(lane.deviceId);
+  if (!game.records.isLocal(detail.game.id) && !game.records.outbox)
+    return 'Локальная очередь статистики ещё не готова.';
+  const board = game.boards.of(lane.deviceId);
   if (board?.phase !== 'ready') return 'Для изменения лимитов подключите плату.';
   if (board.requiresSafetyStop) return 'Сначала дождитесь подтверждения безопасной блокировки платы.';
   if (!board.limits) return 'Плата ещё не передала текущие лимиты.';
@@ -87,9 +87,8 @@ function changeBlockedReason(
 }
 
 /** A lane that ran out can be corrected only while its window is open, or has not opened yet. */
-function expiredReason(game: GameContext, { lane, left }: AllowanceLane): string | undefined {
+function expiredReason(game: GameRuntime, { lane, left }: AllowanceLane): string | undefined {
   const ranOut =
     (lane.shotLimit !== undefined && left.shots === 0) || (lane.timeLimitMs !== undefined && left.timeSeconds === 0);
-  const isOver = game.correction.closed || shotCorrectionWindow(game)?.remainingMs === 0;
-  return ranOut && isOver ? '30 секунд для корректировки лимитов закончились.' : undefined;
+  return ranOut && game.correction.isOver ? '30 секунд для корректировки лимитов закончились.' : undefined;
 }

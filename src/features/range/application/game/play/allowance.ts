@@ -8,16 +8,8 @@ import {
   showsZero,
 } from '@/features/devices/domain';
 import { GameStatus, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
-import { lockBoards } from '../game-boards';
-import type { GameContext } from '../game-runtime';
-import { drainSourceShotCaptures, requireSourceShotEventsDurable } from '../shots/captures';
-import { flushShotTelemetry } from '../shots/telemetry-flush';
-import {
-  persistKnownBoardLimits,
-  rememberDeviceLimitsUnawaited,
-  saveActiveGameSnapshot,
-  setShotExhaustionProofInvalidated,
-} from '../stored-game';
+import type { GameRuntime } from '../game-runtime';
+import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
 import { draftLane } from './lane-completion';
 
@@ -30,7 +22,7 @@ export interface RangeGameLimitMaximums {
 }
 
 /** Gives the lane of a running game more shots or seconds: on the board first, then on record. */
-export async function addLimitAllowance(game: GameContext, change: KeloLimitAllowanceChange): Promise<void> {
+export async function addLimitAllowance(game: GameRuntime, change: KeloLimitAllowanceChange): Promise<void> {
   try {
     await game.operations.schedule(() => addNow(game, change));
   } finally {
@@ -38,7 +30,7 @@ export async function addLimitAllowance(game: GameContext, change: KeloLimitAllo
   }
 }
 
-async function addNow(game: GameContext, change: KeloLimitAllowanceChange): Promise<void> {
+async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Promise<void> {
   game.requireCanOperateGames();
   if (change.shots > maxShotsAtOnce) {
     throw new RangeApiException({
@@ -52,19 +44,20 @@ async function addNow(game: GameContext, change: KeloLimitAllowanceChange): Prom
     await verifyShotJournal(game);
     await flushShotTelemetry(game);
     const found = requireLane(game, change);
-    if (change.shots > 0) await setShotExhaustionProofInvalidated(game);
+    if (change.shots > 0) await game.remainders.invalidateProof();
     const result = await raiseBoard(game, found, change);
     const adjustment = adjustmentOf(game, found, result);
     await recordOrBlock(game, adjustment);
-    rememberDeviceLimitsUnawaited(game, found.lane.deviceId, result.after);
-    game.activeGame = game.requireActiveGame().withLimitAllowanceAdjustment(adjustment);
-    await saveActiveGameSnapshot(game, game.activeGame);
+    game.remainders.keepCorrected(found.lane.deviceId, result.after);
+    const corrected = game.played.require().withLimitAllowanceAdjustment(adjustment);
+    game.played.update(corrected);
+    await game.stored.saveSnapshot(corrected);
     await verifyShotJournal(game);
     await flushShotTelemetry(game);
   });
 }
 
-function requireLane(game: GameContext, change: KeloLimitAllowanceChange): AllowanceLane {
+function requireLane(game: GameRuntime, change: KeloLimitAllowanceChange): AllowanceLane {
   const found = laneForChange(game, change);
   if (typeof found !== 'string') return found;
   throw new RangeApiException({
@@ -75,11 +68,11 @@ function requireLane(game: GameContext, change: KeloLimitAllowanceChange): Allow
 }
 
 /** Shots fired so far must be counted by the old limit. */
-async function verifyShotJournal(game: GameContext): Promise<void> {
-  if (game.sourceShots.captureBoards.size === 0) return;
+async function verifyShotJournal(game: GameRuntime): Promise<void> {
+  if (game.captures.boards.size === 0) return;
   try {
-    await drainSourceShotCaptures(game);
-    await requireSourceShotEventsDurable(game);
+    await game.intake.readBoards();
+    await game.intake.requireStored();
   } catch (error) {
     game.background.emergencyStop('shot_rpc_failure');
     throw error;
@@ -87,29 +80,29 @@ async function verifyShotJournal(game: GameContext): Promise<void> {
 }
 
 async function raiseBoard(
-  game: GameContext,
+  game: GameRuntime,
   { bleId, left }: AllowanceLane,
   change: KeloLimitAllowanceChange,
 ): Promise<KeloLimitAllowanceAdjustmentResult> {
-  await persistKnownBoardLimits(game);
+  await game.remainders.keepShown();
   try {
     return await game.collaborators.fleet.addLimitAllowance(bleId, change);
   } catch (error) {
     // The fleet blocks a board whose answer was lost. That must not pass for limits that ran out.
-    const board = game.board(bleId);
-    if ((board?.requiresSafetyStop || showsZero(board)) && !isBlocked(left)) game.boardsLocked = true;
+    const board = game.boards.board(bleId);
+    if ((board?.requiresSafetyStop || showsZero(board)) && !isBlocked(left)) game.boards.countAsLocked();
     throw error;
   }
 }
 
 function adjustmentOf(
-  game: GameContext,
+  game: GameRuntime,
   { lane }: AllowanceLane,
   { before, change, after }: KeloLimitAllowanceAdjustmentResult,
 ): RangeLimitAllowanceAdjustment {
   return new RangeLimitAllowanceAdjustment({
     id: game.ids.nextEventId(),
-    gameId: game.requireActiveGame().game.id,
+    gameId: game.played.require().game.id,
     gameLaneId: lane.id,
     deviceId: lane.deviceId,
     reason: 'operator_correction',
@@ -125,12 +118,12 @@ function adjustmentOf(
 }
 
 /** No shot may be fired that the records do not cover. */
-async function recordOrBlock(game: GameContext, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
+async function recordOrBlock(game: GameRuntime, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
   try {
     await record(game, adjustment);
   } catch (error) {
     logLine(`Could not persist limit allowance adjustment: ${error}`, error instanceof Error ? error.stack : '');
-    await lockBoards(game).catch((failure) => logFailure('block a board after a failed correction', failure));
+    await game.boards.lock().catch((failure) => logFailure('block a board after a failed correction', failure));
     if (error instanceof RangeApiException) throw error;
     throw new RangeApiException({
       code: 'local_statistics_write_failed',
@@ -139,20 +132,21 @@ async function recordOrBlock(game: GameContext, adjustment: RangeLimitAllowanceA
   }
 }
 
-async function record(game: GameContext, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
+async function record(game: GameRuntime, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
   const { offlineGameGateway, operations } = game.collaborators;
-  const gameId = game.requireActiveGame().game.id;
+  const gameId = game.played.require().game.id;
   if (offlineGameGateway?.ownsGame(gameId)) {
     await offlineGameGateway.appendLimitAllowance({ adjustment, gameId });
     return;
   }
-  if (!game.outbox) {
+  const { outbox } = game.records;
+  if (!outbox) {
     throw new RangeApiException({
       code: 'local_queue_unavailable',
       message: 'Локальная очередь статистики недоступна. Рубеж заблокирован.',
     });
   }
-  await game.outbox.enqueueRequest({
+  await outbox.enqueueRequest({
     action: 'game.limitAllowance.add',
     clientId: adjustment.id,
     eventAt: adjustment.occurredAt,
@@ -175,15 +169,15 @@ async function record(game: GameContext, adjustment: RangeLimitAllowanceAdjustme
 
 /** Nothing for a game that has ended. */
 export function limitMaximumsForServerDevice(
-  game: GameContext,
+  game: GameRuntime,
   serverDeviceId: string,
 ): RangeGameLimitMaximums | undefined {
-  const { activeGame, activeDraft } = game;
-  const lane = activeGame?.lanes.find(({ deviceId }) => deviceId === serverDeviceId);
-  if (!activeGame || !lane || GameStatus.isTerminal(activeGame.game.status)) return undefined;
+  const { detail, draft } = game.played;
+  const lane = detail?.lanes.find(({ deviceId }) => deviceId === serverDeviceId);
+  if (!detail || !lane || GameStatus.isTerminal(detail.game.status)) return undefined;
   const drafted = draftLane(game, serverDeviceId)?.limits;
   const limitOf = (limit: 'shotLimit' | 'timeLimitMs') =>
-    lane[limit] ?? drafted?.[limit] ?? activeGame.game[limit] ?? activeDraft?.rules[limit];
+    lane[limit] ?? drafted?.[limit] ?? detail.game[limit] ?? draft?.rules[limit];
   const timeLimitMs = limitOf('timeLimitMs');
   return {
     shotLimit: limitOf('shotLimit'),
@@ -192,16 +186,8 @@ export function limitMaximumsForServerDevice(
 }
 
 /** False when nothing can be added now. An edit that was begun must be ended. */
-export function beginLimitAllowanceEdit(game: GameContext): boolean {
+export function beginLimitAllowanceEdit(game: GameRuntime): boolean {
   if (limitAllowanceBlockedReason(game)) return false;
-  game.openAllowanceEdits += 1;
-  game.notify();
+  game.correction.beginEdit();
   return true;
-}
-
-export function endShotAllowanceEdit(game: GameContext): void {
-  if (game.openAllowanceEdits === 0) return;
-  game.openAllowanceEdits -= 1;
-  if (game.openAllowanceEdits === 0 && !game.disposed) game.background.checkLimits();
-  game.notify();
 }

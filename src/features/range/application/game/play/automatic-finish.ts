@@ -1,46 +1,40 @@
 import { unawaited } from '@/core/log';
 import type { RangeGameDetail } from '@/features/range/domain';
-import { clearCorrectionWindow, startOrResumeCorrectionWindow } from '../correction-window';
 import { finishAutomatically } from '../end/finish';
-import type { GameContext } from '../game-runtime';
-import { knownBoardStates } from '../stored-game';
+import type { GameRuntime } from '../game-runtime';
 import { type LimitCompletion, limitCompletion } from './lane-completion';
 
 /** Ends a game whose limits ran out on all lanes; one lane gets time for a correction first. Runs several times a second. */
-export function maybeFinishByLimits(game: GameContext): void {
-  const { activeGame, automaticFinish } = game;
-  if (!activeGame || game.phase !== 'running' || automaticFinish.running || !game.operations.idle) {
-    if (!activeGame || game.phase === 'idle' || game.phase === 'finished') clearCorrectionWindow(game);
+export function maybeFinishByLimits(game: GameRuntime): void {
+  if (game.disposed) return;
+  const { played, ends, correction } = game;
+  const { detail } = played;
+  if (!detail || played.phase !== 'running' || ends.runsAutomatically || !game.operations.idle) {
+    if (!played.isOpen) correction.close();
     return;
   }
-  if (game.recorder?.hasFailed) {
+  if (game.records.recorder?.hasFailed) {
     game.background.emergencyStop('local_statistics_failure');
     return;
   }
-  if (activeGame.game.finishRule === 'manual' || game.boardsLocked) return;
-  const completion = limitCompletion(game, activeGame, knownBoardStates(game));
+  if (detail.game.finishRule === 'manual' || game.boards.areLocked) return;
+  const completion = limitCompletion(game, detail, game.remainders.shown);
   if (!completion.everyLaneComplete) {
-    automaticFinish.failed = false;
-    clearCorrectionWindow(game);
+    ends.allowAutomatic();
+    correction.close();
     return;
   }
-  if (automaticFinish.failed) return;
-  if (activeGame.lanes.length === 1 && startOrResumeCorrectionWindow(game)) return;
-  unawaited(finishByLimits(game, finishReason(activeGame, completion)), 'finish a game whose limits ran out');
+  if (!ends.mayRunAutomatically) return;
+  if (detail.lanes.length === 1 && correction.openOrGoOn()) return;
+  unawaited(finishByLimits(game, finishReason(detail, completion)), 'finish a game whose limits ran out');
 }
 
-async function finishByLimits(game: GameContext, reason: string): Promise<void> {
-  game.automaticFinish.running = true;
+async function finishByLimits(game: GameRuntime, reason: string): Promise<void> {
   try {
-    await finishAutomatically(game, reason);
+    await game.ends.automatically(() => finishAutomatically(game, reason));
   } catch (error) {
-    // Not again by itself: the operator decides.
-    game.automaticFinish.failed = true;
-    game.recordError(error);
-    game.notify();
+    game.sayFailure(error);
     throw error;
-  } finally {
-    game.automaticFinish.running = false;
   }
 }
 

@@ -1,7 +1,6 @@
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
-import { remainingMilliseconds } from '../game-clock';
-import type { GameContext } from '../game-runtime';
-import { type DeviceStates, runtimeStateFor } from '../stored-game';
+import type { GameRuntime } from '../game-runtime';
+import type { DeviceStates } from '../remainders';
 
 export interface LimitCompletion {
   /** The finish rule is met on every lane of the game. */
@@ -12,12 +11,12 @@ export interface LimitCompletion {
 
 /** Judges a game by what its boards have left, given by server device, and by its clock while that runs. */
 export function limitCompletion(
-  game: GameContext,
+  game: GameRuntime,
   detail: RangeGameDetail,
   left: DeviceStates,
   { isStopped = false } = {},
 ): LimitCompletion {
-  const timeIsOver = !isStopped && remainingMilliseconds(game) === 0;
+  const timeIsOver = !isStopped && game.clock.remainingMs === 0;
   const lanes = detail.lanes.map((lane) =>
     laneCompletion(game, detail, { lane, left: left.get(lane.deviceId), timeIsOver }),
   );
@@ -29,14 +28,14 @@ export function limitCompletion(
 }
 
 /** By what was stored when the game was last stopped or corrected. */
-export function storedLimitsCompleteGame(game: GameContext, detail: RangeGameDetail): boolean {
-  const stored = runtimeStateFor(game, detail);
-  return stored !== undefined && limitCompletion(game, detail, stored.devices, { isStopped: true }).everyLaneComplete;
+export function storedLimitsCompleteGame(game: GameRuntime, detail: RangeGameDetail): boolean {
+  const { stored } = game.remainders;
+  return stored !== undefined && limitCompletion(game, detail, stored, { isStopped: true }).everyLaneComplete;
 }
 
 /** A counter without a limit stands at 255, so it never runs out. */
 function laneCompletion(
-  game: GameContext,
+  game: GameRuntime,
   detail: RangeGameDetail,
   {
     lane,
@@ -63,17 +62,17 @@ function laneCompletion(
   return { outOfShots, outOfTime, complete: isComplete[detail.game.finishRule] };
 }
 
-function configuredShotLimit(game: GameContext, detail: RangeGameDetail, lane: RangeServerGameLane) {
+function configuredShotLimit(game: GameRuntime, detail: RangeGameDetail, lane: RangeServerGameLane) {
   return (
     lane.effectiveShotLimit ??
     lane.shotLimit ??
     draftLane(game, lane.deviceId)?.limits.shotLimit ??
     raised(detail.game.shotLimit, detail.game.extraShotsGranted) ??
-    game.activeDraft?.rules.shotLimit
+    game.played.draft?.rules.shotLimit
   );
 }
 
-function configuredTimeLimitMs(game: GameContext, detail: RangeGameDetail, lane: RangeServerGameLane) {
+function configuredTimeLimitMs(game: GameRuntime, detail: RangeGameDetail, lane: RangeServerGameLane) {
   return (
     lane.effectiveTimeLimitMs ??
     lane.timeLimitMs ??
@@ -82,12 +81,12 @@ function configuredTimeLimitMs(game: GameContext, detail: RangeGameDetail, lane:
   );
 }
 
-function totalTimeMs({ activeDraft }: GameContext, { game }: RangeGameDetail): number | undefined {
-  return raised(game.timeLimitMs, game.extraTimeGrantedMs) ?? activeDraft?.rules.timeLimitMs;
+function totalTimeMs({ played }: GameRuntime, { game }: RangeGameDetail): number | undefined {
+  return raised(game.timeLimitMs, game.extraTimeGrantedMs) ?? played.draft?.rules.timeLimitMs;
 }
 
-export function draftLane({ activeDraft }: GameContext, serverDeviceId: string) {
-  return activeDraft?.lanes.find(({ deviceId }) => deviceId === serverDeviceId);
+export function draftLane({ played }: GameRuntime, serverDeviceId: string) {
+  return played.draft?.lanes.find(({ deviceId }) => deviceId === serverDeviceId);
 }
 
 function raised(limit: number | undefined, by: number): number | undefined {

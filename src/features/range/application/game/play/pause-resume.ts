@@ -5,74 +5,65 @@ import type { Instant } from '@/core/time/instant';
 import { unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameDeviceRuntimeState, RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import { recordTransition } from '../end/record-transition';
-import { lockBoards } from '../game-boards';
-import { changeTimerStatus, runLeaving, startTicker } from '../game-clock';
-import type { GameContext, HardwareLane, LaunchConfiguration } from '../game-runtime';
-import { finishSourceShotCaptures, prepareSourceShotCaptures, refreshCaptureBoards } from '../shots/captures';
-import { observeShotTelemetry } from '../shots/shot-telemetry';
-import { flushShotTelemetry } from '../shots/telemetry-flush';
+import type { HardwareLane, LaunchConfiguration } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
+import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { armLaunch, requireHardwareArming } from '../start/launch';
 import { preflight } from '../start/preflight';
-import {
-  persistCurrentBoardLimitsForResume,
-  persistKnownBoardLimits,
-  runtimeStateFor,
-  saveActiveGameSnapshot,
-  trySaveActiveGameSnapshot,
-} from '../stored-game';
 import { detailWithStatus } from './detail-with-status';
-import { withPauseRequested } from './pause-request';
 
 const notPaused = 'Игра сейчас не находится на паузе.';
 
 /** Blocks the boards, stores every shot, and only then records the pause. */
-export function pause(game: GameContext): Promise<void> {
-  return withPauseRequested(game, () => game.operations.schedule(() => pauseNow(game)));
+export function pause(game: GameRuntime): Promise<void> {
+  return game.played.stoppingInput(() => game.operations.schedule(() => pauseNow(game)));
 }
 
-async function pauseNow(game: GameContext): Promise<void> {
+async function pauseNow(game: GameRuntime): Promise<void> {
+  const { played, boards, remainders, clock } = game;
   game.requireCanOperateGames();
-  game.requireActiveGame();
+  played.require();
   await game.exclusive(async () => {
     // After a pause that failed half-way the boards are blocked, and what they had left is stored.
-    if (game.boardsLocked) await persistKnownBoardLimits(game);
-    else await persistCurrentBoardLimitsForResume(game);
-    await lockBoards(game);
-    await finishSourceShotCaptures(game);
+    if (boards.areLocked) await remainders.keepShown();
+    else await remainders.keepAll();
+    await boards.lock();
+    await game.intake.finish();
     await flushShotTelemetry(game);
     const pausedAt = game.now();
-    const elapsedMs = game.displayTimer?.elapsedMilliseconds;
+    const { elapsedMs } = clock;
     await recordPause(game, pausedAt);
-    game.phase = 'paused';
-    game.activeGame = detailWithStatus(game.requireActiveGame(), 'paused', pausedAt);
-    changeTimerStatus(game, 'paused', elapsedMs);
-    await saveActiveGameSnapshot(game, game.activeGame);
+    const paused = detailWithStatus(played.require(), 'paused', pausedAt);
+    played.pause(paused);
+    clock.changeStatus('paused', elapsedMs);
+    await game.stored.saveSnapshot(paused);
   });
 }
 
-function recordPause(game: GameContext, at: Instant): Promise<void> {
-  const gameId = game.requireActiveGame().game.id;
+function recordPause(game: GameRuntime, at: Instant): Promise<void> {
+  const gameId = game.played.require().game.id;
   return recordTransition(game, { action: 'game.pause', gameId, clientEventId: game.ids.nextEventId(), at });
 }
 
 /** Arms the boards with what they had left, never with the limits of the start. */
-export function resume(game: GameContext): Promise<void> {
+export function resume(game: GameRuntime): Promise<void> {
   return game.operations.schedule(() => resumeNow(game));
 }
 
-async function resumeNow(game: GameContext): Promise<void> {
+async function resumeNow(game: GameRuntime): Promise<void> {
+  const { played, boards, stored } = game;
   game.requireCanOperateGames();
-  if (game.recovery.pending) {
+  if (game.recovery.isPending) {
     throw new RangeApiException({
       code: 'shot_buffer_recovery_pending',
       message: 'Дождитесь переподключения Palvex и чтения RAM-буфера предыдущего запуска.',
       statusCode: 409,
     });
   }
-  const paused = game.requireActiveGame();
+  const paused = played.require();
   // A running game would get the shots of its last pause a second time.
-  if (game.phase !== 'paused') throw new StateError(notPaused);
-  const draft = game.activeDraft;
+  if (played.phase !== 'paused') throw new StateError(notPaused);
+  const { draft } = played;
   if (!draft) {
     throw new RangeApiException({
       code: 'resume_requires_reconfiguration',
@@ -84,63 +75,64 @@ async function resumeNow(game: GameContext): Promise<void> {
     const at = game.now();
     const { id: gameId } = paused.game;
     await recordTransition(game, { action: 'game.resume', gameId, clientEventId: game.ids.nextEventId(), at });
-    game.bleIdsByDevice = launch.bleIdsByDevice;
-    game.activeGame = detailWithStatus(paused, 'running', at);
+    boards.take(launch);
+    const running = detailWithStatus(paused, 'running', at);
+    played.update(running);
     try {
-      await saveActiveGameSnapshot(game, game.activeGame);
-      await armAgain(game, game.activeGame, launch);
+      await stored.saveSnapshot(running);
+      await armAgain(game, running, launch);
     } catch (error) {
       await pauseAgain(game);
       throw error;
     }
     observeShotTelemetry(game);
-    startTicker(game);
+    game.clock.start();
   });
 }
 
-async function armAgain(game: GameContext, detail: RangeGameDetail, launch: LaunchConfiguration): Promise<void> {
-  refreshCaptureBoards(game, detail, { requireConnected: true });
+async function armAgain(game: GameRuntime, detail: RangeGameDetail, launch: LaunchConfiguration): Promise<void> {
+  game.captures.follow(detail, { requireConnected: true });
   requireHardwareArming(game);
-  await prepareSourceShotCaptures(game, launch);
+  await game.captures.open(launch);
   await armLaunch(game, launch);
-  game.phase = 'running';
-  game.pauseRequested = false;
-  runLeaving(game, Math.max(...launch.lanes.map(({ timeSeconds }) => timeSeconds)));
+  game.played.run();
+  game.clock.runLeaving(Math.max(...launch.lanes.map(({ timeSeconds }) => timeSeconds)));
 }
 
 /** The boards could not be armed, but the resume is recorded already. */
-async function pauseAgain(game: GameContext): Promise<void> {
+async function pauseAgain(game: GameRuntime): Promise<void> {
   // Otherwise they still stand as the pause has left them.
-  if (!game.boardsLocked) await takeLimitsBack(game);
+  if (!game.boards.areLocked) await takeLimitsBack(game);
   const at = game.now();
   try {
     await recordPause(game, at);
   } catch (error) {
     logFailure('record the pause after a failed resume', error);
   }
-  game.activeGame = detailWithStatus(game.requireActiveGame(), 'paused', at);
-  await trySaveActiveGameSnapshot(game, game.activeGame);
+  const paused = detailWithStatus(game.played.require(), 'paused', at);
+  game.played.update(paused);
+  await game.stored.trySaveSnapshot(paused);
 }
 
-async function takeLimitsBack(game: GameContext): Promise<void> {
+async function takeLimitsBack(game: GameRuntime): Promise<void> {
   try {
-    await persistKnownBoardLimits(game, { blockedByConsole: true });
-    await lockBoards(game);
-    await finishSourceShotCaptures(game);
+    await game.remainders.keepShown({ blockedByConsole: true });
+    await game.boards.lock();
+    await game.intake.finish();
   } catch (error) {
-    game.recoveryPending('resume_rollback_pending');
+    game.recovery.wait('resume_rollback_pending');
     throw error;
   }
 }
 
 /** Why the game cannot go on now, for the operator. */
-export function resumeBlockedReason(game: GameContext): string | undefined {
-  const { activeGame, activeDraft } = game;
-  if (game.phase !== 'paused' || activeGame?.game.status !== 'paused') return notPaused;
-  if (game.recovery.pending) return 'Дождитесь безопасной блокировки платы и чтения RAM-буфера.';
-  if (!activeDraft) return 'Не сохранились параметры этой игры. Её можно только завершить.';
+export function resumeBlockedReason(game: GameRuntime): string | undefined {
+  const { phase, detail, draft } = game.played;
+  if (phase !== 'paused' || detail?.game.status !== 'paused') return notPaused;
+  if (game.recovery.isPending) return 'Дождитесь безопасной блокировки платы и чтения RAM-буфера.';
+  if (!draft) return 'Не сохранились параметры этой игры. Её можно только завершить.';
   try {
-    resumeLaunchConfiguration(game, activeGame, activeDraft);
+    resumeLaunchConfiguration(game, detail, draft);
     return undefined;
   } catch (error) {
     if (error instanceof RangeApiException) return error.message;
@@ -149,16 +141,16 @@ export function resumeBlockedReason(game: GameContext): string | undefined {
 }
 
 function resumeLaunchConfiguration(
-  game: GameContext,
+  game: GameRuntime,
   detail: RangeGameDetail,
   draft: RangeGameDraft,
 ): LaunchConfiguration {
   if (game.isEnding) throw refusal('game_is_ending', 'Завершение этой игры уже начато. Её можно только завершить.');
   const { lanes, bleIdsByDevice } = preflight(game, draft, {
     allowSoleDeviceBusy: true,
-    allowOfflineAuthorized: game.ownsOffline(detail.game.id),
+    allowOfflineAuthorized: game.records.isLocal(detail.game.id),
   });
-  const left = runtimeStateFor(game, detail)?.devices;
+  const left = game.remainders.stored;
   return {
     bleIdsByDevice,
     lanes: [...bleIdsByDevice].map(([serverDeviceId, bleId]) => {

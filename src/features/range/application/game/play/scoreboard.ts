@@ -1,42 +1,38 @@
 import { logLine } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
-import type { GameContext } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 
 /** Brings the score of a duel up to date, beside everything else. Does nothing while the game is busy. */
-export async function refreshActiveGameScoreboard(game: GameContext): Promise<void> {
-  const { activeGame } = game;
-  if (activeGame && canRefresh(game, activeGame)) await game.scoreboardRefreshes.run(() => refresh(game, activeGame));
+export async function refreshActiveGameScoreboard(game: GameRuntime): Promise<void> {
+  const { detail } = game.played;
+  if (detail && canRefresh(game, detail)) await game.scoreboardRefreshes.run(() => refresh(game, detail));
 }
 
-async function refresh(game: GameContext, shown: RangeGameDetail): Promise<void> {
-  const { phase } = game;
+async function refresh({ played, collaborators }: GameRuntime, shown: RangeGameDetail): Promise<void> {
+  const { phase } = played;
   try {
-    const loaded = await game.collaborators.operations.loadGameDetailInBackground(shown.game.id);
-    const isCurrent = !game.disposed && game.phase === phase && game.activeGame?.game.id === shown.game.id;
-    if (!isCurrent || !fits(game, loaded, shown)) return;
-    game.activeGame = loaded;
-    game.notify();
+    const loaded = await collaborators.operations.loadGameDetailInBackground(shown.game.id);
+    const isCurrent = played.phase === phase && played.detail?.game.id === shown.game.id;
+    if (isCurrent && fits(loaded, shown, phase === 'finished')) played.update(loaded);
   } catch (error) {
     logLine(`Could not refresh live duel scoreboard: ${error}`, error instanceof Error ? error.stack : '');
   }
 }
 
 /** An answer of the server that is behind the console, or ahead of it, is left to the game's own procedures. */
-function fits(game: GameContext, loaded: RangeGameDetail, shown: RangeGameDetail): boolean {
-  return game.phase === 'finished'
-    ? GameStatus.isTerminal(loaded.game.status)
-    : loaded.game.status === shown.game.status;
+function fits(loaded: RangeGameDetail, shown: RangeGameDetail, isFinished: boolean): boolean {
+  return isFinished ? GameStatus.isTerminal(loaded.game.status) : loaded.game.status === shown.game.status;
 }
 
-function canRefresh(game: GameContext, shown: RangeGameDetail): boolean {
-  const { phase, operations, scoreboardRefreshes, collaborators } = game;
+function canRefresh(game: GameRuntime, shown: RangeGameDetail): boolean {
+  const { played, operations, scoreboardRefreshes, collaborators, records } = game;
   return (
     !game.disposed &&
     !scoreboardRefreshes.busy &&
     operations.idle &&
     collaborators.operations.canPerformServerMutations &&
-    !game.ownsOffline(shown.game.id) &&
-    phase !== 'idle' &&
-    phase !== 'error'
+    !records.isLocal(shown.game.id) &&
+    played.phase !== 'idle' &&
+    played.phase !== 'error'
   );
 }

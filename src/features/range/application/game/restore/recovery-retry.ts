@@ -1,48 +1,48 @@
+import type { Work } from '@/core/async';
 import { unawaited } from '@/core/log';
-import type { RangeGameDetail } from '@/features/range/domain';
-import type { GameContext } from '../game-runtime';
-import { retryRestoredSourceShotCaptureUnawaited } from './restored-captures';
+import type { GameRuntime } from '../game-runtime';
+import { stopRule } from '../recovery';
+import { retryRestoredCapture } from './restored-captures';
 import { settle, showSettlingFailure } from './restored-end';
 import { boardsAreReadyForRecovery } from './restored-hardware';
 
 /** Tries a pending recovery once each time all boards of the game have become ready. */
-export function maybeRetryTerminalRecovery(game: GameContext): void {
-  const { activeGame, recovery } = game;
-  if (game.disposed || game.emergencyStopRunning || game.recoveryRetries.busy || !recovery.pending || !activeGame)
-    return;
-  if (!boardsAreReadyForRecovery(game, activeGame)) {
-    recovery.retryArmed = true;
+export function maybeRetryTerminalRecovery(game: GameRuntime): void {
+  const { recovery } = game;
+  const { detail } = game.played;
+  const { reason } = recovery;
+  if (game.disposed || recovery.isStopping || recovery.retries.busy || !reason || !detail) return;
+  if (!boardsAreReadyForRecovery(game, detail)) {
+    recovery.armRetry();
     return;
   }
-  if (!recovery.retryArmed) return;
-  recovery.retryArmed = false;
-  switch (recovery.reason) {
-    case 'restored_terminal_recovery_pending':
-      unawaited(retryRestoredEnd(game, activeGame), 'retry the end of a restored game');
-      return;
-    case 'volatile_shot_buffer_recovery_pending':
-      retryRestoredSourceShotCaptureUnawaited(game);
-      return;
-    default:
-      game.background.emergencyStop(recovery.reason ?? 'device_disconnected');
-  }
+  if (!recovery.takeRetry()) return;
+  const retries = {
+    stop: () => game.background.emergencyStop(reason),
+    settleRestored: () => retryUnawaited(game, () => retryRestoredEnd(game, detail.game.id)),
+    readRestored: () => retryReadingRestored(game),
+  };
+  retries[stopRule(reason).retry]();
 }
 
-function retryRestoredEnd(game: GameContext, { game: { id } }: RangeGameDetail): Promise<void> {
-  return game.recoveryRetries.run(() =>
-    game.operations.schedule(
-      async () => {
-        const { pending, restoredAction: action, forgetToIdle } = game.recovery;
-        const detail = game.activeGame;
-        if (!pending || !action || detail?.game.id !== id) return;
-        try {
-          await settle(game, detail, { action, forgetToIdle });
-        } catch (error) {
-          if (game.disposed || game.activeGame?.game.id !== id) return;
-          showSettlingFailure(game, error, { action, forgetToIdle, retryArmed: false });
-        }
-      },
-      { waits: true },
-    ),
-  );
+/** Also when something else than a board was missing. */
+export function retryReadingRestored(game: GameRuntime): void {
+  if (!game.disposed && !game.recovery.retries.busy) retryUnawaited(game, () => retryRestoredCapture(game));
+}
+
+function retryUnawaited(game: GameRuntime, retry: Work<void>): void {
+  const retrying = game.recovery.retries.run(() => game.operations.schedule(retry, { waits: true }));
+  unawaited(retrying, 'take a restored game back');
+}
+
+async function retryRestoredEnd(game: GameRuntime, gameId: string): Promise<void> {
+  const { restoredEnd } = game.recovery;
+  const { detail } = game.played;
+  if (!restoredEnd || detail?.game.id !== gameId) return;
+  try {
+    await settle(game, detail, restoredEnd);
+  } catch (error) {
+    if (game.disposed || game.played.detail?.game.id !== gameId) return;
+    showSettlingFailure(game, error, restoredEnd, { retryArmed: false });
+  }
 }

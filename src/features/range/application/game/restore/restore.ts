@@ -1,30 +1,22 @@
 import { mayUseStoredGame, RangeApiException } from '@/core/api';
-import { messageOf } from '@/core/errors';
 import { isHalfExhausted } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
-import { resetCorrectionWindow } from '../correction-window';
 import { closeGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
 import { loadEndedGame } from '../end/record-end';
 import { hasPendingTransition } from '../end/record-transition';
-import { matchBleDevices } from '../game-boards';
-import { startTicker, stopTicker, synchronizeTimer } from '../game-clock';
-import { type GameContext, isLaunchPhase, type RestoredTerminalAction } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 import { limitCompletion, storedLimitsCompleteGame } from '../play/lane-completion';
-import { hasFrozenSourceShotLane } from '../shots/captures';
+import type { RestoredEnd } from '../recovery';
 import { observeShotTelemetry } from '../shots/shot-telemetry';
 import { cancelUnarmedStart, tryCancelAskedStart } from '../start/cut-off-start';
 import { draftMatchesDetail } from '../start/launch';
 import {
-  currentBoardRuntimeStates,
-  knownBoardStates,
-  loadActiveGameDraft,
-  loadActiveGameSnapshot,
-  restoreActiveRuntimeState,
-  runtimeStateFor,
-  trySaveActiveGameSnapshot,
-} from '../stored-game';
-import { loadRestoredSourceShotState, mayHaveBeenArmed, prepareRestoredSourceShotCaptures } from './restored-captures';
+  loadRestoredSourceShotState,
+  mayHaveBeenArmed,
+  memoryLost,
+  prepareRestoredSourceShotCaptures,
+} from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
 
@@ -32,10 +24,10 @@ import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware 
  * Takes the game of an earlier run back. Asked again and again, after each reconnect and binding: a game that is
  * being played is left alone unless it has ended elsewhere.
  */
-export function restoreActiveGame(game: GameContext): Promise<void> {
-  return game.restores.run(async () => {
+export function restoreActiveGame(game: GameRuntime): Promise<void> {
+  return game.recovery.restores.run(async () => {
     // Whatever ran before is over.
-    if (game.operations.busy && isLaunchPhase(game.phase)) return;
+    if (game.operations.busy && game.played.isLaunching) return;
     if (isPlayed(game)) return leaveGameEndedElsewhere(game);
     await game.operations.schedule(
       async () => {
@@ -46,48 +38,51 @@ export function restoreActiveGame(game: GameContext): Promise<void> {
   });
 }
 
-function isPlayed({ activeGame, phase, recovery }: GameContext): boolean {
-  return activeGame !== undefined && !recovery.pending && ['running', 'paused', 'finishing'].includes(phase);
+function isPlayed({ played, recovery }: GameRuntime): boolean {
+  const isInPlay = played.phase === 'running' || played.phase === 'paused' || played.phase === 'finishing';
+  return played.detail !== undefined && !recovery.isPending && isInPlay;
 }
 
-async function leaveGameEndedElsewhere(game: GameContext): Promise<void> {
-  const { id } = game.requireActiveGame().game;
-  if (game.ownsOffline(id) || !game.collaborators.operations.canPerformServerMutations) return;
+async function leaveGameEndedElsewhere(game: GameRuntime): Promise<void> {
+  const { id } = game.played.require().game;
+  if (game.records.isLocal(id) || !game.collaborators.operations.canPerformServerMutations) return;
   const ended = await loadEndedGame(game, id);
   if (!ended) return;
   await game.operations.schedule(
     async () => {
-      if (!isPlayed(game) || game.activeGame?.game.id !== id) return;
+      if (!isPlayed(game) || game.played.detail?.game.id !== id) return;
       try {
         await game.exclusive(() => closeGame(game, { proven: false, mayLoseShots: false }));
-        game.activeDraft = undefined;
+        game.played.take(ended, undefined);
         await leaveGame(game, ended);
       } catch (error) {
-        game.activeGame = ended;
-        showSettlingFailure(game, error, { action: 'cleanup', retryArmed: true });
+        game.played.update(ended);
+        showSettlingFailure(game, error, { action: 'cleanup' }, { retryArmed: true });
       }
     },
     { waits: true },
   );
 }
 
-async function restore(game: GameContext): Promise<void> {
-  const { operations, ownershipKey, activeGameStore } = game.collaborators;
-  resetCorrectionWindow(game);
-  game.automaticFinish.failed = false;
-  game.recovery.retryArmed = true;
-  if (!operations.canOperateGames || ownershipKey === undefined) return;
-  const gameId = await activeGameStore.load(ownershipKey);
+async function restore(game: GameRuntime): Promise<void> {
+  const { operations } = game.collaborators;
+  const { stored, played } = game;
+  game.correction.reset();
+  game.ends.allowAutomatic();
+  game.recovery.armRetry();
+  if (!operations.canOperateGames || !stored.hasPlace) return;
+  const gameId = await stored.loadGameId();
   if (gameId === undefined) {
     if (operations.canPerformServerMutations) await tryCancelAskedStart(game);
     return;
   }
-  if (gameId === game.startLeftToFleet) return;
+  if (stored.isLeftToFleet(gameId)) return;
   if (!(await mayHaveBeenArmed(game, gameId))) return cancelUnarmedStart(game, gameId);
-  await restoreActiveRuntimeState(game, gameId);
-  const draft = await loadActiveGameDraft(game);
+  const state = await stored.restore(gameId);
+  game.correction.restore(state?.shotLimitCorrectionDeadlineUtc);
+  const draft = await stored.loadDraft();
   const storeKnowsBetter =
-    game.ownsOffline(gameId) || !operations.canPerformServerMutations || (await hasPendingTransition(game, gameId));
+    game.records.isLocal(gameId) || !operations.canPerformServerMutations || (await hasPendingTransition(game, gameId));
   if (storeKnowsBetter && (await restoreSnapshot(game, gameId, draft))) return;
   try {
     await restoreServerGame(game, await loadServerGame(game, gameId), draft);
@@ -95,24 +90,22 @@ async function restore(game: GameContext): Promise<void> {
     if (mayUseStoredGame(error) && (await restoreSnapshot(game, gameId, draft))) return;
     if (!(error instanceof RangeApiException) || error.code !== 'game_not_found') throw error;
     if (await cleanUpUnknownGame(game, gameId, draft)) return;
-    game.phase = 'error';
-    stopTicker(game);
-    game.errorMessage = 'Сервер не нашёл игру, а локального снимка недостаточно для безопасной блокировки платы.';
-    game.notify();
+    game.clock.stop();
+    played.fail('Сервер не нашёл игру, а локального снимка недостаточно для безопасной блокировки платы.');
     throw error;
   }
 }
 
 /** The server is never asked for a game that it cannot know. */
-function loadServerGame(game: GameContext, gameId: string): Promise<RangeGameDetail> {
-  if (game.ownsOffline(gameId)) {
+function loadServerGame(game: GameRuntime, gameId: string): Promise<RangeGameDetail> {
+  if (game.records.isLocal(gameId)) {
     throw new RangeApiException({ code: 'game_not_found', message: 'Локальная игра не найдена.', statusCode: 404 });
   }
   return game.server(() => game.collaborators.operations.loadGameDetail(gameId));
 }
 
 async function restoreServerGame(
-  game: GameContext,
+  game: GameRuntime,
   detail: RangeGameDetail,
   draft: RangeGameDraft | undefined,
 ): Promise<void> {
@@ -122,22 +115,20 @@ async function restoreServerGame(
   if (detail.game.status === 'running') {
     await goOn(game, detail);
   } else {
-    game.activeDraft = undefined;
-    game.boardsLocked = true;
-    game.phase = 'error';
-    stopTicker(game);
-    game.errorMessage = 'Найден незавершённый запуск. Отмените игру перед созданием новой.';
-    game.notify();
+    game.boards.countAsLocked();
+    game.clock.stop();
+    game.played.take(detail, undefined);
+    game.played.fail('Найден незавершённый запуск. Отмените игру перед созданием новой.');
   }
-  await trySaveActiveGameSnapshot(game, detail);
+  await game.stored.trySaveSnapshot(detail);
 }
 
 /** False: there is none, or it was not played yet. One that has ended here may still hold its boards. */
-async function restoreSnapshot(game: GameContext, gameId: string, draft: RangeGameDraft | undefined): Promise<boolean> {
-  const detail = await loadActiveGameSnapshot(game, gameId);
+async function restoreSnapshot(game: GameRuntime, gameId: string, draft: RangeGameDraft | undefined): Promise<boolean> {
+  const detail = await game.stored.loadSnapshot(gameId);
   const isLeftEnding =
     detail !== undefined &&
-    game.ownsOffline(gameId) &&
+    game.records.isLocal(gameId) &&
     (await game.collaborators.offlineGameGateway?.requiresTerminalRecovery(gameId)) === true;
   if (!detail || (GameStatus.isBeforeStart(detail.game.status) && !isLeftEnding)) return false;
   takeOver(game, detail, draft);
@@ -149,32 +140,30 @@ async function restoreSnapshot(game: GameContext, gameId: string, draft: RangeGa
 
 /** The boards may still hold the limits of a game that the server has dropped. */
 async function cleanUpUnknownGame(
-  game: GameContext,
+  game: GameRuntime,
   gameId: string,
   draft: RangeGameDraft | undefined,
 ): Promise<boolean> {
-  const detail = await loadActiveGameSnapshot(game, gameId);
+  const detail = await game.stored.loadSnapshot(gameId);
   if (!detail) return false;
   takeOver(game, detail, draft);
   await settleOrRecord(game, detail, { action: 'cleanup', forgetToIdle: true });
   return true;
 }
 
-function takeOver(game: GameContext, detail: RangeGameDetail, draft: RangeGameDraft | undefined): void {
-  const isAnother = game.activeGame?.game.id !== detail.game.id;
-  if (game.phase === 'finished') game.phase = 'idle';
-  game.activeGame = detail;
-  game.activeDraft = draftMatchesDetail(draft, detail) ? draft : undefined;
-  game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
+function takeOver(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDraft | undefined): void {
+  const isAnother = game.played.detail?.game.id !== detail.game.id;
+  game.played.take(detail, draftMatchesDetail(draft, detail) ? draft : undefined);
+  game.boards.follow();
   if (isAnother) {
-    game.boardsLocked = runtimeStateFor(game, detail)?.boardsLocked === true;
-    game.sourceShots.isLeftUnread = true;
+    game.boards.countAsLocked(game.stored.state?.boardsLocked === true);
+    game.captures.leaveUnread();
   }
-  synchronizeTimer(game, detail.game);
+  game.clock.synchronize(detail.game);
 }
 
 /** What has to be done at once. Nothing for a game that goes on. */
-function actionFor(game: GameContext, detail: RangeGameDetail): RestoredTerminalAction | undefined {
+function actionFor(game: GameRuntime, detail: RangeGameDetail): RestoredEnd['action'] | undefined {
   const { status } = detail.game;
   if (GameStatus.isTerminal(status)) return 'cleanup';
   if (status === 'paused') return 'pause';
@@ -182,61 +171,52 @@ function actionFor(game: GameContext, detail: RangeGameDetail): RestoredTerminal
 }
 
 /** An open time for corrections goes on after a restart, and so does a duel in which one player is done. */
-function ranOutMeanwhile(game: GameContext, detail: RangeGameDetail): boolean {
-  const { deadline } = game.correction;
-  if (game.boardsLocked || (deadline !== undefined && deadline > game.now())) return false;
-  const ranOutByItself = detail.lanes.some(({ deviceId }) => isHalfExhausted(game.boardOf(deviceId)));
+function ranOutMeanwhile(game: GameRuntime, detail: RangeGameDetail): boolean {
+  if (game.boards.areLocked || game.correction.isOpen) return false;
+  const ranOutByItself = detail.lanes.some(({ deviceId }) => isHalfExhausted(game.boards.of(deviceId)));
   return (
     (ranOutByItself || storedLimitsCompleteGame(game, detail)) &&
-    limitCompletion(game, detail, knownBoardStates(game)).everyLaneComplete
+    limitCompletion(game, detail, game.remainders.shown).everyLaneComplete
   );
 }
 
 /** The running game counts on, unless its boards or their shots are in doubt. */
-async function goOn(game: GameContext, detail: RangeGameDetail): Promise<void> {
-  if (game.boardsLocked) return stopAgain(game);
+async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
+  if (game.boards.areLocked) return stopAgain(game);
+  const { recovery, played } = game;
   try {
     await loadRestoredSourceShotState(game, detail, { exact: true });
-    if (hasFrozenSourceShotLane(game)) await prepareRestoredSourceShotCaptures(game);
+    if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
     requireExactRestoredHardware(game, detail);
-    if (game.recovery.reason === 'volatile_shot_buffer_recovery_pending') game.recoveryDone();
+    if (recovery.reason === 'volatile_shot_buffer_recovery_pending') recovery.done();
   } catch (error) {
     waitForBoards(game, error);
   }
   decideOnCorrectionWindow(game, detail);
-  if (game.recovery.pending) {
-    game.phase = 'error';
-  } else {
-    game.phase = 'running';
-    game.pauseRequested = false;
-    game.errorMessage = undefined;
-  }
-  startTicker(game);
+  if (recovery.isPending) played.fail();
+  else played.run();
+  game.clock.start();
   observeShotTelemetry(game);
-  game.notify();
 }
 
 /** The console was ended in the middle of a stop. Some boards may be blocked and others not, so nobody can play on. */
-function stopAgain(game: GameContext): void {
-  game.recoveryPending('device_disconnected', { retryArmed: true });
-  game.phase = 'error';
-  game.errorMessage = boardIsAway;
-  startTicker(game);
-  game.notify();
+function stopAgain(game: GameRuntime): void {
+  game.recovery.wait('device_disconnected', { retryArmed: true });
+  game.played.fail(boardIsAway);
+  game.clock.start();
   game.background.retryRecovery();
 }
 
-function waitForBoards(game: GameContext, error: unknown): void {
+function waitForBoards(game: GameRuntime, error: unknown): void {
   const isAway = error instanceof RestoredHardwareUnavailable;
-  game.recoveryPending(isAway ? 'device_disconnected' : 'volatile_shot_buffer_recovery_pending', { retryArmed: true });
-  game.errorMessage = isAway ? boardIsAway : `Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`;
+  game.recovery.wait(isAway ? 'device_disconnected' : 'volatile_shot_buffer_recovery_pending', { retryArmed: true });
+  game.played.say(isAway ? boardIsAway : memoryLost(error));
 }
 
 /** A lane that ran out of shots while nobody could correct it gets no time for that now. */
-function decideOnCorrectionWindow(game: GameContext, detail: RangeGameDetail): void {
-  game.correction.closed = false;
-  const left = currentBoardRuntimeStates(game);
-  if (!left || game.correction.deadline !== undefined) return;
-  const { everyLaneComplete, anyOutOfShots, anyOutOfTime } = limitCompletion(game, detail, left);
-  game.correction.closed = everyLaneComplete && anyOutOfShots && !anyOutOfTime;
+function decideOnCorrectionWindow(game: GameRuntime, detail: RangeGameDetail): void {
+  const { correction, remainders } = game;
+  const left = remainders.allShown;
+  const ranOut = left && !correction.wasOpened ? limitCompletion(game, detail, left) : undefined;
+  correction.refuse(ranOut?.everyLaneComplete === true && ranOut.anyOutOfShots && !ranOut.anyOutOfTime);
 }

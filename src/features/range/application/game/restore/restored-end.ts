@@ -4,81 +4,62 @@ import { isHalfExhausted } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import { endGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
-import { boardsAreConfirmedStopped, ensureBoardsLocked, matchBleDevices } from '../game-boards';
-import { startTicker, stopTicker } from '../game-clock';
-import type { GameContext, RestoredTerminalAction } from '../game-runtime';
-import { finishSourceShotCaptures, hasFrozenSourceShotLane } from '../shots/captures';
+import type { GameRuntime } from '../game-runtime';
+import type { RestoredEnd } from '../recovery';
 import { isForgotten, recoveringTail } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
-import { observeShotTelemetry } from '../shots/shot-telemetry';
-import { flushShotTelemetry } from '../shots/telemetry-flush';
+import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { dropGame } from '../start/launch';
-import {
-  persistKnownBoardLimits,
-  runtimeStateFor,
-  saveActiveGameSnapshot,
-  trySaveActiveGameSnapshot,
-} from '../stored-game';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
 
-export interface RestoredEnd {
-  /** `pause`: block the boards again. `finish`: the game ran out. `cleanup`: it has ended elsewhere. */
-  readonly action: RestoredTerminalAction;
-  /** Nothing of the game stays on the screen. */
-  readonly forgetToIdle?: boolean;
-}
-
 /** Brings the boards of a restored game in line with what is known of it, now or when they are ready. */
-export async function settleOrRecord(game: GameContext, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
+export async function settleOrRecord(game: GameRuntime, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
   try {
     await settle(game, detail, end);
   } catch (error) {
-    showSettlingFailure(game, error, { ...end, retryArmed: true });
-    await trySaveActiveGameSnapshot(game, detail);
+    showSettlingFailure(game, error, end, { retryArmed: true });
+    await game.stored.trySaveSnapshot(detail);
   }
 }
 
 export function showSettlingFailure(
-  game: GameContext,
+  game: GameRuntime,
   error: unknown,
-  { action, forgetToIdle = false, retryArmed }: RestoredEnd & { readonly retryArmed: boolean },
+  restoredEnd: RestoredEnd,
+  { retryArmed }: { readonly retryArmed: boolean },
 ): void {
-  logFailure(`${action} a restored game`, error);
-  game.recoveryPending('restored_terminal_recovery_pending', { retryArmed });
-  game.recovery.restoredAction = action;
-  game.recovery.forgetToIdle = forgetToIdle;
-  game.phase = 'error';
-  stopTicker(game);
-  game.errorMessage =
+  logFailure(`${restoredEnd.action} a restored game`, error);
+  game.recovery.wait('restored_terminal_recovery_pending', { retryArmed, restoredEnd });
+  game.clock.stop();
+  game.played.fail(
     error instanceof RestoredHardwareUnavailable
       ? boardIsAway
-      : `Безопасное завершение восстановленной игры ожидает точную проверку платы и RAM-буфера: ${messageOf(error)}`;
-  game.notify();
+      : `Безопасное завершение восстановленной игры ожидает точную проверку платы и RAM-буфера: ${messageOf(error)}`,
+  );
 }
 
-export async function settle(game: GameContext, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
-  game.bleIdsByDevice = matchBleDevices(game, detail.lanes);
+export async function settle(game: GameRuntime, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
+  game.boards.follow();
   await loadRestoredSourceShotState(game, detail, { exact: false });
   const boards = boardIds(game, detail);
   const proven = sourceShotExhaustionProven(game, detail);
-  const hasHalfExhaustedBoard = boards.some((bleId) => isHalfExhausted(game.board(bleId)));
+  const hasHalfExhaustedBoard = boards.some((bleId) => isHalfExhausted(game.boards.board(bleId)));
   const ranOut = end.action === 'pause' && (pausedGameRanOut(game, detail) || hasHalfExhaustedBoard);
   const action = ranOut ? 'finish' : end.action;
-  if (action !== 'pause' || !boardsAreConfirmedStopped(game)) {
+  if (action !== 'pause' || !game.boards.areConfirmedStopped) {
     await closeBoards(game, detail, { action, proven, boards });
   }
-  game.recoveryDone();
-  game.automaticFinish.failed = false;
+  game.recovery.done();
+  game.ends.allowAutomatic();
   if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' }, 'restore');
   else if (action === 'pause') await stayPaused(game, detail);
   else await cleanUp(game, detail, end);
 }
 
 /** Stored zeros: the game was paused in the moment in which it ran out. */
-function pausedGameRanOut(game: GameContext, detail: RangeGameDetail): boolean {
-  const stored = runtimeStateFor(game, detail)?.devices;
-  for (const { deviceId } of detail.lanes) {
+function pausedGameRanOut({ remainders: { stored } }: GameRuntime, { lanes }: RangeGameDetail): boolean {
+  for (const { deviceId } of lanes) {
     const left = stored?.get(deviceId);
     if (!left) return false;
     if (left.remainingShots === 0 || left.remainingTimeSeconds === 0) return true;
@@ -87,67 +68,62 @@ function pausedGameRanOut(game: GameContext, detail: RangeGameDetail): boolean {
 }
 
 interface BoardWork {
-  readonly action: RestoredTerminalAction;
+  readonly action: RestoredEnd['action'];
   readonly proven: boolean;
   /** Bluetooth ids of the boards that are beyond doubt those of the game. */
   readonly boards: readonly string[];
 }
 
 /** None of these games may be shot on, so the boards are blocked even when their last shots cannot be read. */
-async function closeBoards(game: GameContext, detail: RangeGameDetail, work: BoardWork): Promise<void> {
+async function closeBoards(game: GameRuntime, detail: RangeGameDetail, work: BoardWork): Promise<void> {
   try {
     await recoveringTail(game, work.proven, () => readAndBlock(game, detail, work));
   } catch (error) {
     requireSameBoards(game, detail, work.boards);
-    await ensureBoardsLocked(game);
+    await game.boards.ensureLocked();
     if (work.action !== 'pause' || !isForgotten(error)) throw error;
     // The shots of a paused game were read when it was paused.
-    await finishSourceShotCaptures(game);
+    await game.intake.finish();
     await flushShotTelemetry(game);
   }
 }
 
-async function readAndBlock(game: GameContext, detail: RangeGameDetail, { action, boards }: BoardWork): Promise<void> {
-  if (hasFrozenSourceShotLane(game)) {
+async function readAndBlock(game: GameRuntime, detail: RangeGameDetail, { action, boards }: BoardWork): Promise<void> {
+  if (game.captures.readMemory) {
     await loadRestoredSourceShotState(game, detail, { exact: true });
     await prepareRestoredSourceShotCaptures(game);
   }
-  await saveActiveGameSnapshot(game, detail);
-  await persistKnownBoardLimits(game, { blockedByConsole: action === 'pause' });
+  await game.stored.saveSnapshot(detail);
+  await game.remainders.keepShown({ blockedByConsole: action === 'pause' });
   await flushShotTelemetry(game);
   requireSameBoards(game, detail, boards);
-  await ensureBoardsLocked(game);
-  await finishSourceShotCaptures(game);
+  await game.boards.ensureLocked();
+  await game.intake.finish();
   await flushShotTelemetry(game);
 }
 
-function requireSameBoards(game: GameContext, detail: RangeGameDetail, boards: readonly string[]): void {
+function requireSameBoards(game: GameRuntime, detail: RangeGameDetail, boards: readonly string[]): void {
   if (boardIds(game, detail).join() === boards.join()) return;
   throw new StateError('Физическая плата изменилась во время восстановления игры.');
 }
 
-function boardIds(game: GameContext, detail: RangeGameDetail): string[] {
+function boardIds(game: GameRuntime, detail: RangeGameDetail): string[] {
   return [...requireExactRestoredHardware(game, detail).values()].map(({ id }) => id);
 }
 
-async function stayPaused(game: GameContext, detail: RangeGameDetail): Promise<void> {
-  game.phase = 'paused';
-  game.boardsLocked = true;
+async function stayPaused(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
+  game.boards.countAsLocked();
   // A pause is recorded when all shots are stored.
-  game.sourceShots.isLeftUnread = false;
-  game.errorMessage = undefined;
-  await saveActiveGameSnapshot(game, detail);
-  startTicker(game);
+  game.captures.haveBeenRead();
+  game.played.pause();
+  await game.stored.saveSnapshot(detail);
+  game.clock.start();
   observeShotTelemetry(game);
-  game.notify();
 }
 
-async function cleanUp(game: GameContext, detail: RangeGameDetail, { forgetToIdle }: RestoredEnd): Promise<void> {
-  game.errorMessage = undefined;
-  game.activeDraft = undefined;
+async function cleanUp(game: GameRuntime, detail: RangeGameDetail, { forgetToIdle }: RestoredEnd): Promise<void> {
+  game.played.say(undefined);
+  game.played.take(detail, undefined);
   await leaveGame(game, detail);
-  if (!forgetToIdle) return;
-  dropGame(game);
-  game.phase = 'idle';
-  game.notify();
+  if (forgetToIdle) dropGame(game);
 }

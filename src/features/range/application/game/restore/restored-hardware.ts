@@ -1,7 +1,7 @@
 import { StateError } from '@/core/errors';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
-import type { GameContext } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 
 export const boardIsAway =
   'Плата активной игры не подключена. После переподключения она будет безопасно заблокирована.';
@@ -20,16 +20,16 @@ export class RestoredHardwareUnavailable extends Error {
  * bound anew: nothing is written to a board unless it is beyond doubt the one of this game.
  */
 export function requireExactRestoredHardware(
-  game: GameContext,
+  game: GameRuntime,
   detail: RangeGameDetail,
 ): ReadonlyMap<string, KeloDeviceSnapshot> {
   if (detail.lanes.length === 0) throw new StateError('У восстановленной игры нет рубежей.');
-  if (!game.ownsOffline(detail.game.id)) requireConfirmedBindings(game, detail);
+  if (!game.records.isLocal(detail.game.id)) requireConfirmedBindings(game, detail);
   const boards = new Map<string, KeloDeviceSnapshot>();
   for (const lane of detail.lanes) {
     requireBinding(game, lane);
     const board = requireBoard(game, lane, [...boards.values()]);
-    if (game.bleIdsByDevice.get(lane.deviceId) !== board.id) {
+    if (game.boards.byDevice.get(lane.deviceId) !== board.id) {
       throw new StateError(`Серийный номер рубежа ${lane.deviceId} изменился во время восстановления.`);
     }
     boards.set(lane.deviceId, board);
@@ -38,13 +38,13 @@ export function requireExactRestoredHardware(
 }
 
 /** Every board of the game can be stopped and read now. */
-export function boardsAreReadyForRecovery(game: GameContext, { lanes }: RangeGameDetail): boolean {
+export function boardsAreReadyForRecovery(game: GameRuntime, { lanes }: RangeGameDetail): boolean {
   return (
     lanes.length > 0 &&
     lanes.every(({ deviceId }) => {
-      const board = game.boardOf(deviceId);
+      const board = game.boards.of(deviceId);
       if (!isUsable(board)) return false;
-      return !game.sourceShots.captureBoards.has(board.id) || board.sourceShotCapability === 'available';
+      return !game.captures.boards.has(board.id) || board.sourceShotCapability === 'available';
     })
   );
 }
@@ -53,7 +53,7 @@ function isUsable(board: KeloDeviceSnapshot | undefined): board is KeloDeviceSna
   return board?.phase === 'ready' && !board.requiresSafetyStop && board.limits !== undefined;
 }
 
-function requireConfirmedBindings({ collaborators }: GameContext, { lanes }: RangeGameDetail): void {
+function requireConfirmedBindings({ collaborators }: GameRuntime, { lanes }: RangeGameDetail): void {
   const { operations } = collaborators;
   const isChanging = operations.activeMutation?.startsWith('device.') === true;
   if (operations.state !== 'ready' || operations.isUsingCachedDevices || isChanging) {
@@ -63,7 +63,7 @@ function requireConfirmedBindings({ collaborators }: GameContext, { lanes }: Ran
   if (disputed) throw new StateError(`Привязка рубежа ${disputed.deviceId} изменилась и требует подтверждения.`);
 }
 
-function requireBinding({ collaborators }: GameContext, { deviceId, serialNumber }: RangeServerGameLane): void {
+function requireBinding({ collaborators }: GameRuntime, { deviceId, serialNumber }: RangeServerGameLane): void {
   const { devices, scope } = collaborators.operations;
   const [device, ...others] = devices.filter(({ id }) => id === deviceId);
   const isBoundHere =
@@ -76,7 +76,7 @@ function requireBinding({ collaborators }: GameContext, { deviceId, serialNumber
 }
 
 function requireBoard(
-  { collaborators }: GameContext,
+  { collaborators }: GameRuntime,
   { deviceId, serialNumber }: RangeServerGameLane,
   taken: readonly KeloDeviceSnapshot[],
 ): KeloDeviceSnapshot {

@@ -4,7 +4,7 @@ import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
-import { throwCaptureFailures } from './captures';
+import { throwCaptureFailures } from './shot-captures';
 
 let console_: GameTablet;
 let game: RangeGameOrchestrator;

@@ -1,9 +1,8 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
-import type { GameContext } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 import { readLeftSessions } from '../restore/restored-captures';
-import { finishSourceShotCaptures } from './captures';
 import { tryRecoverExhaustedSourceTail } from './exhausted-tail';
 
 interface Closing {
@@ -14,27 +13,27 @@ interface Closing {
 }
 
 /** Reads the last shots of the blocked boards. */
-export async function closeSourceShots(game: GameContext, { proven, mayLoseShots = false }: Closing): Promise<void> {
+export async function closeSourceShots(game: GameRuntime, { proven, mayLoseShots = false }: Closing): Promise<void> {
   try {
     await recoveringTail(game, proven, async () => {
       await readLeftSessions(game);
-      await finishSourceShotCaptures(game);
+      await game.intake.finish();
     });
   } catch (error) {
     if (!mayLoseShots || !isForgotten(error)) throw error;
     logFailure('read the last shots of a game', error);
     // The fleet tells a forgotten session once. Whatever else can be read is still required.
-    await finishSourceShotCaptures(game);
+    await game.intake.finish();
   }
 }
 
 /** Runs work that reads the boards' memory; a lost memory is fine when its shots can be made up exactly. */
-export async function recoveringTail(game: GameContext, proven: boolean, work: () => Promise<void>): Promise<void> {
+export async function recoveringTail(game: GameRuntime, proven: boolean, work: () => Promise<void>): Promise<void> {
   try {
     await work();
   } catch (lost) {
     if (!(lost instanceof KeloSourceShotSessionLostException)) throw lost;
-    const detail = game.requireActiveGame();
+    const detail = game.played.require();
     if (!(await tryRecoverExhaustedSourceTail(game, { lost, detail, proven }))) throw lost;
   }
 }

@@ -1,15 +1,11 @@
 import { StateError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
-import { addMs, type Instant } from '@/core/time/instant';
 import type { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
-import { correctionWindowMs } from '../correction-window';
-import { ensureBoardsLocked } from '../game-boards';
-import type { GameContext } from '../game-runtime';
+import type { GameRuntime } from '../game-runtime';
 import { limitCompletion } from '../play/lane-completion';
+import type { DeviceStates } from '../remainders';
 import { requireExactRestoredHardware } from '../restore/restored-hardware';
-import { abandonCaptures, currentBoardRuntimeStates, type DeviceStates, runtimeStateFor } from '../stored-game';
-import { requireRecorder, requireSourceShotEventsDurable } from './captures';
 
 /*
  * A board that was switched off after its last shot has forgotten those that the console had not read yet. When it is
@@ -17,9 +13,11 @@ import { requireRecorder, requireSourceShotEventsDurable } from './captures';
  */
 
 /** To be asked before the console itself writes 0/0: afterwards the boards' counters prove nothing. */
-export function sourceShotExhaustionProven(game: GameContext, detail: RangeGameDetail): boolean {
-  const lanes = memoryLanes(game, detail).filter((lane) => (lane.effectiveShotLimit ?? lane.shotLimit) !== undefined);
-  const stored = runtimeStateFor(game, detail);
+export function sourceShotExhaustionProven(game: GameRuntime, detail: RangeGameDetail): boolean {
+  const lanes = game.captures
+    .lanesInMemory(detail)
+    .filter((lane) => (lane.effectiveShotLimit ?? lane.shotLimit) !== undefined);
+  const stored = game.stored.state;
   if (detail.game.finishRule === 'manual' || lanes.length === 0 || stored?.shotExhaustionProofInvalidated) return false;
 
   const proves = (left: DeviceStates | undefined, { mayBeStopped }: { readonly mayBeStopped: boolean }): boolean => {
@@ -34,15 +32,12 @@ export function sourceShotExhaustionProven(game: GameContext, detail: RangeGameD
   };
   // What was left when the time for a correction began is stored with it.
   const ranOut = stored?.shotLimitCorrectionDeadlineUtc !== undefined;
-  return (
-    proves(stored?.devices, { mayBeStopped: ranOut }) ||
-    proves(currentBoardRuntimeStates(game), { mayBeStopped: false })
-  );
+  return proves(stored?.devices, { mayBeStopped: ranOut }) || proves(game.remainders.allShown, { mayBeStopped: false });
 }
 
 /** True: the missing shots are recorded and the boards' sessions forgotten. */
 export async function tryRecoverExhaustedSourceTail(
-  game: GameContext,
+  game: GameRuntime,
   {
     lost,
     detail,
@@ -54,9 +49,9 @@ export async function tryRecoverExhaustedSourceTail(
     readonly proven: boolean;
   },
 ): Promise<boolean> {
-  if (lost.kind !== 'noSession' || !proven || !game.recorder?.isRecording) return false;
-  const stored = runtimeStateFor(game, detail)?.devices;
-  const lanes = memoryLanes(game, detail);
+  if (lost.kind !== 'noSession' || !proven || !game.records.isRecording) return false;
+  const { stored } = game.remainders;
+  const lanes = game.captures.lanesInMemory(detail);
   if (lanes.length === 0 || !lanes.every(({ deviceId }) => stored?.get(deviceId)?.remainingShots === 0)) return false;
   try {
     const recovered = await recoverTail(game, detail, lanes);
@@ -68,19 +63,15 @@ export async function tryRecoverExhaustedSourceTail(
   }
 }
 
-function memoryLanes({ sourceShots }: GameContext, { lanes }: RangeGameDetail): readonly RangeServerGameLane[] {
-  return lanes.filter(({ deviceId }) => sourceShots.telemetryModes.get(deviceId) === 'sourceRamV2');
-}
-
 async function recoverTail(
-  game: GameContext,
+  game: GameRuntime,
   detail: RangeGameDetail,
   lanes: readonly RangeServerGameLane[],
 ): Promise<number> {
-  const recorder = requireRecorder(game);
+  const recorder = game.records.requireRecorder();
   const restored = requireExactRestoredHardware(game, detail);
-  await ensureBoardsLocked(game);
-  await requireSourceShotEventsDurable(game);
+  await game.boards.ensureLocked();
+  await game.intake.requireStored();
 
   const boards = new Set<string>();
   for (const { deviceId } of lanes) {
@@ -89,33 +80,24 @@ async function recoverTail(
     boards.add(bleId);
   }
   let recovered = 0;
-  const observedAt = exhaustionSeenAt(game);
+  const observedAt = game.correction.openedAt ?? game.now();
   for (const { deviceId: serverDeviceId } of lanes) {
     recovered += await recorder.recoverExhaustedSourceTail({ detail, observedAt, serverDeviceId });
   }
-  await requireSourceShotEventsDurable(game);
-  abandonCaptures(game);
+  await game.intake.requireStored();
+  game.captures.abandon();
   return recovered;
 }
 
 /** The lost session is the very one up to which shots are stored. Gives its board. */
-async function requireStoredSession(game: GameContext, detail: RangeGameDetail, deviceId: string): Promise<string> {
-  const { boundCaptures, expectedCaptures, captureBoards } = game.sourceShots;
-  const bleId = game.bleIdsByDevice.get(deviceId);
-  const bound = boundCaptures.get(deviceId);
-  const expected = expectedCaptures.get(deviceId);
-  const stored = await requireRecorder(game).loadSourceCapture({ gameId: detail.game.id, serverDeviceId: deviceId });
-  const isSame = bound?.equals(stored) && (!expected || expected.sessionKey === bound.sessionKey);
-  if (bleId === undefined || !captureBoards.has(bleId) || !isSame) throw sessionMismatch(deviceId);
+async function requireStoredSession(game: GameRuntime, detail: RangeGameDetail, deviceId: string): Promise<string> {
+  const { captures, boards } = game;
+  const bleId = boards.byDevice.get(deviceId);
+  const isSame = await captures.isStoredUpTo(deviceId, detail.game.id);
+  if (bleId === undefined || !captures.boards.has(bleId) || !isSame) throw sessionMismatch(deviceId);
   return bleId;
 }
 
 function sessionMismatch(deviceId: string): StateError {
   return new StateError(`Точная RAM-сессия рубежа ${deviceId} не совпала с долговечным checkpoint.`);
-}
-
-/** The correction window opened when the last shot was fired. */
-function exhaustionSeenAt(game: GameContext): Instant {
-  const { deadline } = game.correction;
-  return deadline === undefined ? game.now() : addMs(deadline, -correctionWindowMs);
 }

@@ -1,86 +1,38 @@
 import { RangeApiException } from '@/core/api';
-import { unawaited } from '@/core/log';
+import { logFailure } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { GameStatus, type RangeGameDetail, type ShotEvent } from '@/features/range/domain';
-import type { GameContext, LaunchConfiguration } from '../game-runtime';
-import { type RangeShotTelemetryReading, RangeShotTelemetryRecorder } from './recorder/shot-telemetry-recorder';
-
-/** Without an ownership key nothing can be stored, so there is no recorder and no game. */
-export function createRecorder(game: GameContext): RangeShotTelemetryRecorder | undefined {
-  const { operations, ownershipKey, retainTargetSourceShot, shotCheckpointStore } = game.collaborators;
-  if (ownershipKey === undefined) return undefined;
-  return new RangeShotTelemetryRecorder({
-    ...operations.scope,
-    shotOwnershipKey: ownershipKey,
-    now: () => game.now(),
-    retainTargetSourceShot,
-    checkpointStore: shotCheckpointStore,
-    sink: hasShotStorage(game) ? (shot) => storeShot(game, shot) : undefined,
-  });
-}
-
-/** Shots need a place to go: this console's own store of games, or the queue towards the server. */
-export function hasShotStorage(game: GameContext): boolean {
-  return game.collaborators.offlineGameGateway !== undefined || game.outbox !== undefined;
-}
-
-export async function storeShot(
-  game: GameContext,
-  shot: {
-    readonly organizationId: string;
-    readonly locationId: string;
-    readonly gameId: string;
-    readonly event: ShotEvent;
-  },
-): Promise<void> {
-  if (game.ownsOffline(shot.gameId)) {
-    await game.collaborators.offlineGameGateway?.appendShot({ event: shot.event, gameId: shot.gameId });
-    return;
-  }
-  if (!game.outbox) {
-    throw new RangeApiException({
-      code: 'local_queue_unavailable',
-      message: 'Локальная очередь статистики ещё не готова.',
-    });
-  }
-  await game.outbox.enqueueShot(shot);
-}
-
-export function isRecording(game: GameContext): boolean {
-  return game.recorder?.isRecording === true;
-}
+import type { RangeGameDetail } from '@/features/range/domain';
+import type { LaunchConfiguration } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
+import { batteryMv, type RangeShotTelemetryReading } from './recorder/shot-reading';
 
 /** Hands on what the boards show now. Completes at once: the recorder keeps its own order. */
-export function observeShotTelemetry(game: GameContext): void {
-  const { activeGame, recorder } = game;
-  if (!activeGame || !recorder?.isRecording) return;
-  recorder.observe({
-    detail: activeGame,
-    elapsedMs: game.displayTimer?.elapsedMilliseconds ?? 0,
-    readings: telemetryReadings(game, activeGame),
-  });
-}
-
-/** After its end a game hears nothing more: its boards may serve the next one. */
-export function isOver({ phase, activeGame }: GameContext): boolean {
-  return phase === 'finished' || !activeGame || GameStatus.isTerminal(activeGame.game.status);
+export function observeShotTelemetry(game: GameRuntime): void {
+  const { detail } = game.played;
+  const { recorder } = game.records;
+  if (!detail || !recorder?.isRecording) return;
+  recorder.observe({ detail, elapsedMs: game.clock.elapsedMs, readings: telemetryReadings(game, detail) });
 }
 
 /** By server device. With a launch the counters are those that are about to be written. */
 export function telemetryReadings(
-  game: GameContext,
-  detail: RangeGameDetail,
+  game: GameRuntime,
+  { lanes }: RangeGameDetail,
   launch?: LaunchConfiguration,
 ): ReadonlyMap<string, RangeShotTelemetryReading> {
   const readings = new Map<string, RangeShotTelemetryReading>();
-  for (const { deviceId } of detail.lanes) {
-    const board = game.boardOf(deviceId);
+  for (const { deviceId } of lanes) {
+    const board = game.boards.of(deviceId);
     if (board) readings.set(deviceId, readingOf(game, board, launch));
   }
   return readings;
 }
 
-function readingOf(game: GameContext, board: KeloDeviceSnapshot, launch?: LaunchConfiguration) {
+function readingOf(
+  game: GameRuntime,
+  board: KeloDeviceSnapshot,
+  launch: LaunchConfiguration | undefined,
+): RangeShotTelemetryReading {
   const limits = launch ? launch.lanes.find(({ bleId }) => bleId === board.id) : board.limits;
   return {
     observedAt: game.now(),
@@ -89,15 +41,24 @@ function readingOf(game: GameContext, board: KeloDeviceSnapshot, launch?: Launch
     remainingTimeSeconds: limits?.timeSeconds,
     batteryMv: batteryMv(board),
     statistics: board.statistics,
-    sourceRamAvailable: game.sourceShots.captureBoards.has(board.id),
+    sourceRamAvailable: game.captures.boards.has(board.id),
   };
 }
 
-export function batteryMv(board: KeloDeviceSnapshot | undefined): number | undefined {
-  return board?.statistics?.batteryMv || undefined;
-}
-
-/** Somebody else may deliver the game now; nobody waits for it. */
-export function notifyLocalGameQueued(game: GameContext): void {
-  unawaited(game.collaborators.onLocalGameQueued(), 'start offline game synchronization');
+/** Before a game is paused or ended: every shot fired so far is in durable storage. */
+export async function flushShotTelemetry(game: GameRuntime): Promise<void> {
+  const { recorder } = game.records;
+  if (!recorder) return;
+  await game.intake.idle();
+  observeShotTelemetry(game);
+  try {
+    await recorder.drain();
+  } catch (error) {
+    logFailure('store the shots of a game', error);
+    throw new RangeApiException({
+      code: 'local_statistics_write_failed',
+      message:
+        'Не удалось надёжно сохранить статистику. Рубеж остановлен; повторите завершение после проверки памяти устройства.',
+    });
+  }
 }

@@ -3,17 +3,9 @@ import { type EpochMark, sleep } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
-import { clearCorrectionWindow } from '../correction-window';
-import { startBoards } from '../game-boards';
-import { startTicker, stopTicker, synchronizeTimer } from '../game-clock';
-import type { GameContext, LaunchConfiguration } from '../game-runtime';
-import {
-  activateNewSourceShotCaptures,
-  bindCurrentSourceShotCaptures,
-  prepareSourceShotCaptures,
-} from '../shots/captures';
-import { isRecording, observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
-import { changeRuntimeState, deviceStateOf, saveActiveGameSnapshot } from '../stored-game';
+import type { LaunchConfiguration } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
+import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
 
 /*
  * The steps that every start shares, whether the game lives on the server or on this console.
@@ -22,53 +14,32 @@ import { changeRuntimeState, deviceStateOf, saveActiveGameSnapshot } from '../st
 const countdownStepMs = 50;
 
 /** The mark is live until the start fails or the game's controls are gone. */
-export function beginLaunch(game: GameContext): EpochMark {
-  requireNoActiveGame(game);
-  dropGame(game);
-  clearCorrectionWindow(game);
-  game.automaticFinish.failed = false;
-  game.recovery.retryArmed = true;
-  const launched = game.launches.next();
-  enter(game, 'preflight');
+export function beginLaunch(game: GameRuntime): EpochMark {
+  const launched = game.played.launch();
+  game.boards.forget();
+  game.clock.forget();
+  game.correction.reset();
+  game.ends.allowAutomatic();
+  game.recovery.armRetry();
   return launched;
 }
 
-/** A paid game in play must never give way to the next one. */
-function requireNoActiveGame({ activeGame, phase }: GameContext): void {
-  if (!activeGame || phase === 'idle' || phase === 'finished') return;
-  throw new RangeApiException({
-    code: 'active_game_exists',
-    message: 'Сначала завершите или отмените активную игру.',
-    statusCode: 409,
-  });
-}
-
 /** Nothing of the game stays on the screen. */
-export function dropGame(game: GameContext): void {
-  game.activeGame = undefined;
-  game.activeDraft = undefined;
-  game.bleIdsByDevice = new Map();
-  game.displayTimer = undefined;
-  game.boardsLocked = false;
-  stopTicker(game);
+export function dropGame({ played, boards, clock }: GameRuntime): void {
+  boards.forget();
+  clock.forget();
+  played.forget();
 }
 
-export function enter(game: GameContext, phase: GameContext['phase']): void {
-  game.phase = phase;
-  game.notify();
-}
-
-export async function countDown(game: GameContext, durationMs: number, launched: EpochMark): Promise<void> {
-  game.countdownRemainingMs = durationMs;
-  enter(game, 'countdown');
+export async function countDown(game: GameRuntime, durationMs: number, launched: EpochMark): Promise<void> {
+  game.played.countDown(durationMs);
   const watch = new StopwatchMonotonicClock(game.collaborators.clock);
   for (let left = durationMs; left > 0 && launched.live; left = durationMs - watch.nowMilliseconds()) {
-    game.countdownRemainingMs = left;
-    game.notify();
+    game.played.countDown(left);
     await sleep(countdownStepMs);
   }
-  game.countdownRemainingMs = 0;
   requireLive(launched);
+  game.played.countDown(0);
 }
 
 export function requireLive(launched: EpochMark): void {
@@ -77,75 +48,67 @@ export function requireLive(launched: EpochMark): void {
 
 /** Everything that arming needs, while the boards are still blocked. */
 export async function prepareArming(
-  game: GameContext,
+  game: GameRuntime,
   launch: LaunchConfiguration,
   launched: EpochMark,
 ): Promise<void> {
   requireHardwareArming(game);
-  await prepareSourceShotCaptures(game, launch);
+  await game.captures.open(launch);
   await prepareShotTelemetry(game, launch);
   requireLive(launched);
 }
 
-export function requireHardwareArming(game: GameContext): void {
+export function requireHardwareArming(game: GameRuntime): void {
   game.collaborators.hardwareArmGuard?.();
 }
 
 /** Every shot that the boards count from here on is recorded. */
-export async function armLaunch(game: GameContext, launch: LaunchConfiguration): Promise<void> {
-  const { sourceShots } = game;
-  const detail = game.requireActiveGame();
-  // A board that is armed without a confirmation may already shoot.
-  await bindCurrentSourceShotCaptures(game, detail);
-  sourceShots.active = sourceShots.captureBoards.size > 0;
-  await startBoards(game, launch);
-  await persistLaunchLimitsForResume(game, launch);
-  sourceShots.prepared = sourceShots.captureBoards.size > 0;
-  await activateNewSourceShotCaptures(game, detail);
+export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration): Promise<void> {
+  const { captures, intake } = game;
+  const detail = game.played.require();
+  await captures.bind(detail);
+  captures.beginStoring();
+  await game.boards.arm(launch);
+  await game.remainders.keepLaunched(launch);
+  captures.confirmArmed();
+  if (captures.boards.size === 0) return;
+  // What they have fired already is stored. Should that fail, it is still taken up at the end.
+  await intake.readBoards();
+  await intake.idle();
+  await captures.bind(detail);
+  await intake.requireStored();
 }
 
-/** A pause before the boards' first word goes on with the limits that were just written. */
-export async function persistLaunchLimitsForResume(game: GameContext, launch: LaunchConfiguration): Promise<void> {
-  const states = [...launch.bleIdsByDevice].map(([serverDeviceId, bleId]) => {
-    const lane = launch.lanes.find((candidate) => candidate.bleId === bleId);
-    if (!lane) throw new StateError('Не найдена конфигурация платы игры.');
-    return [serverDeviceId, deviceStateOf(lane)] as const;
-  });
-  await changeRuntimeState(game, (state) => state.copyWith({ devices: new Map(states), boardsLocked: false }));
-}
-
-async function prepareShotTelemetry(game: GameContext, launch: LaunchConfiguration): Promise<void> {
-  const { recorder, sourceShots } = game;
-  const detail = game.requireActiveGame();
-  if (!recorder || !isRecording(game)) {
-    if (![...sourceShots.telemetryModes.values()].includes('sourceRamV2')) return;
+async function prepareShotTelemetry(game: GameRuntime, launch: LaunchConfiguration): Promise<void> {
+  const { records, captures } = game;
+  const detail = game.played.require();
+  if (!records.recorder || !records.isRecording) {
+    if (!captures.readMemory) return;
     throw new RangeApiException({
       code: 'local_queue_unavailable',
       message: 'Локальная очередь точных выстрелов ещё не готова. Повторите запуск.',
     });
   }
-  await recorder.prepareGame({ detail, readings: telemetryReadings(game, detail, launch) });
+  await records.recorder.prepareGame({ detail, readings: telemetryReadings(game, detail, launch) });
   for (const { deviceId } of detail.lanes) {
-    const mode = sourceShots.telemetryModes.get(deviceId);
+    const mode = captures.modeOf(deviceId);
     if (!mode) throw new StateError('Источник телеметрии рубежа не зафиксирован');
-    await recorder.bindTelemetryMode({ detail, mode, serverDeviceId: deviceId });
+    await records.recorder.bindTelemetryMode({ detail, mode, serverDeviceId: deviceId });
   }
 }
 
 /** The boards are armed: the game's time runs and its limits are watched. */
 export async function runLaunchedGame(
-  game: GameContext,
+  game: GameRuntime,
   { running, startedAt, launched }: { running: RangeGameDetail; startedAt: Instant | undefined; launched: EpochMark },
 ): Promise<RangeGameDetail> {
-  game.activeGame = running;
-  synchronizeTimer(game, running.game, startedAt);
-  await saveActiveGameSnapshot(game, running);
+  game.played.update(running);
+  game.clock.synchronize(running.game, startedAt);
+  await game.stored.saveSnapshot(running);
   requireLive(launched);
-  game.phase = 'running';
-  game.pauseRequested = false;
+  game.played.run();
   observeShotTelemetry(game);
-  startTicker(game);
-  game.notify();
+  game.clock.start();
   return running;
 }
 

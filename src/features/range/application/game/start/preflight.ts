@@ -7,8 +7,8 @@ import {
   type RangeGameLaneDraft,
   ResolvedGameRules,
 } from '@/features/range/domain';
-import type { GameContext, HardwareLane, LaunchConfiguration } from '../game-runtime';
-import { isRecording } from '../shots/shot-telemetry';
+import type { HardwareLane, LaunchConfiguration } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
 
 const maxLanes = 8;
 const maxCounter = 254;
@@ -24,7 +24,7 @@ export interface PreflightOptions {
 
 /** Everything that may speak against a start, before anything has changed. */
 export function preflight(
-  game: GameContext,
+  game: GameRuntime,
   draft: RangeGameDraft,
   options: PreflightOptions = {},
 ): LaunchConfiguration {
@@ -48,22 +48,22 @@ export function preflight(
   };
 }
 
-function requireShotStorage(game: GameContext, { allowOfflineAuthorized }: PreflightOptions): void {
-  const storage = allowOfflineAuthorized ? game.collaborators.offlineGameGateway : game.outbox;
-  if (storage && isRecording(game)) return;
+function requireShotStorage(game: GameRuntime, { allowOfflineAuthorized }: PreflightOptions): void {
+  const storage = allowOfflineAuthorized ? game.collaborators.offlineGameGateway : game.records.outbox;
+  if (storage && game.records.isRecording) return;
   throw refusal({
     code: 'local_queue_unavailable',
     message: 'Локальное хранилище статистики ещё не готово. Повторите запуск через несколько секунд.',
   });
 }
 
-function requireDevice(game: GameContext, lane: RangeGameLaneDraft): RangeDeviceRecord {
+function requireDevice(game: GameRuntime, lane: RangeGameLaneDraft): RangeDeviceRecord {
   const device = game.collaborators.operations.devices.find(({ id }) => id === lane.deviceId);
   if (!device) throw refusal({ message: 'Привод дорожки больше не привязан к точке.' });
   return device;
 }
 
-function requireLeave(game: GameContext, device: RangeDeviceRecord, options: PreflightOptions): void {
+function requireLeave(game: GameRuntime, device: RangeDeviceRecord, options: PreflightOptions): void {
   if (!options.allowOfflineAuthorized) {
     requireServerReadiness(device, options);
     return;
@@ -85,7 +85,7 @@ function requireServerReadiness(device: RangeDeviceRecord, { allowSoleDeviceBusy
   if (reasons.length === 0) throw refusal({ message: `${device.displayName}: сервер не разрешил запуск игры.` });
 }
 
-function requireBoard(game: GameContext, device: RangeDeviceRecord): KeloDeviceSnapshot {
+function requireBoard(game: GameRuntime, device: RangeDeviceRecord): KeloDeviceSnapshot {
   const serial = serialKey(device.serialNumber);
   // Of two boards with one serial number the later one counts, as when the game is followed.
   const board = game.collaborators.fleet.devices.findLast(
@@ -109,7 +109,7 @@ function requireBoard(game: GameContext, device: RangeDeviceRecord): KeloDeviceS
 }
 
 function hardwareLane(
-  game: GameContext,
+  game: GameRuntime,
   {
     draft,
     lane,

@@ -1,19 +1,12 @@
 import { logFailure, unawaited } from '@/core/log';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { RangeGameDraft } from '@/features/range/domain';
-import { clearCorrectionWindow } from '../correction-window';
-import { boardsOf, stopBoards } from '../game-boards';
-import type { GameContext, LaunchConfiguration } from '../game-runtime';
+import { forgetGame } from '../end/leave-game';
+import { boardsOf, type LaunchConfiguration } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
-import { finishSourceShotCaptures } from '../shots/captures';
-import { abandonCaptures, forgetActiveGame, forgetStoredGame, trySaveActiveGameSnapshot } from '../stored-game';
-import {
-  cancelOnServer,
-  forgetAskedStart,
-  mayHaveBeenCreated,
-  startRollback,
-  tryCancelAskedStart,
-} from './cut-off-start';
+import type { StopReason } from '../recovery';
+import { cancelOnServer, mayHaveBeenCreated, startRollback, tryCancelAskedStart } from './cut-off-start';
 import { dropGame } from './launch';
 
 /** How far a start came before it failed. */
@@ -28,7 +21,7 @@ export interface StartProgress {
 }
 
 export async function rollBackOnlineStart(
-  game: GameContext,
+  game: GameRuntime,
   {
     progress,
     draft,
@@ -41,24 +34,21 @@ export async function rollBackOnlineStart(
     readonly stopsBoards: boolean;
   },
 ): Promise<void> {
-  await blockLaunchedBoards(game, {
-    launch: stopsBoards ? progress.launch : undefined,
-    recoveryReason: 'start_rollback_pending',
-  });
+  await blockLaunchedBoards(game, stopsBoards ? progress.launch : undefined, 'start_rollback_pending');
   if (progress.gameId !== undefined) {
     await cancelOnServer(game, progress.gameId);
     await forgetStartedGame(game, progress);
   }
   if (progress.createAsked) {
     const isUnanswered = progress.gameId === undefined && mayHaveBeenCreated(error);
-    await (isUnanswered ? tryCancelAskedStart(game, draft) : forgetAskedStart(game));
+    await (isUnanswered ? tryCancelAskedStart(game, draft) : game.stored.asked.forget());
   }
   dropGame(game);
 }
 
-export async function rollBackOfflineStart(game: GameContext, progress: StartProgress): Promise<void> {
+export async function rollBackOfflineStart(game: GameRuntime, progress: StartProgress): Promise<void> {
   const { launch, gameId } = progress;
-  await blockLaunchedBoards(game, { launch, recoveryReason: 'offline_start_rollback_pending' });
+  await blockLaunchedBoards(game, launch, 'offline_start_rollback_pending');
   if (gameId !== undefined) {
     try {
       await game.collaborators.offlineGameGateway?.cancelPreparedGame({
@@ -75,49 +65,50 @@ export async function rollBackOfflineStart(game: GameContext, progress: StartPro
 
 /** Fails, and leaves the game to the recovery, when shots could already be fired and the boards cannot be closed. */
 async function blockLaunchedBoards(
-  game: GameContext,
-  { launch, recoveryReason }: { readonly launch: LaunchConfiguration | undefined; readonly recoveryReason: string },
+  game: GameRuntime,
+  launch: LaunchConfiguration | undefined,
+  reason: StopReason,
 ): Promise<void> {
-  const { sourceShots } = game;
-  clearCorrectionWindow(game);
-  if (launch && sourceShots.prepared) {
+  const { boards, captures, intake } = game;
+  game.correction.close();
+  if (launch && captures.areArmed) {
     try {
-      await stopBoards(game, boardsOf(launch), { confirmed: true });
-      await finishSourceShotCaptures(game);
+      await boards.stop(boardsOf(launch));
+      await intake.finish();
     } catch (error) {
-      game.recoveryPending(recoveryReason);
+      game.recovery.wait(reason);
       throw error;
     }
     return;
   }
-  if (launch) await stopBoards(game, boardsOf(launch), { confirmed: false });
-  if (sourceShots.active) await tryReadShots(game);
-  abandonCaptures(game);
+  if (launch) await boards.tryStop(boardsOf(launch));
+  if (captures.areStoring) await tryReadShots(game);
+  captures.abandon();
 }
 
 /** A board may have been armed, and shot, while its answer was lost or another board gave none. */
-async function tryReadShots(game: GameContext): Promise<void> {
+async function tryReadShots(game: GameRuntime): Promise<void> {
   try {
-    await finishSourceShotCaptures(game);
+    await game.intake.finish();
   } catch (error) {
     logFailure('read the shots of a failed start', error);
   }
 }
 
 /** While a board may still be armed the next run of the console has to find the game, and blocks the board then. */
-async function forgetStartedGame(game: GameContext, { launch, mayBeArmed }: StartProgress): Promise<void> {
+async function forgetStartedGame(game: GameRuntime, { launch, mayBeArmed }: StartProgress): Promise<void> {
   const armed = new Set(launch && mayBeArmed ? boardsOf(launch) : []);
   const dropBlocked = () => {
-    for (const bleId of armed) if (isConfirmedZero(game.board(bleId))) armed.delete(bleId);
+    for (const bleId of armed) if (isConfirmedZero(game.boards.board(bleId))) armed.delete(bleId);
     return armed.size === 0;
   };
-  const detail = game.activeGame;
-  if (dropBlocked() || !detail) return forgetActiveGame(game);
-  await trySaveActiveGameSnapshot(game, detailWithStatus(detail, 'cancelled'));
-  game.startLeftToFleet = detail.game.id;
+  const { detail } = game.played;
+  if (dropBlocked() || !detail) return forgetGame(game);
+  await game.stored.trySaveSnapshot(detailWithStatus(detail, 'cancelled'));
+  game.stored.leaveToFleet(detail.game.id);
   const leave = game.collaborators.fleet.listen(() => {
     if (!dropBlocked()) return;
     leave();
-    unawaited(forgetStoredGame(game, detail.game.id), 'forget a failed start');
+    unawaited(game.stored.forgetLeft(detail.game.id), 'forget a failed start');
   });
 }

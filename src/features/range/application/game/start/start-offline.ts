@@ -1,22 +1,19 @@
 import { RangeApiException } from '@/core/api';
 import type { EpochMark } from '@/core/async';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
-import { boardsOf, stopBoards } from '../game-boards';
-import { synchronizeTimer } from '../game-clock';
-import type { GameContext } from '../game-runtime';
+import { boardsOf } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
 import type { RangeOfflineGameGateway } from '../offline-game-gateway';
 import { detailWithStatus } from '../play/detail-with-status';
-import { freezeSourceShotModes } from '../shots/captures';
-import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from '../stored-game';
 import { cancelStoredStart } from './cut-off-start';
-import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
+import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
 import { rollBackOfflineStart, type StartProgress } from './rollback';
 
 const defaultCountdownMs = 3000;
 
 /** A game that lives on this console under the location's grant. No request goes to the server. */
-export async function createAndStartOffline(game: GameContext, draft: RangeGameDraft): Promise<RangeGameDetail> {
+export async function createAndStartOffline(game: GameRuntime, draft: RangeGameDraft): Promise<RangeGameDetail> {
   game.requireCanOperateGames();
   const gateway = game.collaborators.offlineGameGateway;
   if (!gateway) {
@@ -31,16 +28,19 @@ export async function createAndStartOffline(game: GameContext, draft: RangeGameD
     try {
       return await launchGame(game, { draft, gateway, progress, launched });
     } catch (error) {
-      game.launches.next();
-      await rollBackOfflineStart(game, progress);
-      game.phase = 'error';
+      game.played.giveUpLaunch();
+      try {
+        await rollBackOfflineStart(game, progress);
+      } finally {
+        game.played.fail();
+      }
       throw error;
     }
   });
 }
 
 async function launchGame(
-  game: GameContext,
+  game: GameRuntime,
   {
     draft,
     gateway,
@@ -53,27 +53,27 @@ async function launchGame(
     readonly launched: EpochMark;
   },
 ): Promise<RangeGameDetail> {
+  const { played, stored, boards } = game;
   const launch = preflight(game, draft, { allowOfflineAuthorized: true, checkOfflineStartAuthorization: true });
-  enter(game, 'creating');
+  played.enter('creating');
   await cancelStoredStart(game);
   const prepared = await gateway.prepareGame({ at: game.now(), draft });
   progress.gameId = prepared.game.id;
 
   progress.launch = launch;
-  game.bleIdsByDevice = launch.bleIdsByDevice;
-  enter(game, 'blocking');
-  freezeSourceShotModes(game, launch);
-  await stopBoards(game, boardsOf(launch), { confirmed: true });
+  boards.take(launch);
+  played.enter('blocking');
+  game.captures.decide(launch);
+  await boards.stop(boardsOf(launch));
   await countDown(game, draft.rules.countdownMs ?? defaultCountdownMs, launched);
 
   const startedAt = game.now();
   const armed = await gateway.armGame({ game: prepared, at: startedAt });
-  await rememberActiveGame(game, armed.game.id);
-  game.activeGame = armed;
-  game.activeDraft = draft;
-  synchronizeTimer(game, armed.game, startedAt);
-  await saveActiveGameDraft(game, draft);
-  await saveActiveGameSnapshot(game, armed);
+  await stored.remember(armed.game.id);
+  played.take(armed, draft);
+  game.clock.synchronize(armed.game, startedAt);
+  await stored.saveDraft(draft);
+  await stored.saveSnapshot(armed);
 
   await prepareArming(game, launch, launched);
   progress.mayBeArmed = true;

@@ -1,14 +1,11 @@
 import type { EpochMark } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
-import { boardsOf, stopBoards } from '../game-boards';
-import { synchronizeTimer } from '../game-clock';
-import type { GameContext } from '../game-runtime';
+import { boardsOf } from '../game-boards';
+import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
-import { freezeSourceShotModes } from '../shots/captures';
-import { rememberActiveGame, saveActiveGameDraft, saveActiveGameSnapshot } from '../stored-game';
-import { cancelAskedStart, cancelStoredStart, forgetAskedStart, rememberAskedStart } from './cut-off-start';
-import { armLaunch, beginLaunch, countDown, enter, prepareArming, runLaunchedGame } from './launch';
+import { cancelAskedStart, cancelStoredStart } from './cut-off-start';
+import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
 import { rollBackOnlineStart, type StartProgress } from './rollback';
 
@@ -21,7 +18,7 @@ export interface OnlineStart {
 }
 
 /** A game on the range server. Whatever fails, no board stays armed and no game stays on the server. */
-export async function createAndStart(game: GameContext, start: OnlineStart): Promise<RangeGameDetail> {
+export async function createAndStart(game: GameRuntime, start: OnlineStart): Promise<RangeGameDetail> {
   game.requireCanOperateGames();
   return game.exclusive(async () => {
     const launched = beginLaunch(game);
@@ -29,52 +26,54 @@ export async function createAndStart(game: GameContext, start: OnlineStart): Pro
     try {
       return await launchGame(game, start, progress, launched);
     } catch (error) {
-      game.launches.next();
+      game.played.giveUpLaunch();
       const stopsBoards = !start.allowAuthoritativeDeviceBusyCheck || progress.serverStarted === true;
-      await rollBackOnlineStart(game, { progress, draft: start.draft, error, stopsBoards });
-      game.phase = 'error';
+      try {
+        await rollBackOnlineStart(game, { progress, draft: start.draft, error, stopsBoards });
+      } finally {
+        game.played.fail();
+      }
       throw error;
     }
   });
 }
 
 async function launchGame(
-  game: GameContext,
+  game: GameRuntime,
   { draft, allowAuthoritativeDeviceBusyCheck }: OnlineStart,
   progress: StartProgress,
   launched: EpochMark,
 ): Promise<RangeGameDetail> {
+  const { played, stored, boards } = game;
   const { operations } = game.collaborators;
   const launch = preflight(game, draft, { allowSoleDeviceBusy: allowAuthoritativeDeviceBusyCheck });
   progress.launch = launch;
-  const blockBoards = () => stopBoards(game, boardsOf(launch), { confirmed: true });
 
-  enter(game, 'creating');
+  played.enter('creating');
   await cancelStoredStart(game);
   await cancelAskedStart(game);
-  await rememberAskedStart(game, draft);
+  await stored.asked.remember(draft);
   progress.createAsked = true;
   const { gameId } = await game.server(() => operations.createGame(draft));
   progress.gameId = gameId;
-  await rememberActiveGame(game, gameId);
-  await forgetAskedStart(game);
+  await stored.remember(gameId);
+  await stored.asked.forget();
 
-  enter(game, 'blocking');
-  freezeSourceShotModes(game, launch);
-  if (!allowAuthoritativeDeviceBusyCheck) await blockBoards();
+  played.enter('blocking');
+  game.captures.decide(launch);
+  if (!allowAuthoritativeDeviceBusyCheck) await boards.stop(boardsOf(launch));
   const clientEventId = game.ids.nextEventId();
   const { startedAt } = await game.server(() => operations.startGame({ gameId, clientEventId }));
   progress.serverStarted = true;
-  if (allowAuthoritativeDeviceBusyCheck) await blockBoards();
+  if (allowAuthoritativeDeviceBusyCheck) await boards.stop(boardsOf(launch));
 
   const detail = await game.server(() => operations.loadGameDetail(gameId));
   if (GameStatus.isTerminal(detail.game.status)) throw new StateError('Запуск игры отменён.');
-  game.activeGame = detail;
-  game.activeDraft = draft;
-  game.bleIdsByDevice = launch.bleIdsByDevice;
-  synchronizeTimer(game, detail.game, startedAt);
-  await saveActiveGameDraft(game, draft);
-  await saveActiveGameSnapshot(game, detail);
+  played.take(detail, draft);
+  boards.take(launch);
+  game.clock.synchronize(detail.game, startedAt);
+  await stored.saveDraft(draft);
+  await stored.saveSnapshot(detail);
 
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
   await prepareArming(game, launch, launched);

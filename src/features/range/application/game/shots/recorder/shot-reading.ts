@@ -1,5 +1,5 @@
 import type { Instant } from '@/core/time/instant';
-import type { KeloStatsSnapshot } from '@/features/devices/domain';
+import type { KeloDeviceSnapshot, KeloStatsSnapshot } from '@/features/devices/domain';
 
 /** What one board shows at one moment. A counter that was not read is absent. */
 export interface RangeShotTelemetryReading {
@@ -31,4 +31,8 @@ export function sameCounters(a: ShotReadings, b: ShotReadings): boolean {
       );
     })
   );
+}
+
+export function batteryMv(board: KeloDeviceSnapshot | undefined): number | undefined {
+  return board?.statistics?.batteryMv || undefined;
 }

@@ -1,0 +1,176 @@
+import { RangeApiException } from '@/core/api';
+import { Epoch, type EpochMark, type Work } from '@/core/async';
+import { StateError } from '@/core/errors';
+import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
+
+export type LaunchPhase = 'preflight' | 'creating' | 'blocking' | 'countdown';
+export type RangePlayPhase = 'idle' | LaunchPhase | 'running' | 'paused' | 'finishing' | 'finished' | 'error';
+
+const launchPhases: ReadonlySet<RangePlayPhase> = new Set(['preflight', 'creating', 'blocking', 'countdown']);
+
+interface Shown {
+  readonly phase: RangePlayPhase;
+  /** A finished game stays until the next one begins. */
+  readonly detail?: RangeGameDetail | undefined;
+  /** What the game was started with; after a restart it may be unknown. */
+  readonly draft?: RangeGameDraft | undefined;
+  /** The last failure, in the operator's words. */
+  readonly errorMessage?: string | undefined;
+  readonly isPauseRequested: boolean;
+  readonly countdownRemainingMs: number;
+}
+
+const nothing: Shown = { phase: 'idle', isPauseRequested: false, countdownRemainingMs: 0 };
+
+/** The game that the operator sees, and its phase. Every change of phase is one of the verbs below. */
+export class PlayedGame {
+  private shown = nothing;
+  private readonly launches = new Epoch();
+  private readonly changed: () => void;
+
+  constructor(changed: () => void) {
+    this.changed = changed;
+  }
+
+  get phase(): RangePlayPhase {
+    return this.shown.phase;
+  }
+
+  get detail(): RangeGameDetail | undefined {
+    return this.shown.detail;
+  }
+
+  get draft(): RangeGameDraft | undefined {
+    return this.shown.draft;
+  }
+
+  get errorMessage(): string | undefined {
+    return this.shown.errorMessage;
+  }
+
+  get isPauseRequested(): boolean {
+    return this.shown.isPauseRequested;
+  }
+
+  get countdownRemainingMs(): number {
+    return this.shown.countdownRemainingMs;
+  }
+
+  get isLaunching(): boolean {
+    return launchPhases.has(this.phase);
+  }
+
+  /** It is played, or still needs the operator. */
+  get isOpen(): boolean {
+    return this.detail !== undefined && this.phase !== 'idle' && this.phase !== 'finished';
+  }
+
+  /** After its end a game hears nothing more: its boards may serve the next one. */
+  get isOver(): boolean {
+    return this.phase === 'finished' || !this.detail || GameStatus.isTerminal(this.detail.game.status);
+  }
+
+  /** A finished game only shows its result. */
+  require(): RangeGameDetail {
+    if (!this.detail || this.phase === 'finished') throw new StateError('Активная игра не найдена.');
+    return this.detail;
+  }
+
+  // --- Start
+
+  /** The mark is live until the start fails or is given up. A paid game in play never gives way to the next one. */
+  launch(): EpochMark {
+    if (this.isOpen) {
+      throw new RangeApiException({
+        code: 'active_game_exists',
+        message: 'Сначала завершите или отмените активную игру.',
+        statusCode: 409,
+      });
+    }
+    this.shown = nothing;
+    this.enter('preflight');
+    return this.launches.next();
+  }
+
+  enter(phase: LaunchPhase): void {
+    this.change({ phase });
+  }
+
+  countDown(countdownRemainingMs: number): void {
+    this.change({ phase: 'countdown', countdownRemainingMs });
+  }
+
+  giveUpLaunch(): void {
+    this.launches.next();
+  }
+
+  // --- The game
+
+  /** Started now or by an earlier run. What becomes of it is said next. */
+  take(detail: RangeGameDetail, draft: RangeGameDraft | undefined): void {
+    this.change({ detail, draft, phase: this.phase === 'finished' ? 'idle' : this.phase });
+  }
+
+  /** The same game, as it is known now. */
+  update(detail: RangeGameDetail): void {
+    this.change({ detail });
+  }
+
+  run(detail = this.detail): void {
+    this.change({ phase: 'running', detail, isPauseRequested: false, errorMessage: undefined });
+  }
+
+  pause(detail = this.detail): void {
+    this.change({ phase: 'paused', detail, errorMessage: undefined });
+  }
+
+  /** It waits for its boards or for the operator. */
+  fail(errorMessage = this.errorMessage): void {
+    this.change({ phase: 'error', errorMessage });
+  }
+
+  /** When the end fails the game is what it was before. */
+  async finishing<T>(end: Work<T>): Promise<T> {
+    const { phase } = this;
+    this.change({ phase: 'finishing' });
+    try {
+      return await end();
+    } catch (error) {
+      this.change({ phase });
+      throw error;
+    }
+  }
+
+  /** It goes on showing its result. */
+  end(detail: RangeGameDetail): void {
+    this.change({ phase: 'finished', detail });
+  }
+
+  /** Nothing of it stays on the screen but a failure. */
+  forget(): void {
+    this.shown = { ...nothing, errorMessage: this.errorMessage };
+    this.changed();
+  }
+
+  // --- Beside the phase
+
+  /** Nothing: the last failure is forgotten. */
+  say(errorMessage: string | undefined): void {
+    this.change({ errorMessage });
+  }
+
+  /** Live input stops at once, long before the boards do, and goes on when the game runs on after all. */
+  async stoppingInput<T>(work: Work<T>): Promise<T> {
+    this.change({ isPauseRequested: true });
+    try {
+      return await work();
+    } finally {
+      if (this.phase === 'running') this.change({ isPauseRequested: false });
+    }
+  }
+
+  private change(change: Partial<Shown>): void {
+    this.shown = { ...this.shown, ...change };
+    this.changed();
+  }
+}

@@ -1,0 +1,151 @@
+import { SingleFlight, type Work } from '@/core/async';
+
+/** What is still to be done with the boards of a game that an earlier run has left. */
+export interface RestoredEnd {
+  /** `pause`: block the boards again. `finish`: the game ran out. `cleanup`: it has ended elsewhere. */
+  readonly action: 'pause' | 'finish' | 'cleanup';
+  /** Nothing of the game stays on the screen. */
+  readonly forgetToIdle?: boolean;
+}
+
+interface StopRule {
+  /**
+   * `game`: the game goes on later with what its boards had left. `location`: everything is being shut down, and a
+   * board that stands at 0/0 by then has ended its game.
+   */
+  readonly trouble: 'game' | 'location';
+  /**
+   * What becomes of a game that has not run out. `resumable`: nothing but the link was in the way, the operator goes
+   * on with it. `stopped`: it is looked at first. `cancelled`: it had never begun.
+   */
+  readonly leaves: 'resumable' | 'stopped' | 'cancelled';
+  /** What is tried once the game's boards are ready again, when the boards could not be closed. */
+  readonly retry: 'stop' | 'settleRestored' | 'readRestored';
+  readonly stoppedText: string;
+  /** The boards could not be closed. */
+  readonly pendingText: string;
+}
+
+const linkLost = 'Связь с платой потеряна. Рубеж остановлен.';
+const waitsForBoard =
+  'Не удалось подтвердить остановку и получить все выстрелы. Игра сохранена; ожидаем готовность платы.';
+
+const gameTrouble = {
+  trouble: 'game',
+  leaves: 'stopped',
+  retry: 'stop',
+  stoppedText: linkLost,
+  pendingText: waitsForBoard,
+} as const satisfies StopRule;
+const locationTrouble = { ...gameTrouble, trouble: 'location' } as const satisfies StopRule;
+
+/** Every reason to stop a game or to leave it waiting, and what follows from it. */
+export const stopRules = {
+  device_disconnected: { ...gameTrouble, leaves: 'resumable' },
+  shot_rpc_failure: {
+    ...gameTrouble,
+    stoppedText: 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.',
+    pendingText: 'Не удалось прочитать журнал выстрелов. Игра сохранена; проверяем данные платы.',
+  },
+  local_statistics_failure: {
+    ...gameTrouble,
+    stoppedText: 'Рубеж остановлен: не удалось надёжно сохранить статистику.',
+  },
+
+  // A start or a resume failed, and its boards could not be blocked then.
+  start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
+  offline_start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
+  resume_rollback_pending: { ...gameTrouble, leaves: 'resumable' },
+
+  // A game of an earlier run waits for its boards.
+  restored_terminal_recovery_pending: { ...locationTrouble, retry: 'settleRestored' },
+  volatile_shot_buffer_recovery_pending: { ...locationTrouble, retry: 'readRestored' },
+
+  operator_stop_all: locationTrouble,
+  user_logout: locationTrouble,
+  session_ended: locationTrouble,
+  account_deleted: locationTrouble,
+  scope_access_lost: locationTrouble,
+} as const satisfies Record<string, StopRule>;
+
+export type StopReason = keyof typeof stopRules;
+
+export function stopRule(reason: StopReason): StopRule {
+  return stopRules[reason];
+}
+
+interface Pending {
+  readonly reason: StopReason;
+  readonly restoredEnd?: RestoredEnd | undefined;
+}
+
+/** Boards, or the end of a game, that still wait for a safe moment. */
+export class Recovery {
+  private pending: Pending | undefined;
+  private retryArmed = true;
+  private stopping = false;
+  private readonly changed: () => void;
+  /** All who ask for an emergency stop share the one that runs. */
+  readonly stops = new SingleFlight<void>();
+  readonly restores = new SingleFlight<void>();
+  readonly retries = new SingleFlight<void>();
+
+  constructor(changed: () => void) {
+    this.changed = changed;
+  }
+
+  get reason(): StopReason | undefined {
+    return this.pending?.reason;
+  }
+
+  get isPending(): boolean {
+    return this.pending !== undefined;
+  }
+
+  get restoredEnd(): RestoredEnd | undefined {
+    return this.pending?.restoredEnd;
+  }
+
+  /** An emergency stop runs or waits for its turn. */
+  get isStopping(): boolean {
+    return this.stopping;
+  }
+
+  /** Resuming and live input are off until the boards are safe. */
+  wait(reason: StopReason, { retryArmed = false, restoredEnd }: WaitOptions = {}): void {
+    this.pending = { reason, restoredEnd };
+    this.retryArmed = retryArmed;
+  }
+
+  done(): void {
+    this.pending = undefined;
+    this.retryArmed = true;
+  }
+
+  /** The boards are away: their return is a reason to try again. */
+  armRetry(): void {
+    this.retryArmed = true;
+  }
+
+  /** True once for each time that the boards have become ready. */
+  takeRetry(): boolean {
+    const { retryArmed } = this;
+    this.retryArmed = false;
+    return retryArmed;
+  }
+
+  async stoppingNow(stop: Work<void>): Promise<void> {
+    this.stopping = true;
+    try {
+      await stop();
+    } finally {
+      this.stopping = false;
+      this.changed();
+    }
+  }
+}
+
+interface WaitOptions {
+  readonly retryArmed?: boolean;
+  readonly restoredEnd?: RestoredEnd;
+}

@@ -1,0 +1,260 @@
+import { RangeApiException } from '@/core/api';
+import { tryAll } from '@/core/async';
+import { messageOf, StateError } from '@/core/errors';
+import {
+  type KeloSourceShotCapture,
+  type KeloSourceShotEvent,
+  KeloSourceShotSessionLostException,
+} from '@/features/devices/domain';
+import type { RangeGameDetail, RangeServerGameLane, RangeShotTelemetryMode } from '@/features/range/domain';
+import type { GameFleet } from '../collaborators';
+import type { GameBoards, LaunchConfiguration } from '../game-boards';
+import type { GameRecords } from '../game-records';
+
+interface Sources {
+  readonly fleet: GameFleet;
+  readonly boards: GameBoards;
+  readonly records: GameRecords;
+}
+
+/**
+ * How the shots of each lane are read. Boards that keep their shots in memory are read from there: a session is opened
+ * before the limits are written, and closed after the board was blocked. Lanes go by their server devices.
+ */
+export class ShotCaptures {
+  private readonly sources: Sources;
+  /** Fixed for the whole game. */
+  private readonly modes = new Map<string, RangeShotTelemetryMode>();
+  /** Bluetooth ids of the boards whose shots are read from their memory. */
+  private readonly readBoards = new Set<string>();
+  /** As the checkpoints know them after a restart. */
+  private readonly expected = new Map<string, KeloSourceShotCapture>();
+  /** As last bound to the recorder. */
+  private readonly bound = new Map<string, KeloSourceShotCapture>();
+  /** `storing`: arriving shots are stored. `armed`: the boards have their limits, too. */
+  private state: 'closed' | 'storing' | 'armed' = 'closed';
+  private leftUnread = false;
+
+  constructor(sources: Sources) {
+    this.sources = sources;
+  }
+
+  /** Bluetooth ids. */
+  get boards(): ReadonlySet<string> {
+    return this.readBoards;
+  }
+
+  get areDecided(): boolean {
+    return this.modes.size > 0;
+  }
+
+  get readMemory(): boolean {
+    return [...this.modes.values()].includes('sourceRamV2');
+  }
+
+  get areStoring(): boolean {
+    return this.state !== 'closed';
+  }
+
+  get areArmed(): boolean {
+    return this.state === 'armed';
+  }
+
+  /** The game is from an earlier run, and its boards may hold shots that nobody has read since. */
+  get mayBeLeftUnread(): boolean {
+    return this.leftUnread;
+  }
+
+  modeOf(serverDeviceId: string): RangeShotTelemetryMode | undefined {
+    return this.modes.get(serverDeviceId);
+  }
+
+  lanesInMemory({ lanes }: RangeGameDetail): readonly RangeServerGameLane[] {
+    return lanes.filter(({ deviceId }) => this.modes.get(deviceId) === 'sourceRamV2');
+  }
+
+  // --- Start
+
+  /** Decides for the whole game how each lane's shots are read. */
+  decide({ bleIdsByDevice }: LaunchConfiguration): void {
+    this.forget();
+    for (const [serverDeviceId, bleId] of bleIdsByDevice) {
+      const keepsShots = this.sources.boards.board(bleId)?.sourceShotCapability === 'available';
+      if (keepsShots) this.readBoards.add(bleId);
+      this.modes.set(serverDeviceId, keepsShots ? 'sourceRamV2' : 'legacyOdo');
+    }
+  }
+
+  /** The boards of the lanes that are read from memory, as they are connected now. */
+  follow({ lanes }: RangeGameDetail, { requireConnected }: { readonly requireConnected: boolean }): void {
+    const found: string[] = [];
+    for (const { deviceId } of lanes) {
+      const mode = this.modes.get(deviceId);
+      if (!mode) throw new StateError(`Источник телеметрии рубежа ${deviceId} не зафиксирован`);
+      if (mode !== 'sourceRamV2') continue;
+      const board = this.sources.boards.of(deviceId);
+      const bleId = this.sources.boards.byDevice.get(deviceId);
+      if (bleId !== undefined) found.push(bleId);
+      if (!requireConnected) continue;
+      if (bleId === undefined) throw new StateError(`Плата source-рубежа ${deviceId} не подключена`);
+      if (board?.sourceShotCapability !== 'available') {
+        throw new StateError(`RPC source-рубежа ${deviceId} ещё не подтверждён`);
+      }
+    }
+    this.readBoards.clear();
+    for (const bleId of found) this.readBoards.add(bleId);
+  }
+
+  /** Opens new sessions on the blocked boards. */
+  async open({ lanes }: LaunchConfiguration): Promise<void> {
+    this.expected.clear();
+    this.bound.clear();
+    this.state = 'closed';
+    this.leftUnread = false;
+    const boards = lanes.map(({ bleId }) => bleId).filter((bleId) => this.readBoards.has(bleId));
+    await Promise.all(
+      boards.map(async (deviceId) => {
+        if (await this.sources.fleet.prepareSourceShotCapture({ deviceId })) return;
+        throw new RangeApiException({
+          code: 'shot_rpc_unavailable',
+          message: 'Источник точных выстрелов Palvex пропал до установки лимитов.',
+          statusCode: 409,
+        });
+      }),
+    );
+  }
+
+  /** Ties each lane to the session that its board records now. It must not change for the rest of the session. */
+  async bind(detail: RangeGameDetail): Promise<void> {
+    const recorder = this.sources.records.requireRecorder();
+    for (const { deviceId: serverDeviceId } of this.lanesInMemory(detail)) {
+      const bleId = this.sources.boards.byDevice.get(serverDeviceId);
+      const capture = bleId && this.sources.fleet.currentSourceShotCapture(bleId);
+      if (!capture) throw new StateError(`Плата ${serverDeviceId} не вернула точную RAM-сессию`);
+      const bound = this.bound.get(serverDeviceId);
+      if (bound && bound.sessionKey !== capture.sessionKey) {
+        throw new StateError(`Плата ${serverDeviceId} сменила RAM-сессию`);
+      }
+      await recorder.bindSourceCapture({ capture, detail, serverDeviceId });
+      this.bound.set(serverDeviceId, capture);
+    }
+  }
+
+  /** Before the limits are written: a board that is armed without a confirmation may already shoot. */
+  beginStoring(): void {
+    this.state = this.readBoards.size > 0 ? 'storing' : 'closed';
+  }
+
+  confirmArmed(): void {
+    this.state = this.readBoards.size > 0 ? 'armed' : 'closed';
+  }
+
+  // --- Shots
+
+  /** The lane and the session that the shot belongs to. Nothing for a shot that has no place here now. */
+  ownerOf(event: KeloSourceShotEvent, detail: RangeGameDetail): string | undefined {
+    const bleId = event.transportDeviceId;
+    if (!this.areStoring || !this.readBoards.has(bleId)) return undefined;
+    const lane = detail.lanes.find(({ deviceId }) => this.sources.boards.byDevice.get(deviceId) === bleId);
+    return lane && this.bound.get(lane.deviceId)?.ownsEvent(event) ? lane.deviceId : undefined;
+  }
+
+  /** The board may forget the shot now. */
+  confirmStored(event: KeloSourceShotEvent, serverDeviceId: string): void {
+    const { fleet } = this.sources;
+    fleet.confirmSourceShotProcessed(event.transportDeviceId, event.captureKey);
+    const current = fleet.currentSourceShotCapture(event.transportDeviceId);
+    if (current && current.sessionKey === this.bound.get(serverDeviceId)?.sessionKey) {
+      this.bound.set(serverDeviceId, current);
+    }
+  }
+
+  // --- After a restart
+
+  /** The game was taken over from an earlier run. */
+  leaveUnread(): void {
+    this.leftUnread = true;
+  }
+
+  haveBeenRead(): void {
+    this.leftUnread = false;
+  }
+
+  /** As the checkpoint of the lane knows it. */
+  restore(serverDeviceId: string, mode: RangeShotTelemetryMode, capture: KeloSourceShotCapture | undefined): void {
+    this.modes.set(serverDeviceId, mode);
+    if (capture) this.expected.set(serverDeviceId, capture);
+  }
+
+  /** Goes on with exactly the restored sessions. Gives what failed. */
+  async reopen(detail: RangeGameDetail): Promise<readonly unknown[]> {
+    const recorder = this.sources.records.requireRecorder();
+    this.follow(detail, { requireConnected: true });
+    this.bound.clear();
+    const lanes = this.lanesInMemory(detail);
+    for (const { deviceId: serverDeviceId } of lanes) {
+      const capture = this.expected.get(serverDeviceId);
+      if (!capture) throw new StateError(`Не сохранён RAM capture рубежа ${serverDeviceId}`);
+      await recorder.bindSourceCapture({ capture, detail, serverDeviceId });
+      this.bound.set(serverDeviceId, capture);
+    }
+    this.beginStoring();
+    return tryAll(
+      lanes.map(({ deviceId }) => async () => {
+        const isResumed = await this.sources.fleet.prepareSourceShotCapture({
+          deviceId: this.sources.boards.byDevice.get(deviceId) ?? '',
+          resumeExistingSession: true,
+          expectedCapture: this.expected.get(deviceId),
+        });
+        if (!isResumed) throw new StateError('RPC активной игры Palvex недоступен');
+        this.state = 'armed';
+      }),
+      'parallel',
+    );
+  }
+
+  /** The lane's session is the very one up to which shots are stored. */
+  async isStoredUpTo(serverDeviceId: string, gameId: string): Promise<boolean> {
+    const stored = await this.sources.records.requireRecorder().loadSourceCapture({ gameId, serverDeviceId });
+    const bound = this.bound.get(serverDeviceId);
+    const expected = this.expected.get(serverDeviceId);
+    return bound?.equals(stored) === true && (!expected || expected.sessionKey === bound.sessionKey);
+  }
+
+  // --- End
+
+  /** The boards' last shots are stored and the sessions ended. */
+  close(): void {
+    this.state = 'closed';
+    this.bound.clear();
+  }
+
+  forget(): void {
+    this.close();
+    this.modes.clear();
+    this.readBoards.clear();
+    this.expected.clear();
+  }
+
+  /** Whatever the boards still remember is not asked for any more. */
+  abandon(): void {
+    const boards = [...this.readBoards];
+    this.forget();
+    for (const bleId of boards) this.sources.fleet.abandonSourceShotCapture(bleId);
+  }
+}
+
+/**
+ * A lost session reaches the caller as such when it cannot be mistaken: shots are gone for good, or every board has
+ * forgotten its session and nothing else went wrong, so that the missing shots may be counted. When only some boards
+ * have, the loss is the cause of the error.
+ */
+export function throwCaptureFailures(failures: readonly unknown[], boards: number, prefix: string): void {
+  if (failures.length === 0) return;
+  const lost = failures.filter((failure) => failure instanceof KeloSourceShotSessionLostException);
+  const beyondRecovery = lost.find(({ kind }) => kind !== 'noSession');
+  if (beyondRecovery) throw beyondRecovery;
+  if (lost.length === boards && failures.length === boards) throw lost[0];
+  const cause = lost.length === failures.length ? lost[0] : undefined;
+  throw new StateError(`${prefix}: ${messageOf(failures[0])}`, { cause });
+}
