@@ -1,3 +1,4 @@
+import { SerialQueue } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
@@ -46,6 +47,7 @@ export class ApplicationRuntime extends ChangeNotifier {
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
       maintenanceGate: new EquipmentMaintenanceGate(),
       pairingNotices: new PairingNotices(options.showPairingNotice),
+      pairingQuestions: new SerialQueue(),
     };
   }
 

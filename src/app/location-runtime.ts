@@ -1,5 +1,6 @@
 import { logFailure, unawaited } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import { serialKey } from '@/features/devices/domain';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
@@ -68,6 +69,12 @@ export class LocationRuntime {
     this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
     this.members = new RangeMembersController({ session, workspace, clock });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
+    const leaveOthersBoards = () => {
+      const others = operations.pendingDeviceResolutions.filter(({ isHeldElsewhere }) => isHeldElsewhere);
+      fleet.leaveToOthers(new Set(others.flatMap(({ serialNumber }) => serialKey(serialNumber) ?? [])));
+    };
+    leaveOthersBoards();
+    operations.listen(leaveOthersBoards);
     operations.boundDevices.listen(() => {
       // What was downloaded for the opening does not name this board, and it may play only under a grant that does.
       this.hasFreshOfflineAccess = false;

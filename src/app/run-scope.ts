@@ -1,3 +1,4 @@
+import type { SerialQueue } from '@/core/async';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
@@ -12,4 +13,6 @@ export interface RunScope {
   readonly shotCheckpointStore: RangeShotCheckpointStore;
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly pairingNotices: PairingNotices;
+  /** Boards and target hub ask the person to pair them one after another. */
+  readonly pairingQuestions: SerialQueue;
 }

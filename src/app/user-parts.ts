@@ -9,12 +9,18 @@ import type { RunScope } from './run-scope';
 /** The uncertainty of a server clock that has not heard the server yet: a hundred years. */
 const unknownUs = 3_155_760_000_000_000;
 
-export function createFleet({ platform, session, maintenanceGate }: RunScope): MultiKeloFleetController {
+export function createFleet({
+  platform,
+  session,
+  maintenanceGate,
+  pairingQuestions,
+}: RunScope): MultiKeloFleetController {
   const { serverClock } = session;
   return new MultiKeloFleetController({
     ...platform,
     firmwareCatalog: new HttpBoardFirmwareCatalog(platform.http, __UPDATE_ORIGIN__),
     maintenanceGate,
+    pairingQuestions,
     isServerClockUsable: () => serverClock.quality !== 'unavailable',
     serverNow: () => serverClock.nowUtc(),
     serverClockUncertaintyUs: () => serverClock.estimatedUncertaintyUs ?? unknownUs,

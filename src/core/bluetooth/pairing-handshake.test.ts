@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SerialQueue } from '@/core/async';
 import type { BleBondState } from '@/platform/ports';
 import { BlePairingRecoveryRequiredException, BlePairingStatus } from './pairing';
 import { runBlePairingHandshake } from './pairing-handshake';
@@ -53,6 +54,7 @@ async function shake({ phone, flags, securedFlags = bonded | encrypted, createBo
       if (stopAt && log.includes(stopAt)) throw new Error('given up');
     },
     pairingStarted: () => log.push('started'),
+    questions: new SerialQueue(),
   }).catch((error) => (error instanceof BlePairingRecoveryRequiredException ? error.issue.reason : error.name));
   await vi.advanceTimersByTimeAsync(60_000);
   return [await done, ...log];

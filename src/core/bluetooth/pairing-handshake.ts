@@ -1,4 +1,4 @@
-import { pollUntil, sleep } from '@/core/async';
+import { pollUntil, type SerialQueue, sleep } from '@/core/async';
 import type { BleBondState } from '@/platform/ports';
 import {
   BlePairingReconnectRequiredException,
@@ -20,6 +20,11 @@ export interface BlePairingSteps {
   /** Throws when the attempt is no longer wanted. Asked between all steps. */
   checkActive(): void;
   pairingStarted(): void;
+  /**
+   * One for all devices of the console: Android asks a person about each new one, and questions that cover one another
+   * are answered wrongly.
+   */
+  readonly questions: SerialQueue;
 }
 
 const knownDeviceMs = 12_000;
@@ -50,18 +55,26 @@ export async function runBlePairingHandshake(steps: BlePairingSteps): Promise<bo
     throw new BlePairingReconnectRequiredException(steps.remoteId);
   }
   if (phone.bond === 'none' && device.bonded) throw recoveryRequired(steps, 'phoneBondMissing');
+  const secure = () => step(steps.triggerSecurity(first.bonded ? knownDeviceMs : newDeviceMs));
   if (phone.bond === 'none') {
-    steps.pairingStarted();
-    await step(
-      steps.createBond().catch(() => {
-        steps.checkActive();
-        throw recoveryRequired(steps, 'pairingRequestFailed');
-      }),
-    );
-  }
-  await step(steps.triggerSecurity(first.bonded ? knownDeviceMs : newDeviceMs));
+    await steps.questions.run(async () => {
+      steps.checkActive();
+      steps.pairingStarted();
+      await step(askPerson(steps));
+      await secure();
+    });
+  } else await secure();
   if (!(await isSecured(readStatus))) throw recoveryRequired(steps, 'securityVerificationFailed');
   return pairedNow;
+}
+
+async function askPerson(steps: BlePairingSteps): Promise<void> {
+  try {
+    await steps.createBond();
+  } catch {
+    steps.checkActive();
+    throw recoveryRequired(steps, 'pairingRequestFailed');
+  }
 }
 
 /** A bond in progress is left to end: the operator may still be confirming it. */

@@ -1,9 +1,11 @@
+import { BoardPairing } from '@sim/boards/board-pairing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import type { BleAdvertisement } from '@/platform/ports';
 import { boardPreferencesKey } from '../data/board-preferences';
 import { withFakeTime } from '../testing/fake-time';
-import { outcome, passTime, SimulatedFleet, startSimulatedFleet } from '../testing/simulated-fleet';
+import { outcome, passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 let range: SimulatedFleet;
@@ -123,6 +125,19 @@ describe('finding boards', () => {
     expect(range.isReady(4)).toBe(true);
   });
 
+  it('gives the last link to a board of this location, not to one that belongs elsewhere', async () => {
+    range = new SimulatedFleet({ links: 3 });
+    range.board(1).switchPower(false);
+    await range.fleet.start();
+    await until(() => range.fleet.devices.filter(({ phase }) => phase === 'ready').length === 2);
+    const [guest, own] = range.fleet.devices.filter(({ phase }) => phase === 'ready');
+    range.fleet.leaveToOthers(new Set([guest?.serialNumber ?? '']));
+    await passTime(2000);
+    expect(range.fleet.devices.filter(({ phase }) => phase === 'ready')).toHaveLength(2);
+    expect(range.fleet.devices.find(({ id }) => id === guest?.id)?.phase).toBe('waitingForSlot');
+    expect(range.fleet.devices.find(({ id }) => id === own?.id)?.phase).toBe('ready');
+  });
+
   it('ends a running command and tells nothing more when it is disposed', async () => {
     await startAll();
     range.board(1).faults.answerDelayMs = 1000;
@@ -130,10 +145,13 @@ describe('finding boards', () => {
     range.fleet.dispose();
     const told = vi.fn();
     range.fleet.listen(told);
+    const heard = vi.fn();
+    range.radio.onAdvertisement(heard);
     expect(await stopping).toBe('Плата отключилась во время остановки');
     expect(range.yard.boards.some(({ connected }) => connected)).toBe(false);
     await passTime(60_000);
     expect(told).not.toHaveBeenCalled();
+    expect(heard).not.toHaveBeenCalled();
     expect(vi.getTimerCount()).toBeLessThanOrEqual(1);
   });
 });
@@ -149,9 +167,18 @@ describe('lane numbers', () => {
     expect(range.device(4).laneNumber).toBe(1);
     await range.fleet.clearSavedLaneNumberForSerial(' plx-0004 ');
     expect(range.device(4).laneNumber).toBeUndefined();
-    expect(range.preferences.values.get(boardPreferencesKey)).toBe(
-      JSON.stringify({ boards: { [range.id(2)]: 2 }, serials: { 'PLX-0002': 2 } }),
-    );
+    range.fleet.dispose();
+    range.board(2).switchPower(false);
+    range = await startSimulatedFleet({ yard: range.yard, preferences: range.preferences, boards: [1, 3, 4] });
+    await range.fleet.clearSavedLaneNumberForSerial('PLX-0002');
+    range.board(2).switchPower(true);
+    await range.ready(2);
+    expect(range.fleet.devices.map(({ laneNumber }) => laneNumber)).toEqual([
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+    ]);
   });
 
   it('return to the old one when the new one is not stored', async () => {
@@ -187,12 +214,14 @@ describe('settings of a board', () => {
     ['fifteen letters', 'Имя после «Kelo» должно быть не длиннее 14 символов', 'Kelo 1'],
     ['a\u0007b', 'Имя Bluetooth не должно содержать управляющие символы', 'Kelo 1'],
     [' Kelo ', 'Введите имя Bluetooth-устройства', 'Kelo 1'],
+    ['Target 1', 'Так называется другое оборудование: плату с этим именем консоль не найдёт', 'Kelo 1'],
   ])('name %j: %s', async (suffix, result, name) => {
     expect(await rename(suffix)).toBe(result);
     expect(range.device(1).name).toBe(name);
   });
 
   it('keeps the new name while the board still advertises the old one', async () => {
+    await rename('Beta');
     await rename('Alpha');
     range.board(1).dropLink();
     await passTime(500);
@@ -248,12 +277,34 @@ describe('pairing', () => {
     expect(range.board(1).bonds).toEqual({ phone: true, board: true });
   });
 
+  it('asks one question at a time, and again when a board whose question was missed is switched on anew', async () => {
+    let open = 0;
+    const answers = vi.spyOn(BoardPairing.prototype, 'createBond').mockImplementation(async () => {
+      open += 1;
+      await sleep(8000);
+      expect(open).toBe(1);
+      open -= 1;
+      throw new Error('nobody answers');
+    });
+    for (const number of [1, 2, 3, 4]) Object.assign(range.board(number).bonds, { phone: false, board: false });
+    await range.fleet.start();
+    await until(() => range.fleet.devices.filter(({ phase }) => phase === 'failed').length === 4);
+    await passTime(60_000);
+    expect(answers).toHaveBeenCalledTimes(4);
+    answers.mockRestore();
+    range.board(3).switchPower(false);
+    await passTime(5000);
+    range.board(3).switchPower(true);
+    await range.ready(3);
+    expect(phases()).toEqual(['Kelo 1 failed', 'Kelo 2 failed', 'Kelo 3 ready', 'Kelo 4 failed']);
+  });
+
   it('waits for the operator when the board belongs to another phone', async () => {
     range.board(1).bonds.phone = false;
     await range.fleet.start();
     await range.ready(2, 3, 4);
     await passTime(60_000);
-    expect(range.device(1).phase).toBe('failed');
+    expect(range.device(1)).toMatchObject({ phase: 'failed', serialNumber: 'PLX-0001' });
     expect(range.fleet.pairingRecoveryIssueFor(range.id(1))?.reason).toBe('phoneBondMissing');
     range.board(1).bonds.board = false;
     await range.fleet.retryPairing(range.id(1));

@@ -137,6 +137,11 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.notify();
   }
 
+  /** The server says that these boards belong elsewhere, by serial number: they give way when links are short. */
+  leaveToOthers(serials: ReadonlySet<string>): void {
+    this.parts.connector.giveWay(serials);
+  }
+
   // --- Limits
 
   /** Completes when the board has confirmed the limits. */

@@ -12,6 +12,8 @@ type Lanes = ReadonlyMap<string, number>;
 interface Stored {
   readonly byBoard: Lanes;
   readonly bySerial: Lanes;
+  /** The serial number of each board in `byBoard`, as far as it was known: the lane of an absent board ends with it. */
+  readonly serials: ReadonlyMap<string, string>;
 }
 
 export interface BoardKeys {
@@ -44,17 +46,22 @@ export class BoardPreferences {
 
   setLane({ id, serialNumber }: BoardKeys, lane: number | undefined): Promise<void> {
     const serial = serialKey(serialNumber);
-    return this.change(({ byBoard, bySerial }) => ({
-      byBoard: withLane(byBoard, id, lane),
-      bySerial: serial === null ? bySerial : withLane(bySerial, serial, lane),
+    return this.change(({ byBoard, bySerial, serials }) => ({
+      byBoard: withEntry(byBoard, id, lane),
+      bySerial: serial === null ? bySerial : withEntry(bySerial, serial, lane),
+      serials: withEntry(serials, id, lane === undefined ? undefined : (serial ?? undefined)),
     }));
   }
 
   clearSerial(serial: string, boardIds: readonly string[]): Promise<void> {
-    return this.change(({ byBoard, bySerial }) => ({
-      byBoard: boardIds.reduce((lanes, id) => withLane(lanes, id, undefined), byBoard),
-      bySerial: withLane(bySerial, serial, undefined),
-    }));
+    return this.change(({ byBoard, bySerial, serials }) => {
+      const isOthers = ([id]: readonly [string, unknown]) => !boardIds.includes(id) && serials.get(id) !== serial;
+      return {
+        byBoard: new Map([...byBoard].filter(isOthers)),
+        bySerial: withEntry(bySerial, serial, undefined),
+        serials: new Map([...serials].filter(isOthers)),
+      };
+    });
   }
 
   private change(next: (stored: Stored) => Stored): Promise<void> {
@@ -75,22 +82,26 @@ export class BoardPreferences {
     let stored = decode(value);
     if (!stored) {
       await preferences.remove(boardPreferencesKey);
-      stored = { byBoard: new Map(), bySerial: new Map() };
+      stored = { byBoard: new Map(), bySerial: new Map(), serials: new Map() };
     }
     this.stored = stored;
     return stored;
   }
 }
 
-function withLane(lanes: Lanes, key: string, lane: number | undefined): Lanes {
-  const changed = new Map(lanes);
-  if (lane === undefined) changed.delete(key);
-  else changed.set(key, lane);
+function withEntry<T>(entries: ReadonlyMap<string, T>, key: string, value: T | undefined): ReadonlyMap<string, T> {
+  const changed = new Map(entries);
+  if (value === undefined) changed.delete(key);
+  else changed.set(key, value);
   return changed;
 }
 
-function textOf({ byBoard, bySerial }: Stored): string {
-  return JSON.stringify({ boards: Object.fromEntries(byBoard), serials: Object.fromEntries(bySerial) });
+function textOf({ byBoard, bySerial, serials }: Stored): string {
+  return JSON.stringify({
+    boards: Object.fromEntries(byBoard),
+    serials: Object.fromEntries(bySerial),
+    serialOfBoard: Object.fromEntries(serials),
+  });
 }
 
 /** Nothing when there is no document, or a damaged one: the lanes are then set anew. */
@@ -99,18 +110,22 @@ function decode(value: unknown): Stored | undefined {
   try {
     const document = parseJson(value);
     if (!isObject(document)) return undefined;
-    return { byBoard: lanesOf(document.boards), bySerial: lanesOf(document.serials) };
+    return {
+      byBoard: entriesOf(document.boards, isLaneNumber),
+      bySerial: entriesOf(document.serials, isLaneNumber),
+      serials: entriesOf(document.serialOfBoard, (value): value is string => typeof value === 'string'),
+    };
   } catch (error) {
     logFailure('decode the stored lane numbers', error);
     return undefined;
   }
 }
 
-function lanesOf(value: unknown): Lanes {
+function entriesOf<T>(value: unknown, isValid: (value: unknown) => value is T): ReadonlyMap<string, T> {
   if (!isObject(value)) return new Map();
-  return new Map(Object.entries(value).filter((entry): entry is [string, number] => isLaneNumber(entry[1])));
+  return new Map(Object.entries(value).filter((entry): entry is [string, T] => isValid(entry[1])));
 }
 
-export function isLaneNumber(value: unknown): boolean {
+export function isLaneNumber(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 999;
 }

@@ -3,7 +3,7 @@ import type { VirtualBoard } from '@sim/boards/virtual-board';
 import { RangeAir } from '@sim/radio/range-air';
 import { boardImage } from '@sim/server/updates/board-image';
 import { vi } from 'vitest';
-import { sleep } from '@/core/async';
+import { SerialQueue, sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { instantFromUs } from '@/core/time/instant';
 import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
@@ -95,6 +95,7 @@ export class SimulatedFleet {
       openPreferences: preferences.open,
       firmwareCatalog: this.catalog,
       maintenanceGate: this.gate,
+      pairingQuestions: new SerialQueue(),
       isServerClockUsable: () => serverClock.usable,
       serverNow: () => instantFromUs(timerClock.wallUs() + serverClock.aheadUs),
       serverClockUncertaintyUs: () => serverClock.uncertaintyUs,

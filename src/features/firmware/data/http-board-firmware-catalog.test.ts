@@ -27,6 +27,16 @@ it('offers what the update server has for a board, and loads it whole', async ()
 });
 
 it.each([
+  [{ model: ' palvex  V3', name: 'Kelo 1' }, 2],
+  [{ model: 'Palvex v30', name: 'Kelo Palvex v3' }, 0],
+  [{ model: ' ', name: 'Kelo Palvex v3 left' }, 2],
+  [{ model: undefined, name: 'Kelo Palvex v30' }, 0],
+])('offers a board only the firmware of its own model: %o', async (subject, count) => {
+  const types = await new HttpBoardFirmwareCatalog(updateServer(), origin).load();
+  expect(releasesFor(types, subject)).toHaveLength(count);
+});
+
+it.each([
   ['a flipped bit', (image: Uint8Array) => image.with(5000, (image[5000] ?? 0) ^ 1)],
   ['a cut end', (image: Uint8Array) => image.slice(0, 9000)],
   ['a page instead of a file', () => new TextEncoder().encode('<html>please sign in to this network</html>')],

@@ -26,10 +26,15 @@ export function updatesFor(types: readonly BoardFirmwareType[], board: FirmwareS
   );
 }
 
-/** The board says more than the catalog ("Palvex v3 rev B"): the longest name found in it is meant. */
+/** By the exact model: firmware of a similar one could end the board. A board that tells none has it in its name. */
 function typeOf(types: readonly BoardFirmwareType[], { model, name }: FirmwareSubject): BoardFirmwareType | undefined {
-  const described = (model?.trim() || name.trim()).toLowerCase();
+  const told = wordsOf(model ?? '');
+  if (told !== '') return types.find((type) => wordsOf(type.model) === told);
   return types
-    .filter((type) => type.model.trim() !== '' && described.includes(type.model.trim().toLowerCase()))
-    .sort((a, b) => b.model.trim().length - a.model.trim().length)[0];
+    .filter((type) => wordsOf(type.model) !== '' && ` ${wordsOf(name)} `.includes(` ${wordsOf(type.model)} `))
+    .sort((a, b) => b.model.length - a.model.length)[0];
+}
+
+function wordsOf(text: string): string {
+  return text.trim().toLowerCase().replace(/\s+/g, ' ');
 }

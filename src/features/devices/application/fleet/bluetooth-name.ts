@@ -1,6 +1,7 @@
 import { textOfUtf8, utf8 } from '@/core/bytes';
 import { FormatError, StateError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
+import { KeloDeviceFilter, nameOfOtherEquipment } from '@/features/devices/domain';
 import type { BoardSession } from './board-session';
 import { isLinkLost, isUnanswered } from './board-session';
 import { anyUpdating, type FleetContext, knownBoard } from './context';
@@ -17,8 +18,9 @@ export async function renameBluetoothDevice(fleet: FleetContext, deviceId: strin
   const name = fullName(suffix);
   requireNameAccess(session);
   await writeName(session, deviceId, name);
-  const before = link.snapshot.name;
-  if (before !== name) link.outdatedName = before;
+  // Renamed twice, it still advertises the first name.
+  const advertised = link.outdatedName ?? link.snapshot.name;
+  link.outdatedName = advertised === name ? undefined : advertised;
   link.update({ name });
 }
 
@@ -36,6 +38,7 @@ function fullName(typed: string): string {
   if (utf8(name).length > longestNameBytes) {
     throw new StateError('Полное имя Bluetooth должно занимать не более 20 байт');
   }
+  if (!KeloDeviceFilter.acceptsNames([name])) throw new StateError(nameOfOtherEquipment);
   return name;
 }
 

@@ -47,7 +47,7 @@ export function welcomeBoard(
     if (link.session !== session) return;
     link.session = undefined;
     if (fleet.disposed) return;
-    if (link.snapshot.phase === 'failed') parts.connector.connectNext();
+    if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
     else parts.connector.lost(link);
   });
   unawaited(arrive(fleet, parts, link, session), `read ${link.id}`, logPrefix);
@@ -55,6 +55,8 @@ export function welcomeBoard(
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
   try {
+    // A board that cannot be paired still has to be known as the lane that it is.
+    if (session.connection.pairing) await whereOffered(readIdentity(link, session));
     if (await secureBoard(fleet, link, session)) {
       await readEverything(fleet, parts, link, session);
       keepWatch(fleet, parts, link, session);

@@ -20,7 +20,7 @@ export async function secureBoard(fleet: FleetContext, link: BoardLink, session:
   const { pairing } = session.connection;
   if (!pairing) return true;
   try {
-    if (await shakeHands(link, session, pairing)) {
+    if (await shakeHands(fleet, link, session, pairing)) {
       fleet.pairingCompletedEvents.emit({ remoteId: link.id, displayName: link.snapshot.name, kind: 'palvex' });
     }
     link.pairingIssue = undefined;
@@ -36,7 +36,12 @@ export async function secureBoard(fleet: FleetContext, link: BoardLink, session:
   }
 }
 
-function shakeHands(link: BoardLink, session: BoardSession, pairing: PairingAccess): Promise<boolean> {
+function shakeHands(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  pairing: PairingAccess,
+): Promise<boolean> {
   return runBlePairingHandshake({
     remoteId: link.id,
     createBond: () => session.run(() => pairing.createBond()),
@@ -48,6 +53,7 @@ function shakeHands(link: BoardLink, session: BoardSession, pairing: PairingAcce
       if (!session.open) throw new BoardLinkError('disconnected', 'The link was lost while pairing.');
     },
     pairingStarted: () => link.update({ statusText: 'Подтвердите сопряжение на телефоне' }),
+    questions: fleet.options.pairingQuestions,
   });
 }
 

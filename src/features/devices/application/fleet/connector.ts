@@ -1,6 +1,6 @@
 import { delayAt } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import { type BoardConnection, showsZero } from '@/features/devices/domain';
+import { type BoardConnection, serialKey, showsZero } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
@@ -8,6 +8,7 @@ import { logPrefix } from './context';
 const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 const silentRetryMs = 30_000;
+const restartUs = 3e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
 
@@ -23,6 +24,7 @@ export class Connector {
   /** Lost boards whose delay is over, until they are heard. */
   private readonly silent = new Set<BoardLink>();
   private connecting: BoardLink | undefined;
+  private heldElsewhere: ReadonlySet<string> = new Set();
 
   constructor(fleet: FleetContext, linked: (link: BoardLink, connection: BoardConnection) => void) {
     this.fleet = fleet;
@@ -31,7 +33,18 @@ export class Connector {
 
   /** The board advertises: it is there and has no link. */
   heard(link: BoardLink): void {
-    if (link.snapshot.phase === 'discovered' || this.silent.has(link)) this.request(link);
+    const { phase } = link.snapshot;
+    const nowUs = this.fleet.options.clock.monotonicUs();
+    // Somebody has switched it off and on, perhaps to reset its pairing.
+    const isBack = phase === 'failed' && nowUs - link.heardAtUs >= restartUs;
+    if (isBack) link.pairingIssue = undefined;
+    if (phase === 'discovered' || isBack || this.silent.has(link)) this.request(link);
+  }
+
+  /** The board needs somebody's help: it is tried again on demand, or when it was silent meanwhile. */
+  givenUp(link: BoardLink): void {
+    link.heardAtUs = this.fleet.options.clock.monotonicUs();
+    this.connectNext();
   }
 
   request(link: BoardLink, first = mayBeArmed(link)): void {
@@ -55,11 +68,25 @@ export class Connector {
     this.connectNext();
   }
 
+  /** Boards that somebody else holds get a link only while no other one wants it. By serial number. */
+  giveWay(serials: ReadonlySet<string>): void {
+    this.heldElsewhere = serials;
+    this.connectNext();
+  }
+
+  private isHeldElsewhere({ snapshot }: BoardLink): boolean {
+    return this.heldElsewhere.has(serialKey(snapshot.serialNumber) ?? '');
+  }
+
   connectNext(): void {
     const { options, disposed } = this.fleet;
-    const [link] = this.queue;
-    if (!link || disposed || this.connecting || options.ble.adapter !== 'on' || !this.hasPlaceFor(link)) return;
-    this.queue.shift();
+    const link = this.queue.find((waiting) => !this.isHeldElsewhere(waiting)) ?? this.queue[0];
+    if (!link || disposed || this.connecting || options.ble.adapter !== 'on') return;
+    if (!this.hasPlaceFor(link)) {
+      if (!this.isHeldElsewhere(link)) this.makePlace();
+      return;
+    }
+    this.queue.splice(this.queue.indexOf(link), 1);
     this.connecting = link;
     link.update({ phase: 'connecting', statusText: undefined });
     unawaited(
@@ -77,6 +104,12 @@ export class Connector {
     const others = [...this.fleet.links.values()].filter((other) => other !== link);
     const taken = others.filter((other) => other.session || isAwaited(other)).length;
     return taken < Math.max(this.fleet.options.boards.maxConnections - 1, 1);
+  }
+
+  /** One at a time: its end asks for the next connection. */
+  private makePlace(): void {
+    const guests = [...this.fleet.links.values()].filter((link) => link.session && this.isHeldElsewhere(link));
+    if (guests.every(({ session }) => session?.open)) guests[0]?.session?.hangUp();
   }
 
   private async connect(link: BoardLink): Promise<void> {

@@ -1,3 +1,4 @@
+import type { SerialQueue } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
 import type { Broadcast, Unsubscribe } from '@/core/state';
@@ -18,6 +19,8 @@ export interface MultiKeloFleetOptions {
   readonly openPreferences: OpenPreferences;
   readonly firmwareCatalog: BoardFirmwareCatalog;
   readonly maintenanceGate: EquipmentMaintenanceGate;
+  /** Shared with the target hub; see `runBlePairingHandshake`. */
+  readonly pairingQuestions: SerialQueue;
   /** Shots get their time only once this was true. */
   readonly isServerClockUsable: () => boolean;
   readonly serverNow?: () => Instant;

@@ -1,5 +1,5 @@
 import { SingleFlight, withTimeout } from '@/core/async';
-import { logFailure, logLine } from '@/core/log';
+import { logFailure, logLine, unawaited } from '@/core/log';
 import type { Unsubscribe } from '@/core/state';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceFilter, KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -27,7 +27,7 @@ const adapterProblems: Readonly<Record<BleAdapter, string | undefined>> = {
   locationOff: 'Включите геолокацию: без неё Android не ищет устройства Bluetooth',
 };
 
-/** Finds the boards. The scan is shared: it hears every device and goes on as long as the fleet lives. */
+/** Finds the boards. The scan is shared: it hears every device, and ends with the fleet to spare the battery. */
 export class FleetScan {
   /** What keeps the fleet from finding boards, in the operator's words. */
   problem: string | undefined;
@@ -62,8 +62,10 @@ export class FleetScan {
   }
 
   stop(): void {
+    if (this.subscriptions.length === 0) return;
     for (const unsubscribe of this.subscriptions) unsubscribe();
     this.subscriptions = [];
+    unawaited(this.fleet.options.ble.stopScan(), 'stop the scan', logPrefix);
   }
 
   private async loadLanes(): Promise<void> {
@@ -131,8 +133,8 @@ export class FleetScan {
     if (name !== link.snapshot.name || nowUs - link.heardAtUs >= signalEveryUs) {
       link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
-    link.heardAtUs = nowUs;
     if (advertisement.connectable) this.connector.heard(link);
+    link.heardAtUs = nowUs;
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {

@@ -53,6 +53,17 @@ describe('a card offers', () => {
     expect(stopAllState(viewer, listedDevices(list))).toBeUndefined();
   });
 
+  it('to pair a board again that belongs to another tablet, and says so on its lane', async () => {
+    const { tablet } = boards;
+    tablet.boards.board(1).bonds.phone = false;
+    tablet.boards.board(1).dropLink();
+    await until(() => boards.card(1).phase === 'failed', 'the refused board');
+    expect(cardOf(1)).toMatchObject({
+      device: { laneNumber: 1, statusText: 'Плата сопряжена с другим телефоном. Сбросьте сопряжение на плате' },
+      allowed: expect.arrayContaining(['retryPairing']),
+    });
+  });
+
   it('nothing while the board is known only from the server', () => {
     const others = list.fleet.devices.filter(({ serialNumber }) => serialNumber !== 'PLX-0003');
     vi.spyOn(list.fleet, 'devices', 'get').mockReturnValue(others);

@@ -17,9 +17,11 @@ export interface MergeSources {
 export function mergeDevices(sources: MergeSources): readonly KeloDeviceSnapshot[] {
   const { liveBoards, records, cachedAt } = sources;
   const recordOf = new Map(records.map((record) => [serialKey(record.serialNumber), record]));
-  const live = liveBoards.filter(({ serialNumber }) => {
+  const live = liveBoards.filter(({ serialNumber, phase }) => {
     const serial = serialKey(serialNumber);
-    return serial !== null && (recordOf.has(serial) || sources.blockedSerials.has(serial));
+    // One that could not be paired may tell nobody which it is: somebody has to help it all the same.
+    if (serial === null) return phase === 'failed';
+    return recordOf.has(serial) || sources.blockedSerials.has(serial);
   });
   const inReach = new Set(live.map(({ serialNumber }) => serialKey(serialNumber)));
   const absent = records.filter(({ serialNumber }) => !inReach.has(serialKey(serialNumber)));

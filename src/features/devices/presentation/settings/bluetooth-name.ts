@@ -1,6 +1,6 @@
 import { utf8 } from '@/core/bytes';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { KeloDeviceFilter, type KeloDeviceSnapshot, nameOfOtherEquipment } from '@/features/devices/domain';
 import { editDeviceSetting } from './device-setting-dialog';
 
 const brand = 'Kelo ';
@@ -35,5 +35,6 @@ export function bluetoothNameFault(suffix: string): string | undefined {
   if (characters.length === 0) return 'Введите имя устройства';
   if (characters.length > longestName) return `Не больше ${longestName} символов`;
   if (characters.some((character) => character < ' ' || character === '\x7f')) return 'Уберите служебные символы';
-  return utf8(brand + suffix).length > longestFullNameBytes ? 'Имя слишком длинное для Bluetooth' : undefined;
+  if (utf8(brand + suffix).length > longestFullNameBytes) return 'Имя слишком длинное для Bluetooth';
+  return KeloDeviceFilter.acceptsNames([brand + suffix]) ? undefined : nameOfOtherEquipment;
 }

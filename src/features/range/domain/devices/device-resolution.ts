@@ -106,6 +106,12 @@ const resolution = {
   suggestedDisplayName: freeText,
 };
 
+const heldElsewhere: ReadonlySet<RangeDeviceBindingState> = new Set([
+  'boundSameOrganizationOtherLocation',
+  'boundOtherOrganization',
+  'handoverPending',
+]);
+
 /** The server's answer to the question who holds a board. */
 export class RangeDeviceResolution extends record(resolution) {
   static fromJson(
@@ -128,5 +134,9 @@ export class RangeDeviceResolution extends record(resolution) {
   /** As the server writes it, else as it was asked for. */
   get serialNumber(): string {
     return this.device?.serialNumber ?? this.reference.serialNumber;
+  }
+
+  get isHeldElsewhere(): boolean {
+    return heldElsewhere.has(this.binding.state);
   }
 }
