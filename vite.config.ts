@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
 import { releaseBuild } from './scripts/release-build.ts';
+import { simulatedBootWord } from './simulator/hub/boot-word.ts';
 import { developmentTrustedKeysJson } from './simulator/keys.ts';
 import { rangeSimulator } from './simulator/vite-plugin.ts';
 
@@ -29,6 +30,9 @@ export default defineConfig(({ command }) => ({
     __UPDATE_ORIGIN__: JSON.stringify(process.env.KELO_UPDATE_ORIGIN ?? 'https://update.invalid'),
     __OFFLINE_TRUSTED_KEYS_JSON__: JSON.stringify(
       process.env.KELO_OFFLINE_TRUSTED_KEYS_JSON ?? (command === 'serve' ? developmentTrustedKeysJson() : ''),
+    ),
+    __TARGET_BOOT_WORD__: JSON.stringify(
+      process.env.KELO_TARGET_BOOT_WORD ?? (command === 'serve' ? simulatedBootWord : ''),
     ),
   },
 }));

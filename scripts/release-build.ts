@@ -10,7 +10,10 @@ export function releaseBuild(environment: NodeJS.ProcessEnv): Plugin {
   return {
     name: 'release-build',
     apply: 'build',
-    configResolved: () => void serverOrigins(environment),
+    configResolved: () => {
+      serverOrigins(environment);
+      requireBootWord(environment.KELO_TARGET_BOOT_WORD);
+    },
     transformIndexHtml: () => [
       {
         tag: 'meta',
@@ -34,6 +37,13 @@ function serverOrigins(environment: NodeJS.ProcessEnv): string[] {
     }
     return address;
   });
+}
+
+function requireBootWord(word = ''): void {
+  if (!/^[\x20-\x7e]{4}$/.test(word))
+    throw new Error(
+      'A release updates targets: set KELO_TARGET_BOOT_WORD to the four characters that open their bootloader.',
+    );
 }
 
 function securityPolicy(servers: readonly string[]): string {

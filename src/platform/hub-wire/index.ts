@@ -21,6 +21,7 @@ export * from './hub-info';
 export * from './raw-request';
 export * from './raw-result';
 export * from './target/address';
+export * from './target/bootloader';
 export * from './target/commands';
 export * from './target/info';
 export * from './target/lighting';

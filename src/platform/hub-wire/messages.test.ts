@@ -1,10 +1,16 @@
 import { describe, expect, it } from 'vitest';
 import { bytesOfHex, hex } from '@/core/bytes';
 import {
+  FirmwareBeginReply,
+  FirmwareBeginRequest,
+  FirmwareData,
   fleetOk,
   HubFleetInfo,
   HubTimeSyncRequest,
   HubTimeSyncSample,
+  RunningApplication,
+  TargetBootInfo,
+  TargetBootVersions,
   TargetDemoRequest,
   TargetFirmwareLockRequest,
   TargetFleetResult,
@@ -40,6 +46,13 @@ function inResult<T>(codec: { encode(value: T): TargetFleetResult; decode(result
     encode: (value) => TargetFleetResult.encode(codec.encode(value)),
     decode: (bytes) => codec.decode(TargetFleetResult.decode(bytes)),
   };
+}
+
+function boundTo<T>(
+  codec: { encode(value: T): Uint8Array; decode(bytes: Uint8Array, address: number): T },
+  address: number,
+) {
+  return { encode: codec.encode, decode: (bytes: Uint8Array) => codec.decode(bytes, address) };
 }
 
 const uidHex = '000AFF0102030405060708FE';
@@ -138,18 +151,50 @@ const samples = [
     cycles: 4,
     lastStatus: 'busy' as const,
   }),
-  sample('GET_INFO', `00 01 10 0f 02 00 04eb ${uidHex} 00 80`.toLowerCase(), TargetInfo, {
+  sample('GET_INFO', `00 01 10 0f 02 05 04eb ${uidHex} 00 80`.toLowerCase(), TargetInfo, {
     firmwareMajor: 1,
     firmwareMinor: 16,
     firmwarePatch: 15,
     revision: 2,
+    address: 5,
     capabilities: 0xeb04,
     uid: bytesOfHex(uidHex),
     statusIndicationEnabled: false,
   }),
+  sample('GET_BOOT_INFO', '00 02 01 00 05 00 00 00 3800 004f0000', boundTo(TargetBootInfo, 5), {
+    bootloader: { major: 2, minor: 1, patch: 0 },
+    address: 5,
+    chunkSize: 56,
+    slotCapacity: 0x4f00,
+  }),
+  sample('GET_BOOT_VERSIONS', '00 01 000000 ff 000000 00000000 00', TargetBootVersions, undefined),
+  sample('FW_BEGIN', '404e0000 efbeadde 0f100100', FirmwareBeginRequest, {
+    size: 20_032,
+    crc32: 0xdeadbeef,
+    version: 0x01100f,
+  }),
+  sample('the reply to FW_BEGIN', '00 01 3800 00810008', FirmwareBeginReply, {
+    slot: 1,
+    chunkSize: 56,
+    loadAddress: 0x08008100,
+  }),
+  sample('FW_DATA', '38000000 0102ff', FirmwareData, { offset: 56, data: Uint8Array.of(1, 2, 255) }),
 ];
 
 describe('the messages of a hub and its targets', () => {
+  it('tell which application runs, or nothing in another form', () => {
+    const running = { version: { major: 1, minor: 16, patch: 15 }, slot: 1 } as const;
+    expect([...RunningApplication.encode(running)]).toEqual([0, 1, 1, 16, 15, 1]);
+    expect(RunningApplication.decode(RunningApplication.encode(running))).toEqual(running);
+    for (const other of [
+      [0, 1, 1, 16, 15],
+      [0, 1, 1, 16, 15, 255],
+      [1, 1, 1, 16, 15, 1],
+    ]) {
+      expect(RunningApplication.decode(Uint8Array.from(other))).toBeUndefined();
+    }
+  });
+
   it.each(samples)('$name', ({ wire, codec, value }) => {
     expect(hex(codec.encode(value))).toBe(wire);
     expect(codec.decode(bytesOfHex(wire))).toEqual(value);

@@ -8,6 +8,8 @@ export interface TargetInfo {
   readonly firmwareMinor: number;
   readonly firmwarePatch: number;
   readonly revision: number;
+  /** 0 for a target that never got one. */
+  readonly address: number;
   readonly capabilities: number;
   readonly uid: Uint8Array;
   /** The target's own lamps show its state. */
@@ -25,7 +27,7 @@ export const TargetInfo = {
       .u8(info.firmwareMinor)
       .u8(info.firmwarePatch)
       .u8(info.revision)
-      .u8(0)
+      .u8(info.address)
       .u16(info.capabilities)
       .bytes(info.uid)
       .u8(0)
@@ -37,11 +39,10 @@ export const TargetInfo = {
     if (payload.length !== 22 || payload[0] !== accepted) throw new FormatError('Invalid GET_INFO response');
     const reader = new ByteReader(payload.subarray(1));
     const firmware = { firmwareMajor: reader.u8(), firmwareMinor: reader.u8(), firmwarePatch: reader.u8() };
-    const revision = reader.u8();
-    reader.u8();
+    const own = { revision: reader.u8(), address: reader.u8() };
     const capabilities = reader.u16();
     const uid = reader.bytes(uidLength);
     reader.u8();
-    return { ...firmware, revision, capabilities, uid, statusIndicationEnabled: (reader.u8() & indicationOff) === 0 };
+    return { ...firmware, ...own, capabilities, uid, statusIndicationEnabled: (reader.u8() & indicationOff) === 0 };
   },
 };

@@ -47,7 +47,7 @@ export class TargetIdentity implements TargetIdentityFields {
   }
 
   static fromInfoPayload(address: number, payload: Uint8Array): TargetIdentity {
-    return new TargetIdentity({ address, ...TargetInfo.decode(payload) });
+    return new TargetIdentity({ ...TargetInfo.decode(payload), address });
   }
 
   get uidHex(): string {
