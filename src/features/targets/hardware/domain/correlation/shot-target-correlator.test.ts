@@ -1,0 +1,149 @@
+import { describe, expect, it } from 'vitest';
+import { ShotTargetCorrelator } from './shot-target-correlator';
+import { TimedShot, TimedTargetTransition } from './timed-events';
+
+const correlator = new ShotTargetCorrelator({
+  expectedDelayUs: 30_000,
+  expectedDelayUsByAddress: new Map(),
+  maximumDelayUs: 350_000,
+  ambiguityMarginUs: 15_000,
+  maximumClockUncertaintyUs: 75_000,
+  ambiguousUncertaintyUs: 100_000,
+});
+
+type Moment = number | readonly [ms: number, uncertaintyMs: number];
+const timeOf = (moment: Moment) => {
+  const [ms, uncertaintyMs] = typeof moment === 'number' ? [moment, 0] : moment;
+  return { timeUs: ms * 1000, uncertaintyUs: uncertaintyMs * 1000 };
+};
+const shot = (moment: Moment, sequence: number) =>
+  new TimedShot({ deviceIdentity: 'KELO-1', bootId: '00000000000000ab', sessionId: 7, sequence, ...timeOf(moment) });
+const fall = (moment: Moment, sequence: number, more: Partial<TimedTargetTransition> = {}) =>
+  new TimedTargetTransition({
+    address: 1,
+    sequence,
+    raised: false,
+    actuatorDriven: false,
+    syncId: 1,
+    targetLocalUs: 0,
+    ...timeOf(moment),
+    ...more,
+  });
+
+/** Pairs as "shot>fall", by their place in the input; an ambiguous one has a question mark. */
+function correlate(shots: readonly Moment[], falls: readonly Moment[]) {
+  const result = correlator.correlate(
+    shots.map(shot),
+    falls.map((moment, index) => fall(moment, index)),
+  );
+  const places = (events: readonly { readonly sequence: number }[]) => events.map(({ sequence }) => sequence);
+  return {
+    pairs: result.matches.map((m) => `${m.shot.sequence}>${m.transition.sequence}${m.ambiguous ? '?' : ''}`),
+    confidence: result.matches.map((m) => m.correlationConfidence),
+    unmatched: [places(result.unmatchedShots), places(result.unmatchedTransitions)],
+    uncertain: [places(result.uncertainShots), places(result.uncertainTransitions)],
+  };
+}
+
+describe('shots and falling targets', () => {
+  it.each<[string, Moment[], Moment[], object]>([
+    ['a hit', [0], [30], { pairs: ['0>0'], confidence: [1] }],
+    ['a rival that would cost 10 ms more', [0, 10], [30], { pairs: ['0>0?'], confidence: [0.5], unmatched: [[1], []] }],
+    ['a shot after the fall', [0, 50], [30], { pairs: ['0>0'], confidence: [1] }],
+    ['two hits that may be swapped', [0, 5], [30, 35], { pairs: ['0>0?', '1>1?'], confidence: [0.5, 0.5] }],
+    ['two pairs rather than one good one', [0, 300], [330, 360], { pairs: ['0>0', '1>1'] }],
+    ['both ends of the window', [0, 1000], [350, 1350.001], { pairs: ['0>0'], unmatched: [[1], [1]] }],
+    ['a late hit with poor clocks', [[0, 20]], [[80, 30]], { pairs: ['0>0'], confidence: [0.75] }],
+    ['a shot timed too badly', [[0, 75.001]], [30], { pairs: [], uncertain: [[0], []] }],
+    ['clocks that are too poor together', [[0, 50]], [[30, 50.001]], { pairs: [], uncertain: [[0], [0]] }],
+    ['a usable fall beside an uncertain one', [[0, 50]], [[30, 60], 40], { pairs: ['0>1'], uncertain: [[0], [0]] }],
+    ['no usable shot', [[0, Infinity]], [[30, 80]], { pairs: [], uncertain: [[0], []] }],
+  ])('%s', (_, shots, falls, expected) => {
+    expect(correlate(shots, falls)).toMatchObject(expected);
+  });
+
+  it('do not meet when the target rose, or was lowered by its motor', () => {
+    const moved = [fall(30, 1, { raised: true }), fall(30, 2, { actuatorDriven: true })];
+    const result = correlator.correlate([shot(0, 1)], moved);
+    expect(result).toMatchObject({ matches: [], unmatchedTransitions: [], uncertainTransitions: [] });
+  });
+
+  it('are all ambiguous in a crowd of more than 32', () => {
+    const crowd = (size: number) => Array.from({ length: size }, (_, index) => index * 100);
+    const late = (times: number[]) => times.map((time) => time + 30);
+    expect(correlate(crowd(33), late(crowd(33))).pairs.every((pair) => pair.endsWith('?'))).toBe(true);
+    expect(correlate(crowd(32), late(crowd(32))).pairs.some((pair) => pair.endsWith('?'))).toBe(false);
+  });
+
+  it('are paired as by trying every way', () => {
+    const random = seeded(42);
+    for (let round = 0; round < 400; round++) {
+      const moments = (size: number) => Array.from({ length: size }, () => Math.floor(random() * 500));
+      const shots = moments(1 + Math.floor(random() * 5));
+      const falls = moments(1 + Math.floor(random() * 5));
+      const { pairs } = correlate(shots, falls);
+      const chosen = pairs.map((pair) => pair.replace('?', ''));
+      const best = cheapest(shots, falls);
+      expect([chosen.length, costOf(chosen, shots, falls)], `${shots} ${falls}`).toEqual([best.size, best.cost]);
+      const contested = chosen.map((pair) => {
+        const other = cheapest(shots, falls, pair);
+        return other.size === best.size && other.cost <= best.cost + 15;
+      });
+      expect(
+        pairs.map((pair) => pair.endsWith('?')),
+        `${shots} ${falls}`,
+      ).toEqual(contested);
+    }
+  });
+});
+
+const costMs = (shotMs = 0, fallMs = 0) => {
+  const delay = fallMs - shotMs;
+  return delay >= 0 && delay <= 350 ? Math.abs(delay - 30) : Infinity;
+};
+
+function costOf(pairs: readonly string[], shots: readonly number[], falls: readonly number[]): number {
+  return pairs.reduce((sum, pair) => {
+    const [row = 0, column = 0] = pair.split('>').map(Number);
+    return sum + costMs(shots[row], falls[column]);
+  }, 0);
+}
+
+function cheapest(
+  shots: readonly number[],
+  falls: readonly number[],
+  without?: string,
+  row = 0,
+  taken = 0,
+): { size: number; cost: number } {
+  if (row === shots.length) return { size: 0, cost: 0 };
+  let best = cheapest(shots, falls, without, row + 1, taken);
+  falls.forEach((fallMs, column) => {
+    const cost = costMs(shots[row], fallMs);
+    if (cost === Infinity || taken & (1 << column) || without === `${row}>${column}`) return;
+    const rest = cheapest(shots, falls, without, row + 1, taken | (1 << column));
+    const whole = { size: rest.size + 1, cost: rest.cost + cost };
+    if (whole.size > best.size || (whole.size === best.size && whole.cost < best.cost)) best = whole;
+  });
+  return best;
+}
+
+function seeded(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return state / 2_147_483_648;
+  };
+}
+
+describe('the key of a transition', () => {
+  const origin = { hubSerial: 'KTH-1', hubBootId: 5, targetUid: '0A', syncId: 5, targetLocalUs: 99 };
+
+  it.each([
+    [{ ...origin, journalEpoch: 3 }, '0A:3:8'],
+    [origin, 'KTH-1:5:0A:legacy:5:8:99:false'],
+    [{ ...origin, targetUid: undefined }, undefined],
+  ])('%j is %s', (from, key) => {
+    expect(fall(0, 8, from).provenanceKey).toBe(key);
+  });
+});
