@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { MemoryPreferences } from '@/platform/sim/memory';
-import { defaultTargetDemoSettings } from '../domain/target-demo-settings';
+import { defaultTargetDemoSettings, TargetPlacement } from '../domain';
 import { SharedPreferencesTargetDemoSettingsStore } from './target-demo-settings-store';
+import { SharedPreferencesTargetPlacementStore } from './target-placement-store';
 
 describe('the settings of the demonstration', () => {
   const key = 'kelo.target.demo.settings.v1';
@@ -31,4 +32,18 @@ describe('the settings of the demonstration', () => {
     preferences.set = async () => false;
     await expect(store.write(settings)).rejects.toThrow('Не удалось сохранить настройки демонстрации');
   });
+});
+
+it('the place of a target is remembered until it is forgotten', async () => {
+  const preferences = new MemoryPreferences();
+  const store = new SharedPreferencesTargetPlacementStore(preferences.open);
+  const place = new TargetPlacement({ cabinet: 1, shelf: 2, position: 3 });
+  await store.write('0A', place);
+  expect(await store.read('0A')).toEqual(place);
+  await store.remove('0A');
+  expect(await store.read('0A')).toBeUndefined();
+  for (const damaged of ['{"cabinet":1,"shelf":2,"position":0}', '[]', '{']) {
+    await preferences.set('kelo.target.placement.0A', damaged);
+    expect(await store.read('0A')).toBeUndefined();
+  }
 });

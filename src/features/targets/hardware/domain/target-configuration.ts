@@ -1,11 +1,11 @@
-import type { TargetConfigField } from '@/platform/hub-wire/target-configuration';
+import type { TargetConfigField } from '@/platform/hub-wire';
 
 export {
   type TargetConfigField,
   TargetConfiguration,
   targetConfigBounds,
   targetConfigFields,
-} from '@/platform/hub-wire/target-configuration';
+} from '@/platform/hub-wire';
 
 export type TargetConfigGroup = 'Двигатель' | 'Датчики' | 'Цикл';
 export interface TargetConfigWords {

@@ -1,4 +1,4 @@
-import type { TargetConfiguration } from '@/platform/hub-wire/target-configuration';
+import type { TargetConfiguration } from '@/platform/hub-wire';
 
 /** How long a target takes to rise and to be lowered again; nothing without a working speed. */
 export function estimatedTargetCycleMs(configuration: TargetConfiguration | undefined): number | undefined {

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { TargetConfiguration, targetConfigFields } from './target-configuration';
-import { TargetHallAutoCalibrationStatus, TargetHallCalibration, TargetHallReading } from './target-hall';
-import { TargetMotorSpeedCalibrationStatus } from './target-motor-speed';
-import { TargetLifetimeStatistics } from './target-statistics';
+import { TargetConfiguration, targetConfigFields } from './configuration';
+import { TargetHallAutoCalibrationStatus, TargetHallCalibration, TargetHallReading } from './hall';
+import { TargetMotorSpeedCalibrationStatus } from './motor-speed';
+import { TargetLifetimeStatistics } from './statistics';
 
 const bytes = (text: string) => Uint8Array.from(text.split(' '), (byte) => Number.parseInt(byte, 16));
 

@@ -1,6 +1,6 @@
 import { ByteReader, ByteWriter } from '@/core/bytes';
 import { FormatError } from '@/core/errors';
-import { byteEnum } from './target-reply';
+import { steps } from './reply';
 
 const maxSpeed = 5000;
 const maxStabilizationMs = 60_000;
@@ -8,24 +8,17 @@ const minStabilizationMs = 50;
 
 export type TargetMotorSpeedCalibrationState =
   'idle' | 'positioning' | 'testing' | 'verifying' | 'saving' | 'complete' | 'failed' | 'aborted';
-const states = byteEnum<TargetMotorSpeedCalibrationState>('Invalid motor speed calibration state', [
-  'idle',
-  'positioning',
-  'testing',
-  'verifying',
-  'saving',
-  'complete',
-  'failed',
-  'aborted',
-]);
+const states = steps<TargetMotorSpeedCalibrationState>(
+  ['idle', 'positioning', 'testing', 'verifying', 'saving', 'complete', 'failed', 'aborted'],
+  'Invalid motor speed calibration state',
+);
 
 /** A safe speed is found first, then the shortest rest that a raised target needs. */
 export type TargetMotorCalibrationStage = 'speed' | 'stabilizationSearch' | 'stabilizationVerify';
-const stages = byteEnum<TargetMotorCalibrationStage>('Invalid motor calibration stage', [
-  'speed',
-  'stabilizationSearch',
-  'stabilizationVerify',
-]);
+const stages = steps<TargetMotorCalibrationStage>(
+  ['speed', 'stabilizationSearch', 'stabilizationVerify'],
+  'Invalid motor calibration stage',
+);
 
 export interface TargetMotorSpeedCalibrationStatus {
   readonly state: TargetMotorSpeedCalibrationState;
@@ -49,7 +42,7 @@ export const TargetMotorSpeedCalibrationStatus = {
       throw new FormatError('Invalid MOTOR_SPEED_CALIBRATION response');
     }
     const fields = new ByteReader(payload.slice(1));
-    const state = states.fromByte(fields.u8());
+    const state = states.fromWire(fields.u8());
     const cycles = fields.u8();
     const speed = {
       state,
@@ -69,10 +62,10 @@ export const TargetMotorSpeedCalibrationStatus = {
   },
 
   toPayload(status: TargetMotorSpeedCalibrationStatus): Uint8Array {
-    const writer = new ByteWriter().u8(0).u8(states.toByte(status.state));
+    const writer = new ByteWriter().u8(0).u8(states.toWire(status.state));
     writer.u8(status.confirmedCycles | (status.stored ? 0x80 : 0)).u8(status.requiredCycles);
     writer.u16(status.testSpeed).u16(status.selectedSpeed).u32(status.lastCycleSteps).u32(status.referenceSteps);
-    writer.u8(stages.toByte(status.stage)).u8(0);
+    writer.u8(stages.toWire(status.stage)).u8(0);
     return writer.u16(status.testStabilizationMs).u16(status.selectedStabilizationMs).done();
   },
 };
@@ -80,7 +73,7 @@ export const TargetMotorSpeedCalibrationStatus = {
 const noStabilization = { stage: 'speed', testStabilizationMs: 0, selectedStabilizationMs: 0 } as const;
 
 function stabilizationIn(fields: ByteReader) {
-  const stage = stages.fromByte(fields.u8());
+  const stage = stages.fromWire(fields.u8());
   fields.u8();
   return { stage, testStabilizationMs: fields.u16(), selectedStabilizationMs: fields.u16() };
 }

@@ -1,6 +1,6 @@
 import { ByteWriter } from '@/core/bytes';
 import { FormatError } from '@/core/errors';
-import { byteEnum, replyFields } from './target-reply';
+import { replyFields, steps } from './reply';
 
 const maxAdc = 4095;
 
@@ -79,33 +79,23 @@ function isCalibration(calibration: TargetHallCalibration, lastByte: number): bo
 }
 
 export type TargetHallAutoCalibrationState = 'idle' | 'running' | 'complete' | 'failed' | 'aborted';
-const autoStates = byteEnum<TargetHallAutoCalibrationState>('Invalid Hall auto calibration state', [
-  'idle',
-  'running',
-  'complete',
-  'failed',
-  'aborted',
-]);
+const autoStates = steps<TargetHallAutoCalibrationState>(
+  ['idle', 'running', 'complete', 'failed', 'aborted'],
+  'Invalid Hall auto calibration state',
+);
 
 export type TargetHallAutoCalibrationPhase =
   'idle' | 'findingNeutral' | 'findingFirstMagnet' | 'findingSecondMagnet' | 'confirmingLongNeutral' | 'complete';
-const autoPhases = byteEnum<TargetHallAutoCalibrationPhase>('Invalid Hall auto calibration phase', [
-  'idle',
-  'findingNeutral',
-  'findingFirstMagnet',
-  'findingSecondMagnet',
-  'confirmingLongNeutral',
-  'complete',
-]);
+const autoPhases = steps<TargetHallAutoCalibrationPhase>(
+  ['idle', 'findingNeutral', 'findingFirstMagnet', 'findingSecondMagnet', 'confirmingLongNeutral', 'complete'],
+  'Invalid Hall auto calibration phase',
+);
 
 export type TargetHallAutoCalibrationError = 'none' | 'adcUnavailable' | 'searchLimit' | 'invalidSignal' | 'storage';
-const autoErrors = byteEnum<TargetHallAutoCalibrationError>('Invalid Hall auto calibration error', [
-  'none',
-  'adcUnavailable',
-  'searchLimit',
-  'invalidSignal',
-  'storage',
-]);
+const autoErrors = steps<TargetHallAutoCalibrationError>(
+  ['none', 'adcUnavailable', 'searchLimit', 'invalidSignal', 'storage'],
+  'Invalid Hall auto calibration error',
+);
 
 export interface TargetHallAutoCalibrationStatus {
   readonly state: TargetHallAutoCalibrationState;
@@ -122,13 +112,13 @@ export const TargetHallAutoCalibrationStatus = {
   fromPayload(payload: Uint8Array): TargetHallAutoCalibrationStatus {
     const fields = replyFields(payload, 16, 'GET_HALL_AUTO_CALIBRATION');
     const status = {
-      state: autoStates.fromByte(fields.u8()),
-      phase: autoPhases.fromByte(fields.u8()),
+      state: autoStates.fromWire(fields.u8()),
+      phase: autoPhases.fromWire(fields.u8()),
       progressPercent: fields.u8(),
       count: fields.u32(),
       countLimit: fields.u32(),
       adc: fields.u16(),
-      error: autoErrors.fromByte(fields.u8()),
+      error: autoErrors.fromWire(fields.u8()),
       stageFlags: fields.u8(),
     };
     if (!isAutoStatus(status)) throw new FormatError('Invalid Hall auto calibration fields');
@@ -136,9 +126,9 @@ export const TargetHallAutoCalibrationStatus = {
   },
 
   toPayload(status: TargetHallAutoCalibrationStatus): Uint8Array {
-    const writer = new ByteWriter().u8(0).u8(autoStates.toByte(status.state)).u8(autoPhases.toByte(status.phase));
+    const writer = new ByteWriter().u8(0).u8(autoStates.toWire(status.state)).u8(autoPhases.toWire(status.phase));
     writer.u8(status.progressPercent).u32(status.count).u32(status.countLimit).u16(status.adc);
-    return writer.u8(autoErrors.toByte(status.error)).u8(status.stageFlags).done();
+    return writer.u8(autoErrors.toWire(status.error)).u8(status.stageFlags).done();
   },
 };
 
