@@ -1,7 +1,7 @@
-import { RangeApiException } from '@/core/api';
 import { Epoch, type EpochMark, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
+import { refuseStart } from './start/start-refusals';
 
 export type LaunchPhase = 'preflight' | 'creating' | 'blocking' | 'countdown';
 export type RangePlayPhase = 'idle' | LaunchPhase | 'running' | 'paused' | 'finishing' | 'finished' | 'error';
@@ -80,13 +80,7 @@ export class PlayedGame {
 
   /** The mark is live until the start fails or is given up. A paid game in play never gives way to the next one. */
   launch(): EpochMark {
-    if (this.isOpen) {
-      throw new RangeApiException({
-        code: 'active_game_exists',
-        message: 'Сначала завершите или отмените активную игру.',
-        statusCode: 409,
-      });
-    }
+    if (this.isOpen) throw refuseStart('gameInPlay');
     this.shown = nothing;
     this.enter('preflight');
     return this.launches.next();

@@ -1,6 +1,7 @@
 import type { Work } from '@/core/async';
+import { refuseStart } from '../start/start-refusals';
 import type { LanesContext } from './lanes-context';
-import { hardwareQuiescing, laneErrorText, operationInProgress } from './refusals';
+import { laneErrorText, operationInProgress } from './refusals';
 
 interface CommandOptions {
   /** Only what blocks a board may run while the commands are halted. */
@@ -28,7 +29,7 @@ export function requireFreeBoard(
   boardId: string,
   { evenWhileHalted = false }: CommandOptions = {},
 ): void {
-  if (lanes.halted && !evenWhileHalted) throw hardwareQuiescing();
+  if (lanes.halted && !evenWhileHalted) throw refuseStart('stoppingAll');
   if (lanes.commands.has(boardId)) throw operationInProgress();
 }
 

@@ -3,9 +3,9 @@ import { unawaited } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { RangeGameOrchestrator } from '../game-orchestrator';
+import { refuseStart } from '../start/start-refusals';
 import { restoreLane } from './lane-restore';
 import type { LanesContext } from './lanes-context';
-import { hardwareQuiescing } from './refusals';
 
 const maxPrefixLength = 130;
 
@@ -37,7 +37,7 @@ export function ensureGame(lanes: LanesContext, serverDeviceId: string): RangeGa
     ownershipKey: prefix && `${prefix}:${serverDeviceId}`,
     idGenerator: lanes.ids,
     hardwareArmGuard: () => {
-      if (lanes.halted || lanes.disposed) throw hardwareQuiescing();
+      if (lanes.halted || lanes.disposed) throw refuseStart('stoppingAll');
     },
   });
   game.listen(() => lanes.audience.notifySoon());

@@ -5,10 +5,6 @@ export function refusal(code: string, message: string, statusCode = 409): RangeA
   return new RangeApiException({ code, message, statusCode });
 }
 
-export function hardwareQuiescing(): RangeApiException {
-  return refusal('hardware_quiescing', 'Запуск временно заблокирован: выполняется остановка рубежей.');
-}
-
 export const commandInProgress = 'Дождитесь завершения текущей команды.';
 
 export function operationInProgress(): RangeApiException {

@@ -1,20 +1,15 @@
 import { hasCanonicalIdleLimits, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
+import { refuseStart } from '../start/start-refusals';
 import { commandBoard } from './board-command';
 import { laneDraft } from './lane-draft';
 import { ensureGame, synchronizeMappings } from './lane-map';
 import { initialize } from './lane-refresh';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { hardwareQuiescing, lanesEnded, refusal } from './refusals';
-import {
-  isOnlineUsable,
-  mayRecheckBusyDevice,
-  needsInternetOnce,
-  offlinePermission,
-  serverRefusesStart,
-} from './start-permission';
+import { lanesEnded, refusal } from './refusals';
+import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start-permission';
 
 /** Ends when the board is armed and the game runs. */
 export function startLane(lanes: LanesContext, boardId: string, profile: GameProfile): Promise<void> {
@@ -37,17 +32,17 @@ interface StartPlan {
 
 async function startNow(lanes: LanesContext, boardId: string, profile: GameProfile): Promise<void> {
   if (!lanes.initialized) await initialize(lanes);
-  if (lanes.disposed || lanes.halted) throw hardwareQuiescing();
+  if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
   if (!lanes.collaborators.operations.canOperateGames) {
-    throw refusal('forbidden', 'Недостаточно прав для запуска игры на рубеже.', 403);
+    throw refuseStart('notAllowed');
   }
   const { device, isLocal, rechecksBusyDevice } = await plan(lanes, boardId);
   requireReady(lanes, device, rechecksBusyDevice);
   const game = ensureGame(lanes, device.id);
   // Every return of the connection looks for games of before; a customer does not wait for another tap because of it.
   while (game.isBusy && lanes.restores.has(device.id)) await lanes.restores.get(device.id);
-  if (lanes.disposed || lanes.halted) throw hardwareQuiescing();
-  if (hasActiveGame(game)) throw refusal('lane_game_already_active', 'На этом рубеже уже запущена игра.');
+  if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
+  if (hasActiveGame(game)) throw refuseStart('laneInPlay');
   const draft = laneDraft(profile, device, lanes.ids);
   if (isLocal) await game.createAndStartOffline(draft);
   else await game.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck: rechecksBusyDevice });
@@ -56,7 +51,7 @@ async function startNow(lanes: LanesContext, boardId: string, profile: GameProfi
 async function plan(lanes: LanesContext, boardId: string): Promise<StartPlan> {
   const board = stoppedBoard(lanes, boardId);
   const device = lanes.deviceOf(board);
-  if (!device) throw unknownDevice(board);
+  if (!device) throw refuseStart(serialKey(board.serialNumber) === null ? 'serialUnknown' : 'notBound');
   if (isBeingRefreshed(lanes, device)) return planAfterRefresh(lanes, boardId);
   const isLocal = requireRoad(lanes, device);
   if (isOnlineUsable(lanes) && mayRecheckBusyDevice(lanes, device)) return planAfterRefresh(lanes, boardId);
@@ -75,7 +70,7 @@ async function planAfterRefresh(lanes: LanesContext, boardId: string): Promise<S
   await serverGate.run(() => operations.refresh());
   if (lanes.disposed) throw lanesEnded();
   const device = lanes.deviceOf(stoppedBoard(lanes, boardId));
-  if (!device) throw refusal('device_not_bound', 'Привод больше не закреплён за текущей точкой.');
+  if (!device) throw refuseStart('boundNoMore');
   const isLocal = requireRoad(lanes, device);
   return { device, isLocal, rechecksBusyDevice: !isLocal && mayRecheckBusyDevice(lanes, device) };
 }
@@ -84,34 +79,18 @@ function stoppedBoard(lanes: LanesContext, boardId: string): KeloDeviceSnapshot 
   synchronizeMappings(lanes);
   const board = lanes.board(boardId);
   if (board && hasCanonicalIdleLimits(board)) return board;
-  throw refusal(
-    'device_not_canonically_stopped',
-    'Плата не подтвердила состояние остановки 0/0. Сначала нажмите Stop.',
-  );
-}
-
-function unknownDevice(board: KeloDeviceSnapshot): Error {
-  if (serialKey(board.serialNumber) === null) {
-    return refusal(
-      'device_serial_unavailable',
-      'Не удалось определить серийный номер привода. Дождитесь полного подключения платы.',
-    );
-  }
-  return refusal(
-    'device_not_bound',
-    'Привод ещё не привязан к выбранной точке. Дождитесь автоматической привязки или добавьте его через «Привода» в карточке точки на экране «Аккаунт».',
-  );
+  throw refuseStart('notStopped');
 }
 
 /** True for a game that lives on this console, also while the server could be reached. */
 function requireRoad(lanes: LanesContext, device: RangeDeviceRecord): boolean {
   const { isGranted, reason } = offlinePermission(lanes, device);
   if (isGranted || isOnlineUsable(lanes)) return isGranted;
-  throw refusal('offline_game_start_unavailable', reason ?? needsInternetOnce);
+  throw refuseStart('needsInternetOnce', { text: reason });
 }
 
 function requireReady(lanes: LanesContext, device: RangeDeviceRecord, rechecksBusyDevice: boolean): void {
   if (!isOnlineUsable(lanes) || device.readyForGame || rechecksBusyDevice) return;
   const reason = device.gameReadiness.reasons[0];
-  throw refusal(reason?.code ?? 'device_not_ready', reason?.message ?? serverRefusesStart);
+  throw reason ? refusal(reason.code, reason.message) : refuseStart('serverRefuses');
 }

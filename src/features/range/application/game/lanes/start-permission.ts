@@ -2,9 +2,6 @@ import type { RangeDeviceRecord } from '@/features/range/domain';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
-export const needsInternetOnce = 'Для подготовки автономного доступа нужен интернет один раз.';
-export const serverRefusesStart = 'Сервер временно не разрешает запуск игры';
-
 export interface OfflinePermission {
   /** The location's grant allows this board to start a game now, with or without the server. */
   readonly isGranted: boolean;

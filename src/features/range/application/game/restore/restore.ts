@@ -11,6 +11,7 @@ import type { RestoredEnd } from '../recovery';
 import { observeShotTelemetry } from '../shots/shot-telemetry';
 import { cancelUnarmedStart, tryCancelAskedStart } from '../start/cut-off-start';
 import { draftMatchesDetail } from '../start/launch';
+import { cardText } from '../start/start-refusals';
 import {
   loadRestoredSourceShotState,
   mayHaveBeenArmed,
@@ -118,7 +119,7 @@ async function restoreServerGame(
     game.boards.countAsLocked();
     game.clock.stop();
     game.played.take(detail, undefined);
-    game.played.fail('Найден незавершённый запуск. Отмените игру перед созданием новой.');
+    game.played.fail(cardText('startNotTakenBack'));
   }
   await game.stored.trySaveSnapshot(detail);
 }

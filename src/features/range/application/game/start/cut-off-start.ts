@@ -5,6 +5,7 @@ import { forgetGame } from '../end/leave-game';
 import { queueTransition } from '../end/record-transition';
 import type { GameRuntime } from '../game-runtime';
 import { mayHaveBeenArmed } from '../restore/restored-captures';
+import { refuseStart } from './start-refusals';
 
 /*
  * The page can be left, or the server fall silent, at any step of a start. A paid game that nobody plays must not stay
@@ -51,7 +52,7 @@ function isBusy(error: unknown): boolean {
 export async function cancelStoredStart(game: GameRuntime): Promise<void> {
   const gameId = await game.stored.loadGameId();
   if (gameId === undefined || game.stored.isLeftToFleet(gameId) || game.records.isLocal(gameId)) return;
-  if (await mayHaveBeenArmed(game, gameId)) throw gameNotTakenBack();
+  if (await mayHaveBeenArmed(game, gameId)) throw refuseStart('startNotTakenBack');
   await cancelUnarmedStart(game, gameId);
 }
 
@@ -65,14 +66,6 @@ export async function cancelUnarmedStart(game: GameRuntime, gameId: string): Pro
     await cancelOnServer(game, gameId);
   }
   await forgetGame(game);
-}
-
-function gameNotTakenBack(): RangeApiException {
-  return new RangeApiException({
-    code: 'active_game_exists',
-    message: 'Найден незавершённый запуск. Отмените игру перед созданием новой.',
-    statusCode: 409,
-  });
 }
 
 /** What cannot be cancelled now waits in the queue. */

@@ -1,5 +1,5 @@
-import { RangeApiException } from '@/core/api';
-import { KeloDeviceFilter, type KeloDeviceSnapshot, serialKey, unlimited } from '@/features/devices/domain';
+import { refusal } from '@/core/api';
+import { type KeloDeviceSnapshot, serialKey, unlimited } from '@/features/devices/domain';
 import {
   type RangeDeviceReadinessReason,
   type RangeDeviceRecord,
@@ -9,9 +9,7 @@ import {
 } from '@/features/range/domain';
 import type { HardwareLane, LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
-
-const maxLanes = 8;
-const maxCounter = 254;
+import { boardRefusal, maxCounter, maxLanes, refuseStart, type StartRefusal } from './start-refusals';
 
 export interface PreflightOptions {
   /** The game lives on this console: the server's word about the boards does not count. */
@@ -22,6 +20,9 @@ export interface PreflightOptions {
   readonly checkOfflineStartAuthorization?: boolean;
 }
 
+/** The boards are blocked by the start itself, so what they hold now does not matter. */
+const boardChecks: ReadonlySet<StartRefusal> = new Set(['boardAway', 'safetyStop', 'shotSourceUnknown', 'foreignName']);
+
 /** Everything that may speak against a start, before anything has changed. */
 export function preflight(
   game: GameRuntime,
@@ -29,13 +30,7 @@ export function preflight(
   options: PreflightOptions = {},
 ): LaunchConfiguration {
   requireShotStorage(game, options);
-  if (draft.lanes.length < 1 || draft.lanes.length > maxLanes) {
-    throw refusal({
-      code: 'invalid_lane_count',
-      message: `Для одной игры выберите от 1 до ${maxLanes} приводов.`,
-      statusCode: 422,
-    });
-  }
+  if (draft.lanes.length < 1 || draft.lanes.length > maxLanes) throw refuseStart('laneCount');
   const boards = draft.lanes.map((lane) => {
     const device = requireDevice(game, lane);
     requireLeave(game, device, options);
@@ -50,16 +45,12 @@ export function preflight(
 
 function requireShotStorage(game: GameRuntime, { allowOfflineAuthorized }: PreflightOptions): void {
   const storage = allowOfflineAuthorized ? game.collaborators.offlineGameGateway : game.records.outbox;
-  if (storage && game.records.isRecording) return;
-  throw refusal({
-    code: 'local_queue_unavailable',
-    message: 'Локальное хранилище статистики ещё не готово. Повторите запуск через несколько секунд.',
-  });
+  if (!storage || !game.records.isRecording) throw refuseStart('storageMissing');
 }
 
 function requireDevice(game: GameRuntime, lane: RangeGameLaneDraft): RangeDeviceRecord {
   const device = game.collaborators.operations.devices.find(({ id }) => id === lane.deviceId);
-  if (!device) throw refusal({ message: 'Привод дорожки больше не привязан к точке.' });
+  if (!device) throw refuseStart('laneBoundNoMore');
   return device;
 }
 
@@ -69,8 +60,8 @@ function requireLeave(game: GameRuntime, device: RangeDeviceRecord, options: Pre
     return;
   }
   if (!options.checkOfflineStartAuthorization) return;
-  const reason = game.collaborators.offlineGameGateway?.startBlockedReason({ device, at: game.now() });
-  if (reason) throw refusal({ code: 'offline_game_not_authorized', message: reason });
+  const text = game.collaborators.offlineGameGateway?.startBlockedReason({ device, at: game.now() });
+  if (text) throw refuseStart('notGrantedOffline', { text });
 }
 
 function requireServerReadiness(device: RangeDeviceRecord, { allowSoleDeviceBusy }: PreflightOptions): void {
@@ -80,9 +71,9 @@ function requireServerReadiness(device: RangeDeviceRecord, { allowSoleDeviceBusy
   const [first, ...others] = reasons.filter((reason) => !isIgnored(reason));
   if (first) {
     const messages = [first, ...others].map(({ message }) => message).join(' ');
-    throw refusal({ code: first.code, message: `${device.displayName}: ${messages}` });
+    throw refusal(first.code, `${device.displayName}: ${messages}`, 409);
   }
-  if (reasons.length === 0) throw refusal({ message: `${device.displayName}: сервер не разрешил запуск игры.` });
+  if (reasons.length === 0) throw refuseStart('serverGivesNoLeave', { board: device.displayName });
 }
 
 function requireBoard(game: GameRuntime, device: RangeDeviceRecord): KeloDeviceSnapshot {
@@ -91,20 +82,9 @@ function requireBoard(game: GameRuntime, device: RangeDeviceRecord): KeloDeviceS
   const board = game.collaborators.fleet.devices.findLast(
     ({ serialNumber }) => serial !== null && serialKey(serialNumber) === serial,
   );
-  const refuse = (message: string, code?: string) => refusal({ code, message: `${device.displayName}: ${message}` });
-  if (board?.phase !== 'ready') throw refuse('плата не подключена по BLE.');
-  if (board.requiresSafetyStop) {
-    throw refuse('сначала дождитесь подтверждения безопасной блокировки платы.', 'safety_stop_required');
-  }
-  if (board.sourceShotCapability === 'unknown' || board.sourceShotCapability === 'error') {
-    throw refuse('не удалось определить поддержку RPC выстрелов Palvex.', 'shot_telemetry_capability_unknown');
-  }
-  if (!KeloDeviceFilter.acceptsNames([board.name])) {
-    throw refuse(
-      'имя Bluetooth должно содержать Kelo, а устройства Tornvale не поддерживаются.',
-      'unsupported_bluetooth_name',
-    );
-  }
+  if (!board) throw refuseStart('boardAway', { board: device.displayName });
+  const reason = boardRefusal(board, (asked) => boardChecks.has(asked));
+  if (reason) throw refuseStart(reason, { board: device.displayName });
   return board;
 }
 
@@ -118,35 +98,16 @@ function hardwareLane(
 ): HardwareLane {
   const mode = game.collaborators.operations.gameModes.find(({ id }) => id === draft.gameModeId);
   const rules = ResolvedGameRules.resolve(draft.rules, mode?.rules, { lane: lane.limits });
-  const shots = counter(rules.shotLimit, 'выстрелов');
-  const timeSeconds = counter(
-    rules.timeLimitMs === undefined ? undefined : Math.ceil(rules.timeLimitMs / 1000),
-    'секунд',
-  );
-  if (shots === unlimited && timeSeconds === unlimited) {
-    throw refusal({
-      code: 'invalid_unlimited_limits',
-      message: 'Нельзя запустить игру с двумя бесконечными лимитами.',
-      statusCode: 422,
-    });
-  }
+  const { shotLimit, timeLimitMs } = rules;
+  const seconds = timeLimitMs === undefined ? undefined : Math.ceil(timeLimitMs / 1000);
+  const shots = counter(shotLimit, 'shotsBeyondBoard');
+  const timeSeconds = counter(seconds, 'secondsBeyondBoard');
+  if (shots === unlimited && timeSeconds === unlimited) throw refuseStart('noLimit');
   return { bleId: board.id, shots, timeSeconds, semiAutomaticOnly: draft.semiAutomaticOnly };
 }
 
-function counter(limit: number | undefined, unit: string): number {
+function counter(limit: number | undefined, beyondBoard: StartRefusal): number {
   if (limit === undefined) return unlimited;
   if (limit >= 1 && limit <= maxCounter) return limit;
-  throw refusal({ message: `Прошивка платы поддерживает от 1 до ${maxCounter} ${unit} за один запуск.` });
-}
-
-function refusal({
-  code = 'device_not_ready',
-  message,
-  statusCode = 409,
-}: {
-  readonly code?: string | undefined;
-  readonly message: string;
-  readonly statusCode?: number;
-}): RangeApiException {
-  return new RangeApiException({ code, message, statusCode });
+  throw refuseStart(beyondBoard);
 }

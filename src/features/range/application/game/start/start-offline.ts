@@ -1,4 +1,3 @@
-import { RangeApiException } from '@/core/api';
 import type { EpochMark } from '@/core/async';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import { boardsOf } from '../game-boards';
@@ -9,6 +8,7 @@ import { cancelStoredStart } from './cut-off-start';
 import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
 import { rollBackOfflineStart, type StartProgress } from './rollback';
+import { refuseStart } from './start-refusals';
 
 const defaultCountdownMs = 3000;
 
@@ -16,12 +16,7 @@ const defaultCountdownMs = 3000;
 export async function createAndStartOffline(game: GameRuntime, draft: RangeGameDraft): Promise<RangeGameDetail> {
   game.requireCanOperateGames();
   const gateway = game.collaborators.offlineGameGateway;
-  if (!gateway) {
-    throw new RangeApiException({
-      code: 'offline_storage_unavailable',
-      message: 'Автономное хранилище игр ещё не готово.',
-    });
-  }
+  if (!gateway) throw refuseStart('offlineStorageMissing');
   return game.exclusive(async () => {
     const launched = beginLaunch(game);
     const progress: StartProgress = {};
