@@ -3,7 +3,7 @@ import { checkpointFamily, Fields, isObject } from '@/core/json';
 import { formatUtc } from '@/core/time/instant';
 import { KeloSourceShotEvent, shotSourceFromWire, shotSourceToWire } from '@/features/devices/domain';
 
-/** Numbers that a double cannot hold are written as text. */
+/** A number that a double cannot hold is written as text. */
 export function writeSourceShot(event: KeloSourceShotEvent) {
   return {
     transport_device_id: event.transportDeviceId,
@@ -17,7 +17,7 @@ export function writeSourceShot(event: KeloSourceShotEvent) {
     source: shotSourceToWire(event.source),
     occurred_at_utc: formatUtc(event.occurredAt),
     received_at_utc: formatUtc(event.receivedAt),
-    clock_uncertainty_us: event.clockUncertaintyUs.toString(),
+    clock_uncertainty_us: event.clockUncertaintyUs,
     clock_model_id: event.clockModelId,
     server_clock_anchored: event.serverClockAnchored,
   };
@@ -26,11 +26,21 @@ export function writeSourceShot(event: KeloSourceShotEvent) {
 export function readSourceShot(json: unknown): KeloSourceShotEvent {
   if (!isObject(json)) throw new FormatError('Pending Palvex source event is invalid.');
   const f = new Fields(json, { ...checkpointFamily, numberText: true, microseconds: true }, 'source_event');
-  const source = shotSourceFromWire(f.int('source'));
   if (f.raw('server_clock_anchored') !== true) {
     throw new FormatError('Pending Palvex source event has no trusted server clock.');
   }
-  const fields = {
+  try {
+    return sourceShotIn(f);
+  } catch (error) {
+    if (!(error instanceof ArgumentError)) throw error;
+    throw new FormatError(`Pending Palvex source event is invalid: ${error}`);
+  }
+}
+
+/** The shot among the fields of a stored record. They may hold their integers as text. */
+export function sourceShotIn(f: Fields): KeloSourceShotEvent {
+  const source = shotSourceFromWire(f.int('source'));
+  return new KeloSourceShotEvent({
     transportDeviceId: readText(f, 'transport_device_id', 190),
     deviceIdentity: readText(f, 'device_identity', 190),
     bootId: readText(f, 'boot_id', 32),
@@ -44,14 +54,8 @@ export function readSourceShot(json: unknown): KeloSourceShotEvent {
     receivedAt: f.time('received_at_utc'),
     clockUncertaintyUs: f.int('clock_uncertainty_us'),
     clockModelId: f.int('clock_model_id'),
-    serverClockAnchored: true,
-  };
-  try {
-    return new KeloSourceShotEvent(fields);
-  } catch (error) {
-    if (!(error instanceof ArgumentError)) throw error;
-    throw new FormatError(`Pending Palvex source event is invalid: ${error}`);
-  }
+    serverClockAnchored: f.raw('server_clock_anchored') === true,
+  });
 }
 
 function readText(f: Fields, key: string, max: number): string {

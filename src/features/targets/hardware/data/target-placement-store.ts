@@ -24,7 +24,7 @@ export class SharedPreferencesTargetPlacementStore {
   }
 
   async write(uid: string, placement: TargetPlacement): Promise<void> {
-    await (await this.open()).set(keyOf(uid), JSON.stringify(placement));
+    await (await this.open()).set(keyOf(uid), JSON.stringify(placement.toJson()));
   }
 
   async remove(uid: string): Promise<void> {

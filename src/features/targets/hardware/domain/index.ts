@@ -1,6 +1,8 @@
 export * from './correlation/microsecond-clock';
 export * from './correlation/shot-target-correlator';
 export * from './correlation/timed-events';
+export * from './evidence/finalization-plan';
+export * from './evidence/shot-evidence';
 export * from './hardware-id';
 export * from './hub/hub-client';
 export * from './hub/hub-errors';
@@ -10,4 +12,5 @@ export * from './target-configuration';
 export * from './target-cycle-time';
 export * from './target-demo-settings';
 export * from './target-models';
+export * from './target-operation-audit';
 export * from './target-sensors';
