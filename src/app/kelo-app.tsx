@@ -4,7 +4,7 @@ import { useLayoutEffect } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
-import { OverlayHost, overlays, PlatformContext, useBackGesture } from '@/core/ui';
+import { OverlayHost, overlays, PlatformContext, TextScale, UnderOverlays, useBackGesture } from '@/core/ui';
 import { AuthFlowScreen } from '@/features/auth/presentation/auth-flow-screen';
 import {
   RangeOfflineConfigurationGate,
@@ -21,8 +21,11 @@ export function KeloApp({ application }: { application: ApplicationRuntime }) {
   return (
     <ThemeProvider theme={AppTheme.dark}>
       <CssBaseline />
+      <TextScale />
       <PlatformContext value={application.platform}>
-        <Window application={application} />
+        <UnderOverlays>
+          <Window application={application} />
+        </UnderOverlays>
         <OverlayHost />
       </PlatformContext>
     </ThemeProvider>

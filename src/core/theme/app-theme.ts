@@ -50,6 +50,11 @@ export const twoLines = {
   overflow: 'hidden',
 } as const;
 
+/** For `sx`: a text size that grows with the operator's own, but at most so many times. */
+export function textUpTo(px: number, most: number): string {
+  return `calc(${px}px * min(var(--text-scale, 1), ${most}) / var(--text-scale, 1))`;
+}
+
 const titleFont = { fontFamily: fonts.title, fontWeight: 700, lineHeight: 1.25 } as const;
 
 export const AppTheme = {
@@ -82,7 +87,10 @@ export const AppTheme = {
           body: { overscrollBehavior: 'none', WebkitFontSmoothing: 'antialiased' },
         },
       },
-      MuiButtonBase: { defaultProps: { disableRipple: true } },
+      MuiButtonBase: {
+        defaultProps: { disableRipple: true },
+        styleOverrides: { root: { '&.Mui-focusVisible': { outline: '3px solid #FFFFFF', outlineOffset: -1 } } },
+      },
       MuiButton: {
         defaultProps: { disableElevation: true },
         styleOverrides: { root: { minHeight: 48, paddingInline: 18, '&:active': { filter: 'brightness(0.85)' } } },

@@ -60,26 +60,6 @@ export function hideKeyboard(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
-function measureTextScale(): number {
-  const sample = document.createElement('span');
-  sample.style.cssText = 'position:absolute;visibility:hidden;font-size:1rem;height:1em;display:block';
-  document.body.append(sample);
-  const scale = Number.parseFloat(getComputedStyle(sample).fontSize) / 16;
-  sample.remove();
-  return scale || 1;
-}
-
-/** The operator's text size: 1 is normal, above 1.3 counts as large. */
-export function useTextScale(): number {
-  const [scale, setScale] = useState(measureTextScale);
-  useEffect(() => {
-    const measure = () => setScale(measureTextScale());
-    window.addEventListener('resize', measure);
-    return () => window.removeEventListener('resize', measure);
-  }, []);
-  return scale;
-}
-
 /** Draws the component again at a steady pace, for clocks and countdowns. */
 export function useTick(everyMs: number, active = true): void {
   const [, setTick] = useState(0);

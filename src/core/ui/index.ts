@@ -13,3 +13,4 @@ export * from './saving';
 export * from './sheet';
 export * from './sheet-form';
 export * from './snack';
+export * from './text-scale';

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { createContext, useContext, useEffect } from 'react';
+import { createContext, type ReactNode, type RefObject, useContext, useEffect, useLayoutEffect, useRef } from 'react';
 import { useNotifier } from '@/core/state';
 import { type Overlay, overlays } from './overlays';
 import { SnackHost } from './snack';
@@ -23,29 +23,78 @@ export function useOverlayLock(locked: boolean): void {
 
 export const baseLayer = 1100;
 
-function Layer({ overlay, index }: { overlay: Overlay; index: number }) {
+/** The screen under all overlays. While it is covered, neither the keyboard nor a screen reader reaches it. */
+export function UnderOverlays({ children }: { children: ReactNode }) {
+  const isCovered = useNotifier(overlays).list.some(({ closing }) => !closing);
+  return (
+    <Box inert={isCovered} sx={{ display: 'contents' }}>
+      {children}
+    </Box>
+  );
+}
+
+interface LayerProps {
+  readonly overlay: Overlay;
+  readonly index: number;
+  readonly isCovered: boolean;
+}
+
+function Layer({ overlay, index, isCovered }: LayerProps) {
   const content = overlay.render(overlay.close);
   return (
     <OverlayContext value={overlay}>
       {overlay.kind === 'sheet' ? (
         content
       ) : (
-        <Box
-          sx={{
-            position: 'fixed',
-            inset: 0,
-            zIndex: baseLayer + index,
-            bgcolor: 'background.default',
-            overflow: 'auto',
-            opacity: overlay.closing ? 0 : 1,
-            transition: 'opacity 150ms',
-          }}
-        >
+        <PageLayer index={index} isInert={isCovered || overlay.closing} isClosing={overlay.closing}>
           {content}
-        </Box>
+        </PageLayer>
       )}
     </OverlayContext>
   );
+}
+
+interface PageLayerProps {
+  readonly index: number;
+  readonly isInert: boolean;
+  readonly isClosing: boolean;
+  readonly children: ReactNode;
+}
+
+function PageLayer({ index, isInert, isClosing, children }: PageLayerProps) {
+  const page = useRef<HTMLDivElement>(null);
+  useFocusWithin(page, isClosing);
+  return (
+    <Box
+      ref={page}
+      tabIndex={-1}
+      inert={isInert}
+      sx={{
+        position: 'fixed',
+        inset: 0,
+        zIndex: baseLayer + index,
+        bgcolor: 'background.default',
+        overflow: 'auto',
+        outline: 'none',
+        opacity: isClosing ? 0 : 1,
+        transition: 'opacity 150ms',
+      }}
+    >
+      {children}
+    </Box>
+  );
+}
+
+/** The keyboard goes on in the new page, and afterwards where it was before. */
+function useFocusWithin(page: RefObject<HTMLElement | null>, isClosing: boolean): void {
+  const before = useRef<Element>(null);
+  useLayoutEffect(() => {
+    before.current ??= document.activeElement;
+    if (!page.current?.contains(document.activeElement)) page.current?.focus({ preventScroll: true });
+  }, [page]);
+  useEffect(() => {
+    if (isClosing && before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
+  }, [isClosing]);
 }
 
 /** Draws everything that lies over the present screen. Stands once, at the root. */
@@ -54,7 +103,12 @@ export function OverlayHost() {
   return (
     <>
       {list.map((overlay, index) => (
-        <Layer key={overlay.id} overlay={overlay} index={index} />
+        <Layer
+          key={overlay.id}
+          overlay={overlay}
+          index={index}
+          isCovered={list.slice(index + 1).some(({ closing }) => !closing)}
+        />
       ))}
       <SnackHost />
     </>

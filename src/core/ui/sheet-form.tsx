@@ -7,10 +7,11 @@ import { type FocusEvent, type KeyboardEvent, type ReactElement, type ReactNode,
 import { ProgressButton } from './buttons';
 import { StatusBanner } from './cards';
 import { FormFields } from './form-fields';
-import { hideKeyboard, useKeyboardShown, useTextScale } from './hooks';
+import { hideKeyboard, useKeyboardShown } from './hooks';
 import { useOverlay } from './overlay-host';
 import { type Saving, useSaving } from './saving';
 import { Sheet } from './sheet';
+import { useTextScale } from './text-scale';
 
 export interface SheetFormTestIds {
   readonly sheet?: string;

@@ -1,17 +1,21 @@
 import CloseIcon from '@mui/icons-material/Close';
+import KeyboardArrowDownIcon from '@mui/icons-material/KeyboardArrowDown';
 import Box from '@mui/material/Box';
 import Drawer from '@mui/material/Drawer';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { type ReactElement, type ReactNode, useDeferredValue } from 'react';
+import { type ReactElement, type ReactNode, useDeferredValue, useEffect, useId, useRef, useState } from 'react';
+import { colours } from '@/core/theme/app-theme';
 import { useKeyboardInset, useKeyboardShown } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
 
 export interface SheetProps {
   readonly testId?: string;
-  readonly title?: ReactNode;
+  readonly title: ReactNode;
+  /** What a screen reader calls the sheet, where the title does not say enough. */
+  readonly name?: string;
   readonly subtitle?: ReactNode;
   readonly subtitleTestId?: string;
   readonly icon?: ReactElement;
@@ -30,6 +34,8 @@ export interface SheetProps {
   readonly closeTitle?: string;
   readonly scrollTestId?: string;
   readonly footerTestId?: string;
+  /** What waits below the lower edge, where that must not be missed. */
+  readonly below?: string;
   readonly onClose?: () => void;
   /** Stays at the lower edge while the content scrolls. */
   readonly footer?: ReactNode;
@@ -40,6 +46,7 @@ export interface SheetProps {
 export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxHeight = 0.94, ...props }: SheetProps) {
   const overlay = useOverlay();
   const layer = useLayer();
+  const titleId = useId();
   const keyboard = useKeyboardInset();
   const isTyping = useKeyboardShown();
   useOverlayLock(locked);
@@ -59,6 +66,8 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
           'data-testid': props.testId,
           role: 'dialog',
           'aria-modal': true,
+          'aria-label': props.name,
+          'aria-labelledby': props.name === undefined ? titleId : undefined,
           sx: {
             height: props.height ? `${props.height * 100}dvh` : 'auto',
             maxHeight: isTyping ? 'calc(100dvh - env(safe-area-inset-top) - 8px)' : `${maxHeight * 100}dvh`,
@@ -79,10 +88,10 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
       }}
     >
       <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
-      <SheetHeader {...props} locked={locked} close={close} />
-      <Box data-testid={props.scrollTestId} sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>
-        <AfterFrame>{props.children}</AfterFrame>
-      </Box>
+      <SheetHeader {...props} titleId={titleId} locked={locked} close={close} />
+      <SheetContent testId={props.scrollTestId} below={props.below}>
+        {props.children}
+      </SheetContent>
       {props.footer && (
         <Box
           data-testid={props.footerTestId}
@@ -95,14 +104,58 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
   );
 }
 
+interface SheetContentProps extends Pick<SheetProps, 'below' | 'children'> {
+  readonly testId: string | undefined;
+}
+
+/** Fields that end exactly at the lower edge would look like all there are. */
+function SheetContent({ testId, below, children }: SheetContentProps) {
+  const end = useRef<HTMLDivElement>(null);
+  const [hasMore, setHasMore] = useState(false);
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => setHasMore(entry?.isIntersecting === false));
+    if (end.current) observer.observe(end.current);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <Box sx={{ position: 'relative', flex: '1 1 auto', minHeight: 0, display: 'flex', flexDirection: 'column' }}>
+      <Box data-testid={testId} sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: 2, py: 2 }}>
+        <AfterFrame>{children}</AfterFrame>
+        <div ref={end} />
+      </Box>
+      <Box aria-hidden data-testid={hasMore ? 'more-below' : undefined} sx={{ ...moreBelow, opacity: hasMore ? 1 : 0 }}>
+        {below && <Typography sx={{ fontSize: 13, lineHeight: '32px', fontWeight: 700 }}>{below}</Typography>}
+        <KeyboardArrowDownIcon sx={{ fontSize: 32 }} />
+      </Box>
+    </Box>
+  );
+}
+
+const moreBelow = {
+  position: 'absolute',
+  inset: 'auto 0 0',
+  height: 64,
+  display: 'flex',
+  alignItems: 'flex-end',
+  justifyContent: 'center',
+  color: 'primary.main',
+  pointerEvents: 'none',
+  background: `linear-gradient(transparent, ${colours.card} 85%)`,
+  transition: 'opacity 150ms',
+} as const;
+
 /** A tap is answered by the sheet itself; what it holds may take a slow tablet longer. */
 function AfterFrame({ children }: { children: ReactNode }) {
   return useDeferredValue(true, false) ? children : null;
 }
 
-function SheetHeader({ closeTitle = 'Закрыть', locked, close, ...props }: SheetProps & { close: () => void }) {
+interface SheetHeaderProps extends SheetProps {
+  readonly titleId: string;
+  readonly close: () => void;
+}
+
+function SheetHeader({ closeTitle = 'Закрыть', locked, close, titleId, ...props }: SheetHeaderProps) {
   const { title, subtitle, subtitleTestId, icon, closeTestId } = props;
-  if (!title) return null;
   return (
     <Box
       sx={{
@@ -119,7 +172,7 @@ function SheetHeader({ closeTitle = 'Закрыть', locked, close, ...props }:
     >
       {icon && <Box sx={{ color: 'primary.main', display: 'flex' }}>{icon}</Box>}
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Typography variant="h3" component="h2">
+        <Typography id={titleId} variant="h3" component="h2">
           {title}
         </Typography>
         {subtitle && (

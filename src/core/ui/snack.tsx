@@ -44,13 +44,17 @@ export function showSnack(text: string, options: SnackOptions = {}): () => void 
   return state.show(text, options);
 }
 
+/**
+ * Over the bar at the top, where the logo or a title stands: nothing is pressed there. The corners stay free, they hold
+ * the way back, a page's action and the cross of a sheet.
+ */
 export function SnackHost() {
   const { current } = useNotifier(state);
-  // The buttons of a sheet are at its lower edge.
-  const isOverSheet = useNotifier(overlays).list.findLast(({ closing }) => !closing)?.kind === 'sheet';
+  const isOverShell = useNotifier(overlays).list.every(({ closing }) => closing);
   if (!current) return null;
   const hide = () => state.hide(current.id);
   const { action, ms = 4000 } = current;
+  const side = isOverShell ? 8 : 56;
   return (
     <Snackbar
       key={current.id}
@@ -58,9 +62,16 @@ export function SnackHost() {
       autoHideDuration={ms === 0 ? null : ms}
       onClose={(_, reason) => reason !== 'clickaway' && hide()}
       disableWindowBlurListener
-      anchorOrigin={{ vertical: isOverSheet ? 'top' : 'bottom', horizontal: 'center' }}
-      // Taps go through it to the buttons that it covers.
-      sx={{ zIndex: 2000, mb: 'env(safe-area-inset-bottom)', pointerEvents: 'none' }}
+      anchorOrigin={{ vertical: 'top', horizontal: 'center' }}
+      sx={{
+        top: { xs: 'env(safe-area-inset-top)', sm: 'env(safe-area-inset-top)' },
+        left: { xs: side, sm: side },
+        right: { xs: side, sm: side },
+        minHeight: 58,
+        transform: 'none',
+        zIndex: 2000,
+        pointerEvents: 'none',
+      }}
     >
       <Alert
         data-testid="snack"
@@ -69,8 +80,15 @@ export function SnackHost() {
         variant="filled"
         sx={{
           alignItems: 'center',
-          maxWidth: 560,
-          boxShadow: 8,
+          maxWidth: 760,
+          px: 1.5,
+          py: 0.25,
+          fontSize: 13,
+          lineHeight: 1.25,
+          whiteSpace: 'pre-line',
+          border: 1,
+          borderColor: 'divider',
+          '& .MuiAlert-icon, & .MuiAlert-message, & .MuiAlert-action': { py: 0.25 },
           ...(current.tone === 'error'
             ? { bgcolor: 'error.main', color: 'error.contrastText' }
             : { bgcolor: 'background.paper', color: 'text.primary' }),

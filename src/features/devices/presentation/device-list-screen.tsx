@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
 import type { ReactNode } from 'react';
 import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
 import { DeviceBindingAttentionCard, EmptyDeviceList, OfflineDeviceCacheBanner } from './device-list/banners';
@@ -8,8 +9,10 @@ import { resolutionsBySerial, resolutionsForAttention } from './device-list/bind
 import type { ListActions } from './device-list/board-actions';
 import { cardState } from './device-list/card-state';
 import type { DeviceList, DeviceListInputs } from './device-list/device-list';
+import { hiddenNotices } from './device-list/hidden-notices';
 import { listedDevices } from './device-list/merge-devices';
 import { useDeviceList } from './device-list/use-device-list';
+import { useStillCards } from './device-list/use-still-cards';
 import { handleBindingResolution } from './lane-actions/binding-resolution';
 import { stopAllGames } from './stop-all/stop-all-games';
 import { StopAllGamesPanel } from './stop-all/stop-all-panel';
@@ -26,33 +29,35 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
   const boards = listedDevices(list);
   const stopAll = stopAllState(list, boards);
   return (
-    <Box data-testid="device-list" sx={{ height: '100%', overflowY: 'auto', overscrollBehaviorY: 'contain' }}>
-      <Box
-        sx={{
-          minHeight: '100%',
-          maxWidth: 1400,
-          mx: 'auto',
-          p: 1,
-          display: 'flex',
-          flexDirection: 'column',
-          gap: 0.75,
-        }}
-      >
-        <Notices list={list} />
-        {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
-        {duelLaunchPanel}
-        {boards.length === 0 && <EmptyDeviceList />}
-        {stopAll && (
-          <StopAllGamesPanel state={stopAll} onPress={() => unawaited(stopAllGames(list, stopAll), 'stop all games')} />
-        )}
+    <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
+      <Box data-testid="device-list" sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehaviorY: 'contain' }}>
+        <Box sx={{ ...width, pt: 1, minHeight: '100%', display: 'flex', flexDirection: 'column', gap: 0.75 }}>
+          <Notices list={list} />
+          {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
+          {duelLaunchPanel}
+          {boards.length === 0 && <EmptyDeviceList />}
+        </Box>
       </Box>
+      {inputs.canOperateGames && (
+        <Box sx={{ ...width, flex: 'none', pb: '1px' }}>
+          <StopAllGamesPanel
+            state={stopAll}
+            onPress={() => stopAll && unawaited(stopAllGames(list, stopAll), 'stop all games')}
+          />
+        </Box>
+      )}
     </Box>
   );
 }
 
+const width = { width: '100%', maxWidth: 1400, mx: 'auto', px: 1 } as const;
+
 function Notices({ list }: { list: DeviceList }) {
   const { fleet, operations } = list;
-  const resolutions = resolutionsForAttention(operations.pendingDeviceResolutions, fleet.devices);
+  const hidden = useNotifier(hiddenNotices);
+  const resolutions = resolutionsForAttention(operations.pendingDeviceResolutions, fleet.devices).filter(
+    (resolution) => !hidden.has(resolution),
+  );
   return (
     <>
       {(operations.isUsingCachedDevices || operations.state === 'offlineReady') && (
@@ -67,6 +72,7 @@ function Notices({ list }: { list: DeviceList }) {
               canManageHandovers={operations.canManageDeviceHandovers}
               isBusy={operations.isMutating}
               onAction={() => unawaited(handleBindingResolution(list, resolution), 'resolve the binding of a board')}
+              onHide={() => hidden.add(resolution)}
             />
           ))}
         </Box>
@@ -96,7 +102,7 @@ interface BoardCardsProps {
 function BoardCards({ list, actions, boards }: BoardCardsProps) {
   const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
   return (
-    <Box sx={boardColumns}>
+    <Box {...useStillCards()} sx={boardColumns}>
       {boards.map((board) => {
         const { shown, may } = cardState(list, board, resolutions);
         return <CompactDeviceCard key={board.id} {...shown} {...actions.allowed(board.id, may)} />;

@@ -72,6 +72,7 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
       icon={profile ? <EditIcon /> : <AddIcon />}
       title={profile ? 'Настройка игры' : 'Новая игра'}
       subtitle={isDefault && startedByPlay}
+      below="Ниже цена и режим огня"
       footer={
         <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
           <StatusBanner text={error} error />

@@ -17,6 +17,7 @@ import {
   toggled,
 } from './duel-setup/participants';
 import { useDuelLaunch } from './duel-setup/use-duel-launch';
+import { ClockCard } from './games/clock-card';
 
 export interface RangeDuelSetupScreenProps extends DuelSetup {
   readonly profile: GameProfile;
@@ -39,6 +40,7 @@ export function RangeDuelSetupScreen({ profile, ...setup }: RangeDuelSetupScreen
         <Box sx={atHand}>
           {error && <LaunchError text={error} />}
           {errorMessage && errorMessage !== error && <LaunchError text={errorMessage} />}
+          {setup.orchestrator.phase === 'countdown' && <ClockCard orchestrator={setup.orchestrator} />}
           <LaunchButton setup={setup} chosen={chosen} isLaunching={isLaunching} onLaunch={launch} />
         </Box>
       </Box>

@@ -3,7 +3,7 @@ import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import { alpha } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
-import { colours } from '@/core/theme/app-theme';
+import { colours, textUpTo } from '@/core/theme/app-theme';
 
 export interface RangeNavigationDestination {
   readonly label: string;
@@ -80,7 +80,10 @@ function NavigationItem({ label, spokenLabel, isSelected, onSelect, ...icons }: 
       >
         <Icon />
       </Box>
-      <Typography variant="caption" sx={{ lineHeight: 1.2, fontWeight: isSelected ? 700 : 400 }}>
+      <Typography
+        variant="caption"
+        sx={{ fontSize: textUpTo(12, 1.1), lineHeight: 1.2, fontWeight: isSelected ? 700 : 400 }}
+      >
         {label}
       </Typography>
     </ButtonBase>

@@ -17,6 +17,7 @@ const refusal = 'Запуск не выполнен · Сначала остан
 
 const lanes: readonly [Partial<KeloDeviceSnapshotFields>, Omit<CompactDeviceCardProps, 'device'>][] = [
   [{}, {}],
+  [{ limits: { shots: 254, timeSeconds: 254 } }, { gameRunning: true }],
   [{ firmwareUpdate: { phase: 'available' } }, { gamePaused: true, onStop: action }],
   [{}, { gameRunning: true, correctionProgress: 0.5, correctionSecondsLeft: 15, onEditLimits: action }],
   [{ phase: 'reconnectWaiting' }, { awaitingHardwareRecovery: true }],

@@ -1,5 +1,7 @@
 import Box from '@mui/material/Box';
 import { memo } from 'react';
+import { colours } from '@/core/theme/app-theme';
+import { isConnected } from '@/features/devices/domain';
 import { DeviceCardHeader } from './card-header';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { cardConnectionStatus } from './connection-status';
@@ -7,11 +9,11 @@ import { artworkOf, DeviceIdentity } from './device-identity';
 import { FirmwareRail, FirmwareUpdateButton } from './firmware-parts';
 import { FinishButton, GameButton } from './game-button';
 import { gameControl } from './game-control';
-import { inlineStatus } from './inline-status';
+import { type InlineStatus, inlineStatus } from './inline-status';
 import { InlineStatusSwitch } from './inline-status-switch';
 import { LimitsPanel } from './limits-panel';
 import { sameCard } from './same-card';
-import { StatusStrip } from './status-strip';
+import { rowGap, StatusStrip } from './status-strip';
 
 /**
  * A board of the list: its lane, what the customer has left, one button for the game, and what matters most now. It is
@@ -22,6 +24,8 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
   const { device, onFirmwareUpdates } = card;
   const status = cardConnectionStatus(device);
   const control = gameControl(card);
+  const hasLink = isConnected(device);
+  const message = inlineStatus(card);
   return (
     <Box
       component="article"
@@ -30,13 +34,14 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       sx={{
         display: 'flex',
         flexDirection: 'column',
-        gap: 0.5,
+        gap: `${rowGap}px`,
         px: 1,
         py: 0.5,
         borderRadius: 1,
         border: 1,
         borderColor: 'divider',
         bgcolor: 'background.paper',
+        ...(card.gamePaused && pausedFrame),
       }}
     >
       <Box sx={{ display: 'flex', gap: 1 }}>
@@ -50,26 +55,38 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
           <DeviceCardHeader
             laneNumber={device.laneNumber}
             name={device.name}
-            rssi={device.rssi}
-            batteryPercent={device.batteryPercent}
+            rssi={hasLink ? device.rssi : undefined}
+            batteryPercent={hasLink ? device.batteryPercent : undefined}
           />
-          <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
-            <LimitsPanel limits={device.limits} maxShots={card.maxShots} maxSeconds={card.maxSeconds} />
+          <Box sx={{ display: 'flex', gap: 1, height: 48 }}>
+            <LimitsPanel
+              isLarge={!message}
+              isFree={control.testId === 'start-game-button' && !card.awaitingHardwareRecovery}
+              limits={device.limits}
+              maxShots={card.maxShots}
+              maxSeconds={card.maxSeconds}
+            />
             <GameButton control={control} />
           </Box>
         </Box>
       </Box>
       <Box sx={{ display: 'flex', gap: 1 }}>
         {device.firmwareUpdate.phase === 'available' && <FirmwareUpdateButton onPress={onFirmwareUpdates} />}
-        <CardStatus card={card} />
+        <CardStatus card={card} status={message} />
         {control.finish && <FinishButton run={control.finish.run} />}
       </Box>
     </Box>
   );
 }, sameCard);
 
-function CardStatus({ card }: { card: CompactDeviceCardProps }) {
-  const status = inlineStatus(card);
+/** Play goes on with the game of the last customer here: the lane must not pass for a free one. */
+const pausedFrame = {
+  borderColor: colours.amber,
+  boxShadow: `inset 0 0 0 2px ${colours.amber}`,
+  bgcolor: `color-mix(in srgb, ${colours.amber} 8%, ${colours.card})`,
+} as const;
+
+function CardStatus({ card, status }: { card: CompactDeviceCardProps; status: InlineStatus }) {
   if (!status) return <InlineStatusSwitch slot="empty" content={null} />;
   if (status !== 'firmware') return <InlineStatusSwitch slot={status.slot} content={<StatusStrip status={status} />} />;
   const rail = <FirmwareRail update={card.device.firmwareUpdate} onRetry={card.onFirmwareUpdates} />;

@@ -88,6 +88,8 @@ function RailTitle({ look, phase }: { look: FirmwareRailLook; phase: string }) {
         key={phase}
         sx={{
           ...stripText,
+          flex: 1,
+          minWidth: 0,
           fontWeight: 700,
           color: 'text.primary',
           animation: 'rail-title 180ms',

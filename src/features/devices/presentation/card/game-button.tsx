@@ -1,4 +1,5 @@
 import InfoIcon from '@mui/icons-material/Info';
+import MoreHorizIcon from '@mui/icons-material/MoreHoriz';
 import PlayArrowIcon from '@mui/icons-material/PlayArrow';
 import StopIcon from '@mui/icons-material/Stop';
 import Box from '@mui/material/Box';
@@ -6,25 +7,27 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import { memo } from 'react';
+import { memo, useEffect, useState } from 'react';
 import { showSnack } from '@/core/ui';
 import type { GameControl } from './game-control';
 import { isAlike } from './same-card';
 import { reach, stripHeight } from './status-strip';
-import { useLongPress } from './use-long-press';
+import { holdMs, usePress } from './use-press';
 
 /** Starts, stops and resumes the lane's game. Disabled, it says why. */
 export const GameButton = memo(
   ({ control }: { control: GameControl }) => {
     const { testId, label, isEnabled, busyAction, onTap, onLongPress } = control;
-    const isUsable = isEnabled && !busyAction;
-    const press = useLongPress({
+    const wasJustStop = useWasJustStop(testId);
+    const isUsable = isEnabled && !busyAction && !wasJustStop;
+    const { handlers, isHolding } = usePress({
       meaning: testId,
+      isDeaf: wasJustStop,
       onTap: () => {
         if (onTap) onTap();
         else if (!busyAction) explain(label);
       },
-      onLongPress: busyAction ? undefined : onLongPress,
+      onHold: busyAction ? undefined : onLongPress,
     });
     return (
       <Tooltip
@@ -39,16 +42,34 @@ export const GameButton = memo(
           aria-description={control.spokenDetail}
           aria-disabled={!isUsable}
           aria-busy={busyAction !== undefined}
-          {...press}
+          {...handlers}
           sx={hitArea}
         >
-          <Circle control={control} isUsable={isUsable} />
+          <Circle control={control} isUsable={isUsable} isHolding={isHolding} />
         </ButtonBase>
       </Tooltip>
     );
   },
   (before, now) => isAlike(before.control, now.control, isAlike),
 );
+
+const echoOfStopMs = 700;
+
+/** When a game ends by itself, Stop becomes Play: a finger on its way to Stop would sell the next game. */
+function useWasJustStop(testId: GameControl['testId']): boolean {
+  const [seen, setSeen] = useState(testId);
+  const [wasJustStop, setWasJustStop] = useState(false);
+  if (testId !== seen) {
+    setSeen(testId);
+    setWasJustStop(seen === 'stop-game-button');
+  }
+  useEffect(() => {
+    if (!wasJustStop) return;
+    const timer = setTimeout(() => setWasJustStop(false), echoOfStopMs);
+    return () => clearTimeout(timer);
+  }, [wasJustStop]);
+  return wasJustStop;
+}
 
 /** Wider than the circle: it is hit without a look. */
 const hitArea = {
@@ -66,8 +87,14 @@ function explain(reason: string): void {
   showSnack(reason, { icon: <InfoIcon data-testid="play-blocked-message" /> });
 }
 
-function Circle({ control, isUsable }: { control: GameControl; isUsable: boolean }) {
-  const { look, busyAction, correction } = control;
+interface CircleProps {
+  readonly control: GameControl;
+  readonly isUsable: boolean;
+  readonly isHolding: boolean;
+}
+
+function Circle({ control, isUsable, isHolding }: CircleProps) {
+  const { look, busyAction, correction, onLongPress } = control;
   const isStrong = isUsable || busyAction !== undefined;
   const Icon = look === 'stop' ? StopIcon : PlayArrowIcon;
   return (
@@ -88,7 +115,39 @@ function Circle({ control, isUsable }: { control: GameControl; isUsable: boolean
       }}
     >
       {busyAction ? <CircularProgress size={24} color="inherit" data-testid="game-action-progress" /> : <Icon />}
+      {onLongPress && !busyAction && <MoreHorizIcon data-testid="hold-mark" sx={holdMark} />}
       {correction !== undefined && <CorrectionRing share={correction} />}
+      {isHolding && <HoldRing />}
+    </Box>
+  );
+}
+
+/** There is more behind the button for a finger that stays. */
+const holdMark = { position: 'absolute', bottom: -1, fontSize: 15 } as const;
+
+/** Full when the hold counts. */
+function HoldRing() {
+  return (
+    <Box
+      component="svg"
+      data-testid="hold-ring"
+      aria-hidden
+      viewBox="0 0 60 60"
+      sx={{
+        position: 'absolute',
+        width: 60,
+        height: 60,
+        transform: 'rotate(-90deg)',
+        fill: 'none',
+        color: 'text.primary',
+        stroke: 'currentColor',
+        strokeWidth: 5,
+        strokeDasharray: 1,
+        animation: `hold-ring ${holdMs}ms linear`,
+        '@keyframes hold-ring': { from: { strokeDashoffset: 1 }, to: { strokeDashoffset: 0 } },
+      }}
+    >
+      <circle cx={30} cy={30} r={27} pathLength={1} />
     </Box>
   );
 }

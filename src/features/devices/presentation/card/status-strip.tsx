@@ -8,7 +8,6 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
-import type { MouseEvent } from 'react';
 import { toneColour, twoLines } from '@/core/theme/app-theme';
 import { showSnack } from '@/core/ui';
 import type { LaneStatus } from './inline-status';
@@ -22,19 +21,23 @@ const icons = {
   error: ErrorIcon,
 } as const;
 
-/** Two lines of text. */
-export const stripHeight = 36;
+/** Two lines of text in the operator's size, whatever the strip has to say. */
+export const stripHeight = 'calc(6px + 30px * var(--text-scale, 1))';
+/** Between the rows of a card, in pixels. */
+export const rowGap = 4;
 
 /** A button of the strip's height answers to a finger a little below it too. Above it is the game button. */
 export const reach = { '&::after': { content: '""', position: 'absolute', inset: '0 0 -12px' } } as const;
 
 /** Two lines at most, so that the card keeps its height. */
-export const stripText = { ...twoLines, flex: 1, minWidth: 0, fontSize: 12, lineHeight: 1.25 } as const;
+const stripFont = { fontSize: 12, lineHeight: 1.25 } as const;
+export const stripText = { ...twoLines, ...stripFont } as const;
 
 /** One message about the lane, in the colour of its tone. The whole strip is the button of its action. */
 export function StatusStrip({ status }: { status: LaneStatus }) {
   const { testId, tone, message, detail, spoken, progress, action } = status;
   const isNeutral = tone === 'neutral';
+  const whole = detail ? `${message}\n${detail}` : message;
   return (
     <Box
       component={action ? ButtonBase : 'div'}
@@ -60,14 +63,24 @@ export function StatusStrip({ status }: { status: LaneStatus }) {
       }}
     >
       <StatusIcon status={status} />
-      <Typography
+      <Box
         component="span"
-        onClick={action ? undefined : tellWhatIsCut}
-        sx={{ ...stripText, color: isNeutral ? 'inherit' : 'text.primary' }}
+        onClick={action ? undefined : ({ currentTarget }) => tellWhatIsCut(currentTarget, whole)}
+        sx={{ flex: 1, minWidth: 0, maxHeight: '2lh', overflow: 'hidden', ...stripFont }}
       >
-        <b data-testid="lane-inline-status-text">{message}</b>
-        {detail && ` ${detail}`}
-      </Typography>
+        <Typography
+          component="span"
+          data-testid="lane-inline-status-text"
+          sx={{ ...stripText, fontWeight: 700, color: isNeutral ? 'inherit' : 'text.primary' }}
+        >
+          {message}
+        </Typography>
+        {detail && (
+          <Typography component="span" noWrap sx={{ ...stripFont, display: 'block', color: 'text.secondary' }}>
+            {detail}
+          </Typography>
+        )}
+      </Box>
       {action && (
         <Typography
           component="span"
@@ -82,8 +95,13 @@ export function StatusStrip({ status }: { status: LaneStatus }) {
   );
 }
 
-function tellWhatIsCut({ currentTarget: text }: MouseEvent<HTMLElement>): void {
-  if (text.scrollHeight > text.clientHeight) showSnack(text.textContent);
+/** What had no room is told above. */
+export function tellWhatIsCut(shown: HTMLElement, text: string): void {
+  const isCut = [shown, ...shown.children].some(
+    ({ scrollHeight, clientHeight, scrollWidth, clientWidth }) =>
+      scrollHeight > clientHeight || scrollWidth > clientWidth,
+  );
+  if (isCut) showSnack(text);
 }
 
 function Progress({ share }: { share: number }) {

@@ -11,8 +11,10 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { shortDayAtTimeText } from '@/core/text';
+import { textUpTo, twoLines } from '@/core/theme/app-theme';
 import type { Instant } from '@/core/time/instant';
 import type { RangeDeviceResolution } from '@/features/range/domain';
+import { tellWhatIsCut } from '../card/status-strip';
 import { bindingAttention } from './binding-attention';
 
 /** The boards are shown as the server knew them earlier. */
@@ -52,11 +54,12 @@ export interface DeviceBindingAttentionCardProps {
   /** Another operation of the user runs. */
   readonly isBusy: boolean;
   readonly onAction: () => void;
+  readonly onHide: () => void;
 }
 
-/** A board whose owner on the server needs a person's decision. */
+/** A board whose owner on the server needs a person's decision. As low as its button: below it are the own boards. */
 export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProps) {
-  const { resolution, canManageHandovers, isBusy, onAction } = props;
+  const { resolution, canManageHandovers, isBusy, onAction, onHide } = props;
   const { icon, title, text, action } = bindingAttention(resolution, canManageHandovers);
   const Icon = icons[icon];
   return (
@@ -64,51 +67,57 @@ export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProp
       data-testid={`device-binding-attention-${resolution.serialNumber}`}
       sx={{
         display: 'flex',
-        gap: 1,
-        p: 1,
+        pl: 1,
+        py: '3px',
         borderRadius: 1,
         border: '1px solid color-mix(in srgb, currentColor 45%, transparent)',
         color: 'primary.main',
         bgcolor: 'background.paper',
       }}
     >
-      <Box
-        sx={{
-          flex: 'none',
-          display: 'grid',
-          placeItems: 'center',
-          width: 44,
-          height: 44,
-          borderRadius: 1,
-          bgcolor: 'color-mix(in srgb, currentColor 14%, transparent)',
-        }}
-      >
-        <Icon />
-      </Box>
-      <Box sx={{ flex: 1, minWidth: 0, color: 'text.primary' }}>
-        <Typography sx={{ fontWeight: 700 }}>{title}</Typography>
-        <Typography color="textSecondary" sx={{ fontSize: 13, lineHeight: 1.35 }}>
-          {text}
-        </Typography>
-        {action && (
-          <Button
-            data-testid="device-binding-attention-action"
-            variant="outlined"
-            startIcon={<Icon />}
-            disabled={isBusy}
-            onClick={onAction}
-            sx={{ mt: 0.75 }}
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75 }}>
+          <Icon sx={{ fontSize: 18 }} />
+          <Typography
+            noWrap
+            sx={{ fontSize: textUpTo(13, 1.1), lineHeight: '18px', fontWeight: 700, color: 'text.primary' }}
           >
-            {action}
-          </Button>
-        )}
+            {title}
+          </Typography>
+        </Box>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minHeight: 38 }}>
+          <Typography
+            color="textSecondary"
+            onClick={({ currentTarget }) => tellWhatIsCut(currentTarget, text)}
+            sx={{ ...twoLines, flex: 1, minWidth: 0, fontSize: 12, lineHeight: 1.25 }}
+          >
+            {text}
+          </Typography>
+          {action && (
+            <Button
+              data-testid="device-binding-attention-action"
+              variant="outlined"
+              disabled={isBusy}
+              onClick={onAction}
+              sx={{
+                flex: 'none',
+                maxWidth: 136,
+                minHeight: 38,
+                px: 1,
+                py: 0,
+                fontSize: textUpTo(13, 1.1),
+                lineHeight: 1.15,
+              }}
+            >
+              {action}
+            </Button>
+          )}
+        </Box>
       </Box>
       <Tooltip title="Скрыть">
-        <span>
-          <IconButton aria-label="Скрыть" disabled sx={{ mt: -1, mr: -1 }}>
-            <CloseIcon />
-          </IconButton>
-        </span>
+        <IconButton aria-label="Скрыть" onClick={onHide} sx={{ width: 44, minWidth: 44, my: '-3px', borderRadius: 1 }}>
+          <CloseIcon />
+        </IconButton>
       </Tooltip>
     </Box>
   );

@@ -19,7 +19,13 @@ function DeviceClaimScanner({ onFound }: { onFound: (payload: string) => void })
   const overlay = useOverlay();
   const layer = useLayer();
   return (
-    <Dialog fullScreen open={!overlay?.closing} onClose={() => overlay?.close()} sx={{ zIndex: layer }}>
+    <Dialog
+      fullScreen
+      aria-label="QR передачи"
+      open={!overlay?.closing}
+      onClose={() => overlay?.close()}
+      sx={{ zIndex: layer }}
+    >
       <Page testId="device-claim-qr-scanner" title="QR передачи">
         <ClaimCamera onFound={onFound} />
       </Page>

@@ -47,6 +47,7 @@ export function StopAllGamesConfirmation({ count, isRetry, onAnswer }: StopAllGa
       closeTestId="close-stop-all-games"
       closeTitle="Не останавливать"
       title={title}
+      name="Подтверждение остановки всех игр"
       subtitle="ОБЩАЯ ОСТАНОВКА"
       barrier={0.72}
       onClose={() => onAnswer(false)}

@@ -4,12 +4,19 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import type { StopAllState } from './stop-all-state';
+import { textUpTo } from '@/core/theme/app-theme';
+import { type StopAllState, stopsNothing } from './stop-all-state';
 
 const buttons = { playing: 'Остановить все', stopping: 'Стоп…', failed: 'Повторить' } as const;
 
-/** Always in reach: it stays at the lower edge while the boards scroll. */
-export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onPress: () => void }) {
+interface StopAllGamesPanelProps {
+  /** Nothing while there is nothing to stop. */
+  readonly state: StopAllState | undefined;
+  readonly onPress: () => void;
+}
+
+/** Always in reach under the boards. It keeps its room while it is hidden: no button appears under a finger. */
+export function StopAllGamesPanel({ state = stopsNothing, onPress }: StopAllGamesPanelProps) {
   const { phase, title, subtitle } = state;
   const isFailed = phase === 'failed';
   return (
@@ -19,10 +26,7 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
       aria-label={`${title}. ${subtitle}`}
       aria-live={phase === 'playing' ? undefined : 'assertive'}
       sx={{
-        position: 'sticky',
-        bottom: 0,
-        zIndex: 1,
-        mt: 'auto',
+        visibility: state === stopsNothing ? 'hidden' : 'visible',
         display: 'flex',
         alignItems: 'center',
         gap: 1,
@@ -38,11 +42,18 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75, '& svg': { fontSize: 20 } }}>
           <Mark phase={phase} />
-          <Typography sx={{ fontWeight: 700, fontSize: 14, color: 'text.primary' }}>{title}</Typography>
+          <Typography sx={{ fontWeight: 700, fontSize: textUpTo(14, 1.15), lineHeight: 1.25, color: 'text.primary' }}>
+            {title}
+          </Typography>
         </Box>
         <Typography
           data-testid={isFailed ? 'stop-all-games-error' : undefined}
-          sx={{ fontSize: 11, lineHeight: 1.3, color: isFailed ? 'error.main' : 'text.secondary' }}
+          sx={{
+            fontSize: 11,
+            lineHeight: 1.3,
+            color: isFailed ? 'error.main' : 'text.secondary',
+            '@media (max-height: 700px)': { display: isFailed ? 'block' : 'none' },
+          }}
         >
           {subtitle}
         </Typography>
@@ -53,7 +64,7 @@ export function StopAllGamesPanel({ state, onPress }: { state: StopAllState; onP
         color="error"
         disabled={phase === 'stopping'}
         onClick={onPress}
-        sx={{ flex: 'none', px: 1.25, fontSize: 14 }}
+        sx={{ flex: 'none', px: 1.25, fontSize: textUpTo(14, 1.1) }}
       >
         {buttons[phase]}
       </Button>

@@ -39,6 +39,9 @@ const stopping = {
 
 const stopsAtOnce = 'Аварийная команда одновременно завершит все активные игры.';
 
+/** What the panel holds room for while there is nothing to stop. */
+export const stopsNothing: StopAllState = { phase: 'playing', count: 0, title: playingTitle(0), subtitle: stopsAtOnce };
+
 function playingTitle(active: number): string {
   const isOne = active % 10 === 1 && active % 100 !== 11;
   return `Сейчас ${isOne ? 'идёт' : 'идут'} ${count(active, 'игра', 'игры', 'игр')}`;

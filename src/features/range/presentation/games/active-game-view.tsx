@@ -2,10 +2,11 @@ import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { memo } from 'react';
-import { boardsWord, clockUp, count } from '@/core/text';
+import { boardsWord, count } from '@/core/text';
 import { colours } from '@/core/theme/app-theme';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/game/game-orchestrator';
+import { ClockCard } from './clock-card';
 import { type GameControl, GameControls } from './game-controls';
 import { phaseLabels } from './game-texts';
 import { LaneRows } from './lane-row';
@@ -23,7 +24,7 @@ export function ActiveGameView({ orchestrator, detail, control }: ActiveGameView
     <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <Header detail={detail} phase={phase} />
-        <ClockCard orchestrator={orchestrator} hasTimeLimit={detail.game.timeLimitMs !== undefined} />
+        <ClockCard orchestrator={orchestrator} />
         {errorMessage && (
           <Alert data-testid="active-game-error" severity="error" variant="outlined">
             {errorMessage}
@@ -82,37 +83,5 @@ function PhaseBadge({ phase }: { phase: RangePlayPhase }) {
     >
       {phaseLabels[phase]}
     </Typography>
-  );
-}
-
-function ClockCard({ orchestrator, hasTimeLimit }: { orchestrator: RangeGameOrchestrator; hasTimeLimit: boolean }) {
-  const isCountdown = orchestrator.phase === 'countdown';
-  const text = isCountdown
-    ? String(Math.ceil(orchestrator.countdownRemainingMilliseconds / 1000))
-    : clockUp(orchestrator.remainingMilliseconds ?? orchestrator.elapsedMilliseconds);
-  const caption = isCountdown ? 'ПРИГОТОВИТЬСЯ' : hasTimeLimit ? 'ОСТАЛОСЬ' : 'ПРОШЛО';
-  return (
-    <Box
-      sx={{
-        py: 2,
-        textAlign: 'center',
-        borderRadius: 1,
-        border: 1,
-        borderColor: 'divider',
-        bgcolor: 'background.paper',
-      }}
-    >
-      <Typography
-        data-testid="active-game-clock"
-        variant="h1"
-        component="p"
-        sx={{ fontSize: 56, fontVariantNumeric: 'tabular-nums', color: isCountdown ? colours.amber : 'text.primary' }}
-      >
-        {text}
-      </Typography>
-      <Typography variant="caption" color="textSecondary">
-        {caption}
-      </Typography>
-    </Box>
   );
 }

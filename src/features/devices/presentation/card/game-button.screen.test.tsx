@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { GameButton } from './game-button';
+import type { GameControl } from './game-control';
+
+const onTap = vi.fn();
+const onLongPress = vi.fn();
+const play: GameControl = {
+  testId: 'start-game-button',
+  look: 'start',
+  isEnabled: true,
+  label: 'Запустить игру',
+  tooltip: 'Запустить игру',
+  spokenDetail: undefined,
+  busyAction: undefined,
+  correction: undefined,
+  onTap,
+  onLongPress,
+  finish: undefined,
+};
+const stop: GameControl = { ...play, testId: 'stop-game-button', look: 'stop' };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.clearAllMocks();
+});
+
+/** A finger on the button for so long. */
+function press(container: HTMLElement, ms: number): void {
+  const button = container.querySelector('button') as HTMLElement;
+  const send = (event: Event, timeStamp: number) =>
+    button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+  send(new PointerEvent('pointerdown', { bubbles: true }), 1000);
+  vi.advanceTimersByTime(ms);
+  send(new PointerEvent('pointerup', { bubbles: true }), 1000 + ms);
+  send(new MouseEvent('click', { bubbles: true, detail: 1 }), 1000 + ms);
+}
+
+it.each([
+  ['a tap starts', 120, 1, 0],
+  ['a hold that was let go too early sells nothing', 420, 0, 0],
+  ['a hold shows what else there is', 800, 0, 1],
+])('%s', async (_, ms, taps, holds) => {
+  const { container } = await render(<GameButton control={play} />);
+  press(container, ms);
+  expect([onTap.mock.calls.length, onLongPress.mock.calls.length]).toEqual([taps, holds]);
+});
+
+it('Play that was Stop a moment ago ignores the finger that meant Stop', async () => {
+  const { container, rerender } = await render(<GameButton control={stop} />);
+  await rerender(<GameButton control={play} />);
+  press(container, 100);
+  expect(onTap).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(700);
+  await rerender(<GameButton control={play} />);
+  press(container, 100);
+  expect(onTap).toHaveBeenCalledTimes(1);
+});
+
+it('the key for the context menu does what a hold does', async () => {
+  const { container } = await render(<GameButton control={play} />);
+  press(container, 100);
+  const menu = new MouseEvent('contextmenu', { bubbles: true, cancelable: true });
+  container.querySelector('button')?.dispatchEvent(menu);
+  expect(onLongPress).toHaveBeenCalledTimes(1);
+  expect(menu.defaultPrevented).toBe(true);
+});

@@ -1,0 +1,36 @@
+import { expect, it, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { useStillCards } from './use-still-cards';
+
+function Cards({ notice, onTap }: { notice: boolean; onTap: () => void }) {
+  return (
+    <div>
+      {notice && <p>Привод найден в другой точке</p>}
+      <div {...useStillCards()}>
+        <article>
+          <button type="button" onClick={onTap} />
+        </article>
+      </div>
+    </div>
+  );
+}
+
+it('a finger that comes down right after the cards moved hits no lane', async () => {
+  const onTap = vi.fn();
+  const { container, rerender } = await render(<Cards notice={false} onTap={onTap} />);
+  const tap = (timeStamp: number) => {
+    const button = container.querySelector('button') as HTMLElement;
+    const down = new PointerEvent('pointerdown', { bubbles: true });
+    button.dispatchEvent(Object.defineProperty(down, 'timeStamp', { value: timeStamp }));
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  };
+  tap(performance.now());
+  expect(onTap).toHaveBeenCalledTimes(1);
+
+  await rerender(<Cards notice onTap={onTap} />);
+  const movedAt = performance.now();
+  tap(movedAt - 1);
+  expect(onTap).toHaveBeenCalledTimes(1);
+  tap(movedAt + 500);
+  expect(onTap).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,43 @@
+import { type MouseEvent, type PointerEvent, useLayoutEffect, useRef } from 'react';
+
+const restMs = 500;
+
+type Places = ReadonlyMap<Element, string>;
+
+/**
+ * Keeps a finger from hitting another lane: a notice that comes or goes pushes the cards, and a tap that was on its way
+ * would end a stranger's game. For the element around the cards.
+ */
+export function useStillCards() {
+  const ref = useRef<HTMLDivElement>(null);
+  const places = useRef<Places>(new Map());
+  const movedAt = useRef(Number.NEGATIVE_INFINITY);
+  const isIgnored = useRef(false);
+  useLayoutEffect(() => {
+    // Under another tab nothing has a place.
+    if (!ref.current?.offsetParent) return;
+    const now = placesOf(ref.current);
+    if (hasMoved(places.current, now)) movedAt.current = performance.now();
+    places.current = now;
+  });
+  return {
+    ref,
+    onPointerDownCapture: (event: PointerEvent) => {
+      isIgnored.current = event.timeStamp - movedAt.current < restMs;
+      if (isIgnored.current) event.stopPropagation();
+    },
+    onClickCapture: (event: MouseEvent) => {
+      // The keyboard clicks what it has chosen before.
+      if (isIgnored.current && event.detail > 0) event.stopPropagation();
+    },
+  };
+}
+
+function placesOf(cards: HTMLElement): Places {
+  const elements = [...cards.children].filter((card) => card instanceof HTMLElement);
+  return new Map(elements.map((card) => [card, `${card.offsetLeft} ${card.offsetTop}`]));
+}
+
+function hasMoved(before: Places, now: Places): boolean {
+  return [...now].some(([card, place]) => (before.get(card) ?? place) !== place);
+}
