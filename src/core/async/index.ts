@@ -1,5 +1,6 @@
 export * from './epoch';
 export * from './exclusive-guard';
+export * from './lifetime';
 export * from './limiter';
 export * from './serial-queue';
 export * from './shared-turn';

@@ -8,6 +8,11 @@ export class SingleFlight<T> {
     return this.running !== undefined;
   }
 
+  /** Completes when the running work has ended, however it ends. */
+  async idle(): Promise<void> {
+    await this.running?.catch(() => undefined);
+  }
+
   run(work: Work<T>): Promise<T> {
     return (
       this.running ??

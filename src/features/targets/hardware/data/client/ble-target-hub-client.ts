@@ -1,0 +1,131 @@
+import { Lifetime } from '@/core/async';
+import { Broadcast, type Unsubscribe } from '@/core/state';
+import {
+  type TargetHubClient,
+  type TargetHubEvent,
+  TargetHubException,
+  type TargetHubSession,
+  TargetHubSessionEndedException,
+} from '../../domain';
+import type { TargetHubTransport } from '../transport/target-hub-transport';
+import { EventInbox } from './event-inbox';
+import { shakeHands } from './handshake';
+import { HubDialogue } from './hub-dialogue';
+import { HubSession } from './hub-session';
+
+/** From the first step towards a session to its end. */
+interface Connection {
+  readonly life: Lifetime;
+  readonly inbox: EventInbox;
+  session?: HubSession;
+}
+
+export class BleTargetHubClient implements TargetHubClient {
+  readonly events = new Broadcast<TargetHubEvent>();
+  readonly errors = new Broadcast<unknown>();
+  readonly disconnections = new Broadcast<void>();
+  private readonly transport: TargetHubTransport;
+  private readonly dialogue: HubDialogue;
+  private readonly subscriptions: readonly Unsubscribe[];
+  private connection: Connection | undefined;
+  private epoch = 0;
+  private disposed = false;
+
+  constructor(transport: TargetHubTransport) {
+    this.transport = transport;
+    this.dialogue = new HubDialogue(transport);
+    const failed = (error: unknown) => this.errors.emit(error);
+    this.subscriptions = [
+      transport.resultNotifications.listen((value) => this.read(() => this.dialogue.hear(value)), failed),
+      transport.eventNotifications.listen((value) => this.read(() => this.connection?.inbox.hear(value)), failed),
+      transport.disconnections.listen(() => {
+        this.endConnection('Target Hub disconnected');
+        this.disconnections.emit();
+      }),
+    ];
+  }
+
+  get session(): TargetHubSession | undefined {
+    return this.connection?.session;
+  }
+
+  get connectionEpoch(): number {
+    return this.epoch;
+  }
+
+  get pairingCompletedEvents() {
+    return this.transport.pairingCompletedEvents;
+  }
+
+  async connectAndHandshake(): Promise<TargetHubSession> {
+    if (this.disposed) throw new TargetHubException('Client is disposed');
+    const connection = this.beginConnection();
+    const { life, inbox } = connection;
+    const { epoch, transport, dialogue } = this;
+    try {
+      const peripheral = await transport.connect();
+      life.check();
+      const agreement = await shakeHands(life, transport, dialogue);
+      const session = new HubSession({ life, epoch, peripheral, agreement, transport, dialogue });
+      connection.session = session;
+      inbox.release(agreement.lastEvent, () => life.open);
+      return session;
+    } catch (error) {
+      if (this.connection === connection) this.connection = undefined;
+      life.end(new TargetHubSessionEndedException('The handshake with the Target Hub failed'));
+      throw error;
+    }
+  }
+
+  async disconnect(): Promise<void> {
+    this.endConnection('Target Hub disconnected');
+    await this.transport.disconnect();
+  }
+
+  async dispose(): Promise<void> {
+    if (this.disposed) return;
+    this.disposed = true;
+    this.endConnection('Target Hub client disposed');
+    for (const unsubscribe of this.subscriptions) unsubscribe();
+    this.events.close();
+    this.errors.close();
+    this.disconnections.close();
+    await this.transport.dispose();
+  }
+
+  acceptCurrentCandidate(): void {
+    this.transport.acceptCurrentCandidate();
+  }
+
+  rejectCurrentCandidate(): void {
+    this.transport.rejectCurrentCandidate();
+  }
+
+  resetRejectedCandidates(): void {
+    this.transport.resetRejectedCandidates();
+  }
+
+  private beginConnection(): Connection {
+    this.endConnection('Starting a new session');
+    const life = new Lifetime();
+    this.connection = { life, inbox: new EventInbox(this.epoch, (event) => this.events.emit(event)) };
+    return this.connection;
+  }
+
+  private endConnection(reason: string): void {
+    this.epoch += 1;
+    const { connection } = this;
+    this.connection = undefined;
+    this.dialogue.reset();
+    connection?.life.end(new TargetHubSessionEndedException(reason));
+  }
+
+  /** What cannot be read is told of and changes nothing else. */
+  private read(value: () => void): void {
+    try {
+      value();
+    } catch (error) {
+      this.errors.emit(error);
+    }
+  }
+}

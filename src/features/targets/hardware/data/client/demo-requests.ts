@@ -1,0 +1,58 @@
+import { requireInRange } from '@/core/errors';
+import {
+  fleetOperations,
+  requireFleetOk,
+  type TargetDemoKind,
+  TargetDemoRequest,
+  TargetSequentialDemoStatus,
+} from '@/platform/hub-wire';
+import { delaysMs, type HubDemoRequests, maxTargetDemoDelayMs, type TargetDemoSettings } from '../../domain';
+import type { HubSession } from './hub-session';
+
+const mostTargets = 125;
+
+export class DemoRequests implements HubDemoRequests {
+  private readonly session: Pick<HubSession, 'fleetRequest'>;
+
+  constructor(session: Pick<HubSession, 'fleetRequest'>) {
+    this.session = session;
+  }
+
+  getSequentialDemoStatus(): Promise<TargetSequentialDemoStatus> {
+    return this.ask({ action: 'status' });
+  }
+
+  stopSequentialDemo(): Promise<TargetSequentialDemoStatus> {
+    return this.ask({ action: 'stop' });
+  }
+
+  startSequentialDemo(addresses: readonly number[]): Promise<TargetSequentialDemoStatus> {
+    return this.start('sequential', addresses, 1);
+  }
+
+  startExhibitionDemo(addresses: readonly number[]): Promise<TargetSequentialDemoStatus> {
+    return this.start('exhibition', addresses, 1);
+  }
+
+  startRandomRangeDemo(addresses: readonly number[]): Promise<TargetSequentialDemoStatus> {
+    return this.start('randomRange', addresses, 2);
+  }
+
+  async configureSequentialDemoTiming(settings: TargetDemoSettings): Promise<void> {
+    const delays = delaysMs(settings);
+    for (const delay of delays) requireInRange(delay, 0, maxTargetDemoDelayMs, 'demo delay', 'Invalid value');
+    const request = TargetDemoRequest.encode({ action: 'timing', delaysMs: delays });
+    requireFleetOk(await this.session.fleetRequest(request), fleetOperations.demo);
+  }
+
+  private async start(demo: TargetDemoKind, targets: readonly number[], fewest: number) {
+    const addresses = [...new Set(targets)];
+    requireInRange(addresses.length, fewest, mostTargets, 'addresses');
+    for (const address of addresses) requireInRange(address, 1, 254, 'address', 'Invalid value');
+    return this.ask({ action: 'start', demo, addresses });
+  }
+
+  private async ask(request: TargetDemoRequest): Promise<TargetSequentialDemoStatus> {
+    return TargetSequentialDemoStatus.decode(await this.session.fleetRequest(TargetDemoRequest.encode(request)));
+  }
+}

@@ -1,0 +1,103 @@
+import { type Lifetime, withTimeout } from '@/core/async';
+import { FormatError, TimeoutError } from '@/core/errors';
+import {
+  TargetEnvelopeCodec,
+  type TargetEnvelopeKind,
+  type TargetEnvelopeMessage,
+  TargetEnvelopeReassembler,
+} from '@/platform/hub-wire';
+import type { TargetHubTransport } from '../transport/target-hub-transport';
+
+/** What is asked, and how its answer is read. */
+export interface Question<T> {
+  readonly kind: TargetEnvelopeKind;
+  readonly body: Uint8Array;
+  readonly answerKind: TargetEnvelopeKind;
+  /** Called the moment the answer has arrived. A FormatError leaves the question open. */
+  readonly read: (answer: TargetEnvelopeMessage) => T;
+  readonly timeoutMs: number;
+  /** Asks once more with the same transaction id when the answer does not come. */
+  readonly resend: boolean;
+}
+
+interface Waiting {
+  readonly answerKind: TargetEnvelopeKind;
+  hear(answer: TargetEnvelopeMessage): void;
+}
+
+const smallestWrite = 20;
+const largestWrite = 512;
+
+/** Matches the hub's answers with the questions by their transaction ids. */
+export class HubDialogue {
+  private readonly transport: TargetHubTransport;
+  private readonly results = new TargetEnvelopeReassembler();
+  private readonly waiting = new Map<number, Waiting>();
+  private lastTransactionId = 0;
+
+  constructor(transport: TargetHubTransport) {
+    this.transport = transport;
+  }
+
+  /** Forgets what an earlier link left half said. */
+  reset(): void {
+    this.results.reset();
+  }
+
+  async ask<T>(life: Lifetime, question: Question<T>): Promise<T> {
+    const id = this.nextTransactionId();
+    const answer = new Promise<T>((resolve) => {
+      const hear = (message: TargetEnvelopeMessage) => resolve(question.read(message));
+      this.waiting.set(id, { answerKind: question.answerKind, hear });
+    });
+    const askOnce = async () => {
+      await this.write(life, id, question);
+      return life.run(() => withTimeout(answer, question.timeoutMs));
+    };
+    try {
+      return await askOnce().catch((error) => {
+        if (!(error instanceof TimeoutError) || !question.resend) throw error;
+        return askOnce();
+      });
+    } finally {
+      this.waiting.delete(id);
+    }
+  }
+
+  /** One value of the result characteristic. Throws when it cannot be read; whoever waits goes on waiting. */
+  hear(value: Uint8Array): void {
+    try {
+      const message = this.results.add(value);
+      if (message) this.answer(message);
+    } catch (error) {
+      this.results.reset();
+      throw error;
+    }
+  }
+
+  private answer(message: TargetEnvelopeMessage): void {
+    const { kind, transactionId, body } = message;
+    if (kind === 'acknowledgement') {
+      if (body.length !== 2) throw new FormatError('Invalid Target Hub ACK');
+      return;
+    }
+    if (kind !== 'helloOk' && kind !== 'rawResult' && kind !== 'fleetResult') {
+      throw new FormatError('Unexpected RESULT message kind');
+    }
+    const waiting = this.waiting.get(transactionId);
+    if (waiting?.answerKind === kind) waiting.hear(message);
+  }
+
+  private async write(life: Lifetime, id: number, { kind, body }: Question<unknown>): Promise<void> {
+    const valueLimit = Math.min(Math.max(this.transport.maximumWriteLength, smallestWrite), largestWrite);
+    for (const fragment of TargetEnvelopeCodec.encode(body, kind, id, valueLimit)) {
+      await life.run(() => this.transport.writeCommand(fragment));
+    }
+  }
+
+  /** 0 is never used. */
+  private nextTransactionId(): number {
+    this.lastTransactionId = this.lastTransactionId === 0xffffffff ? 1 : this.lastTransactionId + 1;
+    return this.lastTransactionId;
+  }
+}

@@ -1,0 +1,173 @@
+import { type Lifetime, SerialQueue } from '@/core/async';
+import { requireInRange, TimeoutError } from '@/core/errors';
+import type { Unsubscribe } from '@/core/state';
+import {
+  consoleAddress,
+  hasCapabilities,
+  hubCapabilities,
+  maxMessageLength,
+  maxTtlMs,
+  type TargetEnvelopeMessage,
+  TargetFleetResult,
+  TargetFrame,
+  TargetFrameCodec,
+  type TargetHubInfo,
+  TargetRawRequest,
+  TargetRawResult,
+} from '@/platform/hub-wire';
+import {
+  type CommandOptions,
+  type FrameOptions,
+  TargetCommandException,
+  TargetHubException,
+  type TargetHubPeripheral,
+  type TargetHubSession,
+  TargetHubSessionEndedException,
+} from '../../domain';
+import type { TargetHubTransport } from '../transport/target-hub-transport';
+import { DemoRequests } from './demo-requests';
+import { FirmwareRequests } from './firmware-requests';
+import { FleetRequests } from './fleet-requests';
+import type { Agreement } from './handshake';
+import type { HubDialogue, Question } from './hub-dialogue';
+import { RadioTargetRequests } from './target-requests';
+
+const defaultResultMs = 3500;
+/** After the hub itself has given the target up, its word of it is still on the way. */
+const hubAnswersMs = 1500;
+const fleetMs = 5000;
+
+export interface FleetExchange<T> {
+  readonly body: Uint8Array;
+  readonly read: (answer: TargetEnvelopeMessage) => T;
+  readonly timeoutMs?: number;
+  readonly resend?: boolean;
+}
+
+export interface SessionParts {
+  readonly life: Lifetime;
+  readonly epoch: number;
+  readonly peripheral: TargetHubPeripheral;
+  readonly agreement: Agreement;
+  readonly transport: TargetHubTransport;
+  readonly dialogue: HubDialogue;
+}
+
+export class HubSession implements TargetHubSession {
+  readonly peripheral: TargetHubPeripheral;
+  readonly info: TargetHubInfo;
+  readonly sessionFlags: number;
+  readonly epoch: number;
+  readonly firmwareRevision?: string;
+  readonly hardwareRevision?: string;
+  readonly modelNumber?: string;
+  readonly targets = new RadioTargetRequests(this);
+  readonly fleet = new FleetRequests(this);
+  readonly demos = new DemoRequests(this);
+  readonly firmware: FirmwareRequests;
+  private readonly life: Lifetime;
+  private readonly dialogue: HubDialogue;
+  private readonly queue = new SerialQueue();
+  private sequence = 0;
+
+  constructor({ life, epoch, peripheral, agreement, transport, dialogue }: SessionParts) {
+    const { info, sessionFlags, deviceInformation } = agreement;
+    this.life = life;
+    this.epoch = epoch;
+    this.peripheral = peripheral;
+    this.info = info;
+    this.sessionFlags = sessionFlags;
+    this.firmwareRevision = deviceInformation.firmwareRevision;
+    this.hardwareRevision = deviceInformation.hardwareRevision;
+    this.modelNumber = deviceInformation.modelNumber;
+    this.dialogue = dialogue;
+    this.firmware = new FirmwareRequests(this, transport);
+  }
+
+  get open(): boolean {
+    return this.life.open;
+  }
+
+  offers(capabilities: number): boolean {
+    return hasCapabilities(this.sessionFlags, capabilities);
+  }
+
+  run<T>(work: () => Promise<T>): Promise<T> {
+    return this.life.run(work);
+  }
+
+  onEnded(listener: () => void): Unsubscribe {
+    return this.life.onEnded(listener);
+  }
+
+  // --- Targets
+
+  async executeFrame(frame: TargetFrame, options: FrameOptions = {}): Promise<TargetRawResult> {
+    const ttlMs = requireInRange(options.ttlMs ?? 0, 0, maxTtlMs, 'ttlMs');
+    const result = await this.inTurn(() => ({
+      kind: 'rawRequest',
+      body: TargetRawRequest.encode({ ttlMs, frame }),
+      answerKind: 'rawResult',
+      read: TargetRawResult.decode,
+      timeoutMs: options.resultTimeoutMs ?? (ttlMs > 0 ? ttlMs + hubAnswersMs : defaultResultMs),
+      resend: options.resend ?? true,
+    }));
+    if (result.response && !TargetFrameCodec.responseMatches(frame, result.response)) {
+      throw new TargetHubException('Mismatched target response', { protocolFault: true });
+    }
+    return result;
+  }
+
+  async command(address: number, command: number, options: CommandOptions = {}): Promise<TargetFrame> {
+    this.sequence = (this.sequence + 1) % 256;
+    const { sequence } = this;
+    const { payload } = options;
+    const frame = new TargetFrame({ destination: address, source: consoleAddress, sequence, command, payload });
+    const { gatewayStatus, response } = await this.executeFrame(frame, options);
+    const code = `0x${command.toString(16)}`;
+    if (!response) {
+      throw new TargetCommandException(`Target ${address} command ${code} failed: ${gatewayStatus}`, gatewayStatus);
+    }
+    if (response.status === 0) return response;
+    const refusal = `Target ${address} rejected command ${code} with status ${response.status}`;
+    throw new TargetCommandException(refusal, gatewayStatus, response.status);
+  }
+
+  async tryCommand(address: number, command: number, ttlMs: number): Promise<TargetFrame | undefined> {
+    try {
+      return await this.command(address, command, { ttlMs });
+    } catch (error) {
+      if (error instanceof TargetCommandException || error instanceof TimeoutError) return undefined;
+      throw error;
+    }
+  }
+
+  // --- The hub itself
+
+  async fleetRequest(body: Uint8Array, timeoutMs = fleetMs): Promise<TargetFleetResult> {
+    requireInRange(body.length, 1, maxMessageLength, 'body.length');
+    return this.fleetExchange(() => ({ body, read: (answer) => TargetFleetResult.decode(answer.body), timeoutMs }));
+  }
+
+  /** `prepare` runs when the request's turn has come, so that it can take the time. */
+  async fleetExchange<T extends { readonly operation: number }>(prepare: () => FleetExchange<T>): Promise<T> {
+    let asked: number | undefined;
+    const result = await this.inTurn(() => {
+      if (!this.offers(hubCapabilities.fleet)) throw new TargetHubException('Target Hub Fleet v2 is unsupported');
+      const { body, read, timeoutMs = fleetMs, resend = true } = prepare();
+      asked = body[0];
+      return { kind: 'fleetRequest', body, answerKind: 'fleetResult', read, timeoutMs, resend };
+    });
+    if (result.operation !== asked) throw new TargetHubException('Fleet response operation mismatch');
+    return result;
+  }
+
+  private inTurn<T>(question: () => Question<T>): Promise<T> {
+    return this.queue.run(async () => {
+      if (!this.open) {
+        throw new TargetHubSessionEndedException('Queued command belongs to an expired Target Hub session');
+      }
+      return this.dialogue.ask(this.life, question());
+    });
+  }
+}
