@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { CandidateMemory, severalHubs } from './candidates';
+
+const hub = (remoteId: string) => ({ remoteId, name: '' });
+const hubs = [hub('B'), hub('A'), hub('C')];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function memory({ boards = [] as string[], bound = true } = {}): CandidateMemory {
+  return new CandidateMemory({
+    isBoardPeripheral: (id) => boards.includes(id),
+    hubSerialBindingRequired: () => bound,
+  });
+}
+
+it('tries hubs one after the other, and a rejected one again after two minutes', () => {
+  const known = memory();
+  const chosen = () => known.select(hubs)?.remoteId;
+  expect(chosen()).toBe('A');
+  known.reject('A');
+  vi.advanceTimersByTime(60_000);
+  expect(chosen()).toBe('B');
+  known.reject('B');
+  known.reject('C');
+  expect([chosen(), known.anyRejected]).toEqual([undefined, true]);
+  vi.advanceTimersByTime(61_000);
+  expect(chosen()).toBe('A');
+});
+
+it('prefers the accepted hub and never takes a board', () => {
+  const known = memory({ boards: ['B'] });
+  known.accept('B');
+  expect([known.select(hubs)?.remoteId, known.direct]).toEqual(['A', undefined]);
+  known.accept('C');
+  expect([known.select(hubs)?.remoteId, known.direct]).toEqual(['C', 'C']);
+});
+
+it('cannot choose between hubs where the place names none', () => {
+  expect(() => memory({ bound: false }).select(hubs)).toThrow(severalHubs);
+  expect(memory({ bound: false, boards: ['A', 'C'] }).select([...hubs, hub('B')])?.remoteId).toBe('B');
+});
+
+it('looks around for a while after the accepted hub was not there', () => {
+  const known = memory();
+  known.accept('A');
+  known.directFailed();
+  expect(known.direct).toBeUndefined();
+  vi.advanceTimersByTime(4000);
+  expect(known.direct).toBe('A');
+});
+
+it('forgets the accepted hub on a retry only when it would not pair', () => {
+  const known = memory();
+  known.accept('A');
+  known.resetRejected();
+  expect(known.direct).toBe('A');
+  known.pairingFailed();
+  expect(known.direct).toBe('A');
+  known.resetRejected();
+  expect(known.direct).toBeUndefined();
+});
