@@ -18,7 +18,6 @@ export * from './hello';
 export * from './hub-event';
 export * from './hub-gatt';
 export * from './hub-info';
-export * from './hub-name';
 export * from './raw-request';
 export * from './raw-result';
 export * from './target/address';

@@ -2,6 +2,7 @@ import { BoardYard } from '@sim/boards/board-yard';
 import type { Peripheral, ServedCharacteristic } from '@sim/radio/peripheral';
 import { RangeAir } from '@sim/radio/range-air';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { SerialQueue } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { messageOf, TimeoutError } from '@/core/errors';
 import { hubCapabilities, hubGatt } from '@/platform/hub-wire';
@@ -26,6 +27,7 @@ function place(...hubs: readonly Peripheral[]) {
     isBoardPeripheral: (id) => boards.has(id),
     hubSerialBindingRequired: () => rules.bound,
     resumeBoardFleet: () => central.startScan(),
+    pairingQuestions: new SerialQueue(),
   });
   const lost = vi.fn();
   transport.disconnections.listen(lost);

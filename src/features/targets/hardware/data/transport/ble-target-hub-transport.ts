@@ -1,4 +1,4 @@
-import { SingleFlight, withTimeout } from '@/core/async';
+import { type SerialQueue, SingleFlight, withTimeout } from '@/core/async';
 import { type BlePairingCompleted, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { requireInRange, StateError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
@@ -21,6 +21,8 @@ const printableText = /^[\x20-\x7e]{1,96}$/;
 export interface BleTargetHubTransportOptions extends CandidateRules {
   readonly ble: BleCentral;
   readonly resumeBoardFleet: () => Promise<void>;
+  /** Shared with the boards. */
+  readonly pairingQuestions: SerialQueue;
 }
 
 export class BleTargetHubTransport implements TargetHubTransport {
@@ -110,7 +112,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
     this.candidateId = hub.remoteId;
     await link.connect(device, hub.direct, previous?.owns(device) ?? false, () => this.lose(link));
     const gatt = await link.discover(device);
-    const paired = await link.secure(device, gatt);
+    const paired = await link.secure(device, gatt, this.options.pairingQuestions);
     await link.refuseOutdatedServices(device, gatt);
     await link.open(device, gatt);
     await this.listen(link, gatt.result, this.resultNotifications);

@@ -1,6 +1,6 @@
-import { Lifetime, sleep, withTimeout } from '@/core/async';
+import { Lifetime, type SerialQueue, sleep, withTimeout } from '@/core/async';
 import { BlePairingStatus } from '@/core/bluetooth/pairing';
-import { runBlePairingHandshake } from '@/core/bluetooth/pairing-handshake';
+import { type BlePairingSteps, runBlePairingHandshake } from '@/core/bluetooth/pairing-handshake';
 import { StateError } from '@/core/errors';
 import type { Unsubscribe } from '@/core/state';
 import { hasCapabilities, hubCapabilities, hubInfoLength } from '@/platform/hub-wire';
@@ -101,9 +101,13 @@ export class HubLink {
   }
 
   /** True when hub and phone paired just now. */
-  async secure(device: BleDevice, { info, pairingStatus }: HubCharacteristics): Promise<boolean> {
+  async secure(
+    device: BleDevice,
+    { info, pairingStatus }: HubCharacteristics,
+    questions: SerialQueue,
+  ): Promise<boolean> {
     if (!pairingStatus) return false;
-    return runBlePairingHandshake({
+    const steps: BlePairingSteps = {
       remoteId: device.id,
       createBond: () => this.step(() => device.createBond()),
       removeBond: () => this.step(() => device.removeBond()),
@@ -112,7 +116,9 @@ export class HubLink {
       triggerSecurity: async (timeoutMs) => void (await this.step(() => info.read(timeoutMs))),
       checkActive: () => this.check(),
       pairingStarted: () => {},
-    });
+      questions,
+    };
+    return this.step(() => runBlePairingHandshake(steps));
   }
 
   /** After an update the phone may still remember the services of the old firmware, which had no fast channel. */

@@ -1,7 +1,8 @@
 import { type Lifetime, sleep, withTimeout } from '@/core/async';
+import { isTargetHub, isTargetHubName } from '@/core/bluetooth/target-hub-name';
 import { StateError, TimeoutError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { hubGatt, isHubName } from '@/platform/hub-wire';
+import { hubGatt } from '@/platform/hub-wire';
 import type { BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
 import { allRejected, type CandidateMemory, type HubCandidate, unnamedHub } from './candidates';
 
@@ -52,7 +53,7 @@ async function scanForHub({ ble, memory, resumeBoardFleet }: HubSearch, attempt:
   let stop = () => {};
   const first = new Promise<void>((resolve) => {
     stop = ble.onAdvertisement((advertisement) => {
-      if (!isHubAdvertisement(advertisement)) return;
+      if (!advertisement.connectable || !isTargetHub(advertisement)) return;
       if (heard.size === 0) firstAtMs = performance.now();
       heard.set(advertisement.id, heardHub(advertisement));
       resolve();
@@ -73,20 +74,12 @@ async function scanForHub({ ble, memory, resumeBoardFleet }: HubSearch, attempt:
   }
 }
 
-function isHubAdvertisement({ connectable, services, names }: BleAdvertisement): boolean {
-  return connectable && (services.includes(hubGatt.service) || isHubName(nameOf(names)));
-}
-
 function heardHub({ id, names, rssi }: BleAdvertisement): HubCandidate {
-  return { remoteId: id, name: nameOf(names) || unnamedHub, rssi };
-}
-
-function nameOf(names: readonly string[]): string {
-  return names.find((name) => name.trim() !== '') ?? '';
+  return { remoteId: id, name: names.find((name) => name.trim() !== '') ?? unnamedHub, rssi };
 }
 
 function isHub({ services, name }: BleDevice): boolean {
-  return services ? services.includes(hubGatt.service) : isHubName(name);
+  return services ? services.includes(hubGatt.service) : isTargetHubName(name);
 }
 
 function candidateOf({ id, name }: BleDevice): HubCandidate {
