@@ -65,7 +65,11 @@ export class LocationRuntime {
     this.hasFreshOfflineAccess = needs.hasFreshOfflineAccess;
     this.operations = operations;
     this.gameProfiles = needs.gameProfiles;
-    this.orchestrator = new RangeGameOrchestrator({ ...games, ownershipKey: key });
+    this.orchestrator = new RangeGameOrchestrator({
+      ...games,
+      ownershipKey: key,
+      hardwareArmGuard: () => this.laneGames.requireArming(),
+    });
     this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
     this.members = new RangeMembersController({ session, workspace, clock });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });

@@ -32,13 +32,22 @@ export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
 
 /** Stops everything, whatever fails on the way, and fails with what failed first. */
 export async function stopSafely({ fleet, location }: ArmedEquipment, reason: StopReason): Promise<void> {
+  // The binder may still wait for the server; the guns do not.
+  const failures = await tryAll(
+    [async () => location?.autoBinder.pauseAndDrain(), async () => location && stopGames(location, reason)],
+    'parallel',
+  );
+  const block = () => blockBoards(fleet, fleet.devices.filter(mayBeArmed), 'Не удалось остановить все платы.');
+  failures.push(...(await tryAll([block], 'series')));
+  if (failures.length > 0) throw failures[0];
+}
+
+async function stopGames(
+  { laneGames, orchestrator }: NonNullable<ArmedEquipment['location']>,
+  reason: StopReason,
+): Promise<void> {
   const [failure] = await tryAll(
-    [
-      async () => location?.autoBinder.pauseAndDrain(),
-      async () => location?.laneGames.emergencyStopAll(reason),
-      async () => stopGroupGame(location?.orchestrator, reason),
-      () => blockBoards(fleet, fleet.devices.filter(mayBeArmed), 'Не удалось остановить все платы.'),
-    ],
+    [() => laneGames.emergencyStopAll(reason), () => orchestrator.emergencyStop(reason)],
     'series',
   );
   if (failure !== undefined) throw failure;
@@ -131,13 +140,6 @@ function hasGames(location: ArmedEquipment['location']): boolean {
 
 function isPlaying(game: GroupGame): boolean {
   return game.isBusy || game.hasActiveGame;
-}
-
-async function stopGroupGame(game: GroupGame | undefined, reason: StopReason): Promise<void> {
-  if (!game) return;
-  // A start that has no game yet may still arm its boards.
-  await settled(game);
-  if (game.hasActiveGame) await game.emergencyStop(reason);
 }
 
 function settled(game: GroupGame): Promise<boolean> {

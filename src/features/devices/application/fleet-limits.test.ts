@@ -50,10 +50,23 @@ describe('a game on a board', () => {
   it('takes one command of a board at a time, boards side by side', async () => {
     range.board(1).faults.answerDelayMs = 100;
     const first = outcome(start(1));
-    expect(await outcome(stop(1))).toBe('Команда для этой платы уже выполняется');
+    expect(await outcome(start(1))).toBe('Команда для этой платы уже выполняется');
     expect(await outcome(start(2))).toBe('done');
     await passTime(1000);
     expect(await first).toBe('done');
+  });
+
+  it.each([0, 60, 120, 180])('is overtaken by a stop that comes %i ms later', async (moment) => {
+    range.board(1).faults.answerDelayMs = 100;
+    const starting = outcome(start(1));
+    await passTime(moment);
+    const stopping = outcome(stop(1));
+    await passTime(151);
+    expect(range.board(1).limits).toEqual(blocked);
+    await passTime(1000);
+    expect(await stopping).toBe('done');
+    expect(await starting).toBe('Плата не подтвердила лимиты игры');
+    expect(range.device(1).hasCanonicalIdleLimits).toBe(true);
   });
 
   it('has counted the last shot of a board without a shot memory when it is stopped', async () => {

@@ -41,14 +41,15 @@ export function mayStillShoot(board: Board): boolean {
   return isConnected(board) && board?.limits !== undefined && board.limits.shots !== 0;
 }
 
-/** Known to allow shots, or written to without a confirmation. */
+/** Known to allow shots, or written to without a confirmation so far. */
 export function mayBeArmed(board: Board): boolean {
-  return mayStillShoot(board) || (isConnected(board) && board?.requiresSafetyStop === true);
+  const isInDoubt = board?.requiresSafetyStop === true || board?.isArming === true;
+  return mayStillShoot(board) || (isConnected(board) && isInDoubt);
 }
 
-/** As `mayStillShoot`, but a board whose limits were never read is stopped too. */
+/** As `mayStillShoot`, but a board that is being armed, or whose limits were never read, is stopped too. */
 export function needsStop(board: Board): boolean {
-  return isConnected(board) && board?.limits?.shots !== 0;
+  return isConnected(board) && (board?.limits?.shots !== 0 || board.isArming);
 }
 
 export function hasLiveLimits(board: Board): boolean {

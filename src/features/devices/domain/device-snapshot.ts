@@ -50,6 +50,8 @@ export interface KeloDeviceSnapshotFields {
   readonly limitsSafetyCapability?: KeloLimitsSafetyCapability;
   /** A write may have armed the board without confirmation; the fleet blocks it and clears this. */
   readonly requiresSafetyStop?: boolean;
+  /** Limits are on their way to it: it may shoot before anybody has read them. */
+  readonly isArming?: boolean;
   readonly initialShots?: KeloInitialShotsSettingSnapshot;
   readonly statistics?: KeloStatsSnapshot;
   readonly sourceShotCapability?: KeloSourceShotCapabilityState;
@@ -76,6 +78,7 @@ export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
   readonly limits?: KeloLimitsSnapshot;
   readonly limitsSafetyCapability: KeloLimitsSafetyCapability;
   readonly requiresSafetyStop: boolean;
+  readonly isArming: boolean;
   readonly initialShots: KeloInitialShotsSettingSnapshot;
   readonly statistics?: KeloStatsSnapshot;
   readonly sourceShotCapability: KeloSourceShotCapabilityState;
@@ -99,6 +102,7 @@ export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
     this.limits = fields.limits;
     this.limitsSafetyCapability = fields.limitsSafetyCapability ?? 'unknown';
     this.requiresSafetyStop = fields.requiresSafetyStop ?? false;
+    this.isArming = fields.isArming ?? false;
     this.initialShots = fields.initialShots ?? { phase: 'unavailable' };
     this.statistics = fields.statistics;
     this.sourceShotCapability = fields.sourceShotCapability ?? 'unknown';

@@ -87,6 +87,8 @@ export class GameTablet {
   private databases!: KillableSqlite;
   private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
+  /** Their stop holds for every other game, too. */
+  private lanes: RangeLaneGamesController | undefined;
 
   private constructor(tablet: SignedInTablet) {
     this.tablet = tablet;
@@ -133,6 +135,7 @@ export class GameTablet {
     this.page.isAlive = false;
     await this.databases.kill();
     this.dispose();
+    this.lanes = undefined;
     this.boards = new SimulatedFleet({ yard: this.boards.yard, preferences: this.boards.preferences });
     await this.start(boards);
     await this.coordinator.loadBootstrap(offlineArena);
@@ -169,15 +172,17 @@ export class GameTablet {
   orchestrator(
     own: Partial<GameCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
   ): RangeGameOrchestrator {
-    return this.kept(new RangeGameOrchestrator({ ...this.collaborators, ownershipKey: this.ownershipKey, ...own }));
+    const hardwareArmGuard = () => this.lanes?.requireArming();
+    const game = { ...this.collaborators, ownershipKey: this.ownershipKey, hardwareArmGuard };
+    return this.kept(new RangeGameOrchestrator({ ...game, ...own }));
   }
 
   laneGames(
     own: Partial<LaneGamesCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
   ): RangeLaneGamesController {
-    return this.kept(
-      new RangeLaneGamesController({ ...this.collaborators, ownershipKeyPrefix: `${this.ownershipKey}:lane`, ...own }),
-    );
+    const ownershipKeyPrefix = `${this.ownershipKey}:lane`;
+    this.lanes = new RangeLaneGamesController({ ...this.collaborators, ownershipKeyPrefix, ...own });
+    return this.kept(this.lanes);
   }
 
   private kept<T extends { dispose(): void }>(controller: T): T {

@@ -27,7 +27,7 @@ export class BoardLink {
   readonly blocking = new SingleFlight<void>();
   private readonly changed: () => void;
   private view: KeloDeviceSnapshot;
-  private commanded = false;
+  private running: 'arm' | 'other' | undefined;
 
   constructor(snapshot: KeloDeviceSnapshot, changed: () => void) {
     this.view = snapshot;
@@ -48,7 +48,7 @@ export class BoardLink {
   }
 
   get busy(): boolean {
-    return this.commanded || this.blocking.busy;
+    return this.running !== undefined || this.blocking.busy;
   }
 
   update(changes: Partial<KeloDeviceSnapshotFields>): void {
@@ -58,12 +58,37 @@ export class BoardLink {
 
   /** One command that changes limits at a time; a second one is refused, not queued. */
   async command<T>(work: () => Promise<T>): Promise<T> {
-    if (this.commanded) throw new StateError('Команда для этой платы уже выполняется');
-    this.commanded = true;
+    return this.alone('other', work);
+  }
+
+  /** A command after which the board may shoot. A stop does not wait for its end. */
+  async arm<T>(work: () => Promise<T>): Promise<T> {
+    if (this.blocking.busy) throw commandRunning();
+    return this.alone('arm', async () => {
+      this.update({ isArming: true });
+      try {
+        return await work();
+      } finally {
+        this.update({ isArming: false });
+      }
+    });
+  }
+
+  async stop<T>(work: () => Promise<T>): Promise<T> {
+    return this.running === 'arm' ? work() : this.alone('other', work);
+  }
+
+  private async alone<T>(command: 'arm' | 'other', work: () => Promise<T>): Promise<T> {
+    if (this.running) throw commandRunning();
+    this.running = command;
     try {
       return await work();
     } finally {
-      this.commanded = false;
+      this.running = undefined;
     }
   }
+}
+
+function commandRunning(): StateError {
+  return new StateError('Команда для этой платы уже выполняется');
 }

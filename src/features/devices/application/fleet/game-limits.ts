@@ -31,7 +31,7 @@ export async function startGame(fleet: FleetContext, request: StartGameRequest):
   const wanted = startLimits(request);
   const link = knownBoard(fleet, request.deviceId);
   const session = sessionForStart(fleet, link);
-  await link.command(async () => {
+  await link.arm(async () => {
     const before = link.snapshot.limits;
     try {
       const limits = await writeLimits(link, session, {
@@ -84,7 +84,7 @@ function confirmsStart(
 export async function stopGame(fleet: FleetContext, deviceId: string): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (!isConnected(link.snapshot)) throw new StateError('Для остановки дождитесь подключения платы');
-  await link.command(async () => {
+  await link.stop(async () => {
     const session = await sessionForStop(fleet, link);
     try {
       await blockBoard(link, session);

@@ -30,7 +30,7 @@ export async function addLimitAllowance(
   if (!session) throw new StateError('Для изменения лимитов подключите плату.');
   if (requiresSafetyStop) throw new StateError('Сначала дождитесь подтверждения безопасной блокировки платы');
   if (limitsSafetyCapability !== 'verifiedReadback') throw new StateError('Плата не подтверждает изменение лимитов');
-  return link.command(async () => {
+  return link.arm(async () => {
     const { clock } = fleet.options;
     const startedUs = clock.monotonicUs();
     let result: KeloLimitAllowanceAdjustmentResult | undefined;

@@ -39,10 +39,15 @@ export async function writeLimits(
       const { limits, semiAutomaticOnly = false } =
         typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
       progress.arming = !isBlocked(limits);
+      requireNobodyStops(link, progress);
       progress.sent = true;
       await connection.writeLimits(limits, semiAutomaticOnly);
       progress.answered = true;
-      return (await link.limits.read(connection)).limits;
+      // The stop waits for this turn to end, with a gun that may shoot.
+      requireNobodyStops(link, progress);
+      const read = await link.limits.read(connection);
+      requireNobodyStops(link, progress);
+      return read.limits;
     });
   } catch (error) {
     if (error instanceof StateError) throw error;
@@ -53,6 +58,10 @@ export async function writeLimits(
   } finally {
     link.limits.writing = false;
   }
+}
+
+function requireNobodyStops(link: BoardLink, { arming }: { readonly arming: boolean }): void {
+  if (arming && link.blocking.busy) throw new BoardLinkError('rejected', 'The board is being stopped.');
 }
 
 export interface FailureTexts {

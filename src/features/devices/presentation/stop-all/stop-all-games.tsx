@@ -42,7 +42,6 @@ async function stopEverything(list: DeviceList): Promise<void> {
 }
 
 async function stopGroupGame({ groupOrchestrator, operations, fleet }: DeviceList): Promise<void> {
-  if (!groupOrchestrator.hasActiveGame) return;
   try {
     await groupOrchestrator.emergencyStop(reason);
   } catch (error) {

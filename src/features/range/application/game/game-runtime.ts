@@ -104,7 +104,7 @@ export class GameRuntime {
   }
 
   dispose(): void {
-    this.played.giveUpLaunch();
+    this.played.giveUpArming();
     this.clock.dispose();
     this.correction.reset();
     this.intake.dispose();

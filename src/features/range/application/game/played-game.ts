@@ -25,7 +25,8 @@ const nothing: Shown = { phase: 'idle', isPauseRequested: false, countdownRemain
 /** The game that the operator sees, and its phase. Every change of phase is one of the verbs below. */
 export class PlayedGame {
   private shown = nothing;
-  private readonly launches = new Epoch();
+  /** Starts and resumes. */
+  private readonly attempts = new Epoch();
   private readonly changed: () => void;
 
   constructor(changed: () => void) {
@@ -83,7 +84,12 @@ export class PlayedGame {
     if (this.isOpen) throw refuseStart('gameInPlay');
     this.shown = nothing;
     this.enter('preflight');
-    return this.launches.next();
+    return this.attempts.next();
+  }
+
+  /** As for a start: guns are about to go live. */
+  beginResume(): EpochMark {
+    return this.attempts.next();
   }
 
   enter(phase: LaunchPhase): void {
@@ -94,8 +100,9 @@ export class PlayedGame {
     this.change({ phase: 'countdown', countdownRemainingMs });
   }
 
-  giveUpLaunch(): void {
-    this.launches.next();
+  /** Whatever is under way to let the guns fire must not do so any more. */
+  giveUpArming(): void {
+    this.attempts.next();
   }
 
   // --- The game

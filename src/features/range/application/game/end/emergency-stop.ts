@@ -19,6 +19,7 @@ import { recordTransition } from './record-transition';
 /** Blocks the boards before anything else. The game is kept: paused, or ended when its limits had run out. */
 export async function emergencyStop(game: GameRuntime, reason: StopReason): Promise<void> {
   const { stops } = game.recovery;
+  game.played.giveUpArming();
   const isJoining = stops.busy;
   try {
     await stops.run(() => stop(game, reason));
@@ -36,7 +37,8 @@ export function runEmergencyUnawaited(game: GameRuntime, reason: StopReason): vo
 }
 
 async function stop(game: GameRuntime, reason: StopReason): Promise<void> {
-  if (!isStoppable(game)) return;
+  // Whatever runs without a game yet may still end in one: a start, or the return of an earlier game.
+  if (!isStoppable(game) && game.operations.idle) return;
   await game.recovery.stoppingNow(() => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
 }
 

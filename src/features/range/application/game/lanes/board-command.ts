@@ -24,6 +24,10 @@ export async function commandBoard<T>(
   return holdBoard(lanes, boardId, command);
 }
 
+export function requireArming(lanes: LanesContext): void {
+  if (lanes.halted || lanes.disposed) throw refuseStart('stoppingAll');
+}
+
 export function requireFreeBoard(
   lanes: LanesContext,
   boardId: string,

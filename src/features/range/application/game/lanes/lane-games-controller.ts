@@ -7,6 +7,7 @@ import type { RangeShotCorrectionWindow } from '../correction-window';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import type { RangeGameLimitMaximums } from '../play/allowance';
 import type { StopReason } from '../recovery';
+import { requireArming } from './board-command';
 import {
   beginLimitAllowanceEdit,
   limitAllowanceBlockedReason,
@@ -210,6 +211,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   get isStoppingAll(): boolean {
     return this.lanes.stopAll.busy;
+  }
+
+  /** Fails while no board may be armed, whoever asks. */
+  requireArming(): void {
+    requireArming(this.lanes);
   }
 
   /** Lanes with a game whose boards cannot be stopped now, as the operator calls them. */

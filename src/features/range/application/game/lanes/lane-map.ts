@@ -3,7 +3,7 @@ import { unawaited } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { RangeGameOrchestrator } from '../game-orchestrator';
-import { refuseStart } from '../start/start-refusals';
+import { requireArming } from './board-command';
 import { restoreLane } from './lane-restore';
 import type { LanesContext } from './lanes-context';
 
@@ -36,9 +36,7 @@ export function ensureGame(lanes: LanesContext, serverDeviceId: string): RangeGa
     outbox: lanes.outbox,
     ownershipKey: prefix && `${prefix}:${serverDeviceId}`,
     idGenerator: lanes.ids,
-    hardwareArmGuard: () => {
-      if (lanes.halted || lanes.disposed) throw refuseStart('stoppingAll');
-    },
+    hardwareArmGuard: () => requireArming(lanes),
   });
   game.listen(() => lanes.audience.notifySoon());
   lanes.games.set(serverDeviceId, game);

@@ -1,4 +1,5 @@
 import { RangeApiException } from '@/core/api';
+import type { EpochMark } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
@@ -8,7 +9,7 @@ import { recordTransition } from '../end/record-transition';
 import type { HardwareLane, LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
-import { armLaunch, requireHardwareArming } from '../start/launch';
+import { armLaunch, requireHardwareArming, requireLeave } from '../start/launch';
 import { preflight } from '../start/preflight';
 import { detailWithStatus } from './detail-with-status';
 
@@ -71,6 +72,8 @@ async function resumeNow(game: GameRuntime): Promise<void> {
     });
   }
   await game.exclusive(async () => {
+    requireHardwareArming(game);
+    const resumed = played.beginResume();
     const launch = resumeLaunchConfiguration(game, paused, draft);
     const at = game.now();
     const { id: gameId } = paused.game;
@@ -80,7 +83,7 @@ async function resumeNow(game: GameRuntime): Promise<void> {
     played.update(running);
     try {
       await stored.saveSnapshot(running);
-      await armAgain(game, running, launch);
+      await armAgain(game, { detail: running, launch, resumed });
     } catch (error) {
       await pauseAgain(game);
       throw error;
@@ -90,11 +93,15 @@ async function resumeNow(game: GameRuntime): Promise<void> {
   });
 }
 
-async function armAgain(game: GameRuntime, detail: RangeGameDetail, launch: LaunchConfiguration): Promise<void> {
+async function armAgain(
+  game: GameRuntime,
+  { detail, launch, resumed }: { detail: RangeGameDetail; launch: LaunchConfiguration; resumed: EpochMark },
+): Promise<void> {
   game.captures.follow(detail, { requireConnected: true });
-  requireHardwareArming(game);
+  requireLeave(game, resumed);
   await game.captures.open(launch);
-  await armLaunch(game, launch);
+  await armLaunch(game, launch, resumed);
+  requireLeave(game, resumed);
   game.played.run();
   game.clock.runLeaving(Math.max(...launch.lanes.map(({ timeSeconds }) => timeSeconds)));
 }

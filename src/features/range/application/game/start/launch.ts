@@ -15,6 +15,7 @@ const countdownStepMs = 50;
 
 /** The mark is live until the start fails or the game's controls are gone. */
 export function beginLaunch(game: GameRuntime): EpochMark {
+  requireHardwareArming(game);
   const launched = game.played.launch();
   game.boards.forget();
   game.clock.forget();
@@ -52,22 +53,28 @@ export async function prepareArming(
   launch: LaunchConfiguration,
   launched: EpochMark,
 ): Promise<void> {
-  requireHardwareArming(game);
+  requireLeave(game, launched);
   await game.captures.open(launch);
   await prepareShotTelemetry(game, launch);
-  requireLive(launched);
 }
 
 export function requireHardwareArming(game: GameRuntime): void {
   game.collaborators.hardwareArmGuard?.();
 }
 
+/** Nobody has stopped the game or the whole location since it was to be armed. */
+export function requireLeave(game: GameRuntime, launched: EpochMark): void {
+  requireLive(launched);
+  requireHardwareArming(game);
+}
+
 /** Every shot that the boards count from here on is recorded. */
-export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration): Promise<void> {
+export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration, launched: EpochMark): Promise<void> {
   const { captures, intake } = game;
   const detail = game.played.require();
   await captures.bind(detail);
   captures.beginStoring();
+  requireLeave(game, launched);
   await game.boards.arm(launch);
   await game.remainders.keepLaunched(launch);
   captures.confirmArmed();
@@ -105,7 +112,8 @@ export async function runLaunchedGame(
   game.played.update(running);
   game.clock.synchronize(running.game, startedAt);
   await game.stored.saveSnapshot(running);
-  requireLive(launched);
+  // A stop since then has blocked the boards.
+  requireLeave(game, launched);
   game.played.run();
   observeShotTelemetry(game);
   game.clock.start();

@@ -23,7 +23,7 @@ export async function createAndStartOffline(game: GameRuntime, draft: RangeGameD
     try {
       return await launchGame(game, { draft, gateway, progress, launched });
     } catch (error) {
-      game.played.giveUpLaunch();
+      game.played.giveUpArming();
       try {
         await rollBackOfflineStart(game, progress);
       } finally {
@@ -72,7 +72,7 @@ async function launchGame(
 
   await prepareArming(game, launch, launched);
   progress.mayBeArmed = true;
-  await armLaunch(game, launch);
+  await armLaunch(game, launch, launched);
   await gateway.markRunning(armed.game.id);
   return runLaunchedGame(game, { running: detailWithStatus(armed, 'running'), startedAt, launched });
 }

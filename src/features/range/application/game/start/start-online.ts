@@ -26,7 +26,7 @@ export async function createAndStart(game: GameRuntime, start: OnlineStart): Pro
     try {
       return await launchGame(game, start, progress, launched);
     } catch (error) {
-      game.played.giveUpLaunch();
+      game.played.giveUpArming();
       const stopsBoards = !start.allowAuthoritativeDeviceBusyCheck || progress.serverStarted === true;
       try {
         await rollBackOnlineStart(game, { progress, draft: start.draft, error, stopsBoards });
@@ -78,7 +78,7 @@ async function launchGame(
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
   await prepareArming(game, launch, launched);
   progress.mayBeArmed = true;
-  await armLaunch(game, launch);
+  await armLaunch(game, launch, launched);
   const running = detail.game.status === 'running' ? detail : detailWithStatus(detail, 'running');
   return runLaunchedGame(game, { running, startedAt: startedAt ?? detail.game.startedAt, launched });
 }

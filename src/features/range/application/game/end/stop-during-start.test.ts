@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { GameProfile } from '@/features/games/domain';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const answerMs = 100;
+const isLive = () => [1, 2].some((number) => on.board(number).limits.shots > 0);
+
+/** Milliseconds for which a gun was live after the stop, as far as it was not live before. */
+async function liveAfterStop(stop: Promise<unknown>): Promise<number> {
+  let isOver = false;
+  let liveMs = 0;
+  void stop.finally(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    await passTime(10);
+    if (isLive()) liveMs += 10;
+  }
+  return liveMs;
+}
+
+it.each([
+  ['a duel', [0, 300, 900, 1500, 3500, 3900, 4100, 4300, 4500, 4700]],
+  ['a lane', [0, 100, 300, 500, 600, 700, 800, 900, 1000]],
+])('a stop of all lanes while %s starts leaves no gun live', async (what, moments) => {
+  const lanes = on.console_.laneGames();
+  await done(lanes.initialize());
+  for (const number of [1, 2]) on.board(number).faults.answerDelayMs = answerMs;
+  for (const moment of moments) {
+    const known = on.console_.gamesOnServer.length;
+    const starting =
+      what === 'a duel'
+        ? on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 10 }))
+        : lanes.start(on.console_.boards.device(1), new GameProfile({ id: 'p', name: 'P', shots: 20 }));
+    const started = failureOf(starting);
+    await passTime(moment);
+    const wasLive = isLive();
+    const stopped = failureOf(
+      (async () => {
+        await lanes.emergencyStopAll('operator_stop_all');
+        await on.game.emergencyStop('operator_stop_all');
+      })(),
+    );
+    const liveMs = await liveAfterStop(stopped);
+    // What was sent to a board before the stop cannot be called back; it is blocked as soon as it has answered.
+    if (!wasLive) expect(liveMs, `after ${moment} ms`).toBeLessThanOrEqual(answerMs);
+    await Promise.all([started, stopped]);
+    expect(isLive()).toBe(false);
+    expect(on.console_.gamesOnServer.slice(known).filter(({ status }) => status === 'running')).toEqual([]);
+    lanes.resumeCommands();
+    await on.console_.boards.ready(1, 2);
+    await done(on.console_.operations.refresh());
+  }
+});
+
+it('a stop while a paused game is resumed leaves no gun live, and the game can go on', async () => {
+  on.board(1).faults.answerDelayMs = answerMs;
+  for (const moment of [0, 100, 200, 300, 400, 500, 600]) {
+    await on.start({ shotLimit: 20 });
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    const resumed = failureOf(on.game.resume());
+    await passTime(moment);
+    const wasLive = isLive();
+    const stopped = failureOf(on.game.emergencyStop('device_disconnected'));
+    const liveMs = await liveAfterStop(stopped);
+    if (!wasLive) expect(liveMs, `after ${moment} ms`).toBeLessThanOrEqual(3 * answerMs);
+    await resumed;
+    expect(on.board(1).limits.shots).toBe(0);
+    expect(on.game.phase).toBe('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+    await done(on.game.finish());
+    await done(on.console_.operations.refresh());
+  }
+});
