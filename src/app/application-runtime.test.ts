@@ -97,7 +97,10 @@ it.each([
   ['{"key":"short"}', 'Ключи проверки в этой сборке повреждены. Обратитесь к администратору.'],
 ])('asks nobody to sign in when the build trusts the keys "%s"', (trustedKeysJson, message) => {
   tablet = new WholeConsole();
-  const application = new ApplicationRuntime(tablet.platform, { showPairingNotice: async () => {}, trustedKeysJson });
+  const application = new ApplicationRuntime(tablet.application.platform, {
+    showPairingNotice: async () => {},
+    trustedKeysJson,
+  });
   application.start();
   expect(presentScreen(application)).toMatchObject({ name: 'notConfigured', message });
   expect(application.session.state).toBe('restoring');

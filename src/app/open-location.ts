@@ -4,11 +4,11 @@ import { GameProfilesController } from '@/features/games/application/game-profil
 import { GameProfilesScope } from '@/features/games/domain';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import { RangeOfflineScope } from '@/features/offline/domain';
+import { restoreOfflineActivePointers } from '@/features/range/application/offline-pointers';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { Place } from './current-location';
 import { closedTexts, LocationClosed } from './location-closed';
-import { restoreOfflineActivePointers } from './offline-pointers';
 import type { RunScope } from './run-scope';
 
 interface Opening {

@@ -1,9 +1,21 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
+import {
+  automaticMs,
+  drawPowerOnSetting,
+  drawWriteTimes,
+  hearLog,
+  oneOf,
+  seedsToPlay,
+  WatchedWeapon,
+} from '@/features/range/testing/random-play';
 import { LocationRuntime } from './location-runtime';
 import { WholeConsole } from './testing/whole-console';
 
+const numbers = [1, 2];
+const places = ['loc_arena', 'loc_north'];
 const open = new Set<LocationRuntime>();
 let mostOpen = 0;
 
@@ -28,53 +40,145 @@ afterEach(() => {
 });
 
 /** People come, play and go, change their minds and lose the server, each at any moment of what the console is doing. */
-async function randomDay(random: SeedRandom): Promise<WholeConsole> {
-  const tablet = new WholeConsole();
-  const oneOf = <T>(things: readonly T[]) => things[random.between(0, things.length - 1)] as T;
-  // Whoever does something at the wrong moment is refused.
-  const attempt = (work: Promise<unknown> | undefined) => work?.catch(() => undefined);
-  const user = () => tablet.application.user;
-  const deeds: readonly (() => unknown)[] = [
-    () => attempt(user()?.workspace.selectLocation(oneOf(['loc_arena', 'loc_north']))),
-    () => attempt(user()?.logout()),
-    () => attempt(tablet.application.session.logout()),
-    () => tablet.screen === 'signIn' && attempt(tablet.signIn(oneOf(['owner', 'tech']))),
-    () => attempt(user()?.location.goTo(undefined, 'scope_access_lost')),
-    () => attempt(user()?.workspace.retry()),
-    () => attempt(user()?.location.retry()),
-    () => attempt(user()?.resume()),
-    () => tablet.play({ outage: random.next() < 0.4 }),
-    () => tablet.play({ delay: { '*': random.between(0, 800) } }),
-  ];
-  for (let scene = 0; scene < 6; scene += 1) {
-    if (tablet.screen === 'signIn') await attempt(tablet.signIn('owner'));
-    await passTime(3000);
-    if (tablet.screen === 'shell') await attempt(tablet.playOn(oneOf([1, 2])));
-    for (let deed = 0; deed < 6; deed += 1) {
-      void oneOf(deeds)();
-      await passTime(oneOf([0, 5, 50, 300]));
-    }
-    if (random.next() < 0.3) await tablet.restart();
+class Day {
+  readonly tablet = new WholeConsole();
+  readonly history: string[] = [];
+  readonly weapons = numbers.map((number) => new WatchedWeapon(this.tablet.board(number)));
+  /** Of earlier days, on the server. */
+  readonly shotsBefore = this.tablet.wire.server.world.shots.length;
+  private readonly random: SeedRandom;
+
+  constructor(random: SeedRandom) {
+    this.random = random;
+    this.tablet.writesTake(drawWriteTimes(random));
+    for (const number of numbers) drawPowerOnSetting(random, this.tablet.board(number));
+    hearLog((line) => this.note(`  ! ${line}`));
   }
-  tablet.play({ outage: false, delay: {} });
-  await passTime(30_000);
-  return tablet;
+
+  async pass(): Promise<void> {
+    const { tablet, random } = this;
+    for (let scene = 0; scene < 6; scene += 1) {
+      if (tablet.screen === 'signIn') await this.attempt(tablet.signIn('owner'));
+      await passTime(3000);
+      if (tablet.screen === 'shell') await this.attempt(tablet.playOn(this.one(numbers)));
+      for (let deed = 0; deed < 6; deed += 1) {
+        this.doSomething();
+        await passTime(this.one([0, 5, 50, 300]));
+      }
+      if (random.next() < 0.3) {
+        await this.restart();
+      }
+    }
+    this.note('EVENING');
+    tablet.play({ outage: false, delay: {} });
+    await passTime(30_000);
+  }
+
+  private async restart(): Promise<void> {
+    const isKilled = this.random.next() < 0.5;
+    this.note(isKilled ? 'kill page' : 'restart');
+    if (!isKilled) return this.tablet.restart();
+    await this.tablet.crash();
+    open.clear();
+  }
+
+  private doSomething(): void {
+    const { tablet, random } = this;
+    const { user } = tablet.application;
+    const deeds: Record<string, () => Promise<unknown> | undefined> = {
+      'change location': () => user?.workspace.selectLocation(this.one(places)),
+      'sign out': () => user?.logout(),
+      'session ends': () => tablet.application.session.logout(),
+      'sign in': async () => tablet.screen === 'signIn' && tablet.signIn(this.one(['owner', 'tech'])),
+      'lose location': () => user?.location.goTo(undefined, 'scope_access_lost'),
+      'retry workspace': () => user?.workspace.retry(),
+      'retry location': () => user?.location.retry(),
+      foreground: () => user?.resume(),
+      shoot: async () => tablet.board(this.one(numbers)).fire(random.between(1, 12), 150),
+      'hold trigger': async () => tablet.board(this.one(numbers)).fire(random.between(12, 60), automaticMs),
+      outage: async () => tablet.play({ outage: random.next() < 0.4 }),
+      'slow server': async () => tablet.play({ delay: { '*': random.between(0, 800) } }),
+    };
+    const name = this.one(Object.keys(deeds));
+    this.note(name);
+    void this.attempt(deeds[name]?.());
+  }
+
+  /** Whoever does something at the wrong moment is refused. */
+  private async attempt(work: Promise<unknown> | undefined): Promise<void> {
+    await work?.catch((error) => this.note(`  ${error.message}`));
+  }
+
+  /** Everybody who worked here comes back once more and ends what still runs. */
+  async endGames(): Promise<void> {
+    for (const person of ['tech', 'owner']) {
+      // Nobody is let go before the boards of his games are found.
+      await passTime(20_000);
+      if (this.tablet.screen !== 'signIn') await done(this.tablet.user.logout());
+      await this.tablet.signIn(person);
+      for (const place of places) {
+        await this.atWork();
+        await done(this.tablet.user.workspace.selectLocation(place));
+        await this.tablet.atLocation(place);
+        await this.stopLanes();
+      }
+    }
+  }
+
+  async atWork(): Promise<void> {
+    const { tablet } = this;
+    if (tablet.screen === 'signIn') await tablet.signIn('owner');
+    if (tablet.screen === 'workspace') await done(tablet.user.workspace.retry());
+    await until(() => ['shell', 'closedLocation'].includes(tablet.screen), 'a location');
+    await done(tablet.user.location.retry());
+    await until(() => tablet.screen === 'shell', 'the shell');
+  }
+
+  private async stopLanes(): Promise<void> {
+    const { laneGames } = this.tablet.location;
+    await done(this.tablet.user.reconnect());
+    for (const number of numbers) {
+      const board = await this.tablet.seen(number);
+      if (laneGames.hasActiveGameForDevice(board)) await done(laneGames.stop(board));
+    }
+    await done(this.tablet.user.reconnect());
+  }
+
+  note(text: string): void {
+    const boards = numbers.map((number) => Object.values(this.tablet.board(number).limits).join('/'));
+    this.history.push(`${`${Math.round(performance.now())} ${text}`.padEnd(70)} ${boards} ${this.tablet.screen}`);
+  }
+
+  private one<T>(things: readonly T[]): T {
+    return oneOf(this.random, things);
+  }
 }
 
-it.each([1, 2, 3, 4, 5, 6, 7, 8])(
+async function check(day: Day): Promise<void> {
+  const { tablet } = day;
+  await day.pass();
+  await day.atWork();
+  expect(tablet.location.operations.scope.locationId).toBe(tablet.user.workspace.location?.id);
+  expect([open.size, mostOpen]).toEqual([1, 1]);
+  await day.endGames();
+  const { games, shots } = tablet.wire.server.world;
+  expect([...games.values()].filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
+  const readable = day.weapons.reduce((sum, weapon) => sum + weapon.readable, 0);
+  expect(shots.length - day.shotsBefore, 'new shots on the server').toBe(readable);
+  await tablet.end();
+  expect(open.size).toBe(0);
+  expect(numbers.filter((number) => !tablet.isBlocked(number))).toEqual([]);
+}
+
+it.each(seedsToPlay({ usual: 8 }))(
   'ends day %s at one location, ready to work',
   async (seed) => {
-    const tablet = await randomDay(new SeedRandom(seed));
-    if (tablet.screen === 'signIn') await tablet.signIn('owner');
-    if (tablet.screen === 'workspace') await tablet.user.workspace.retry();
-    await until(() => ['shell', 'closedLocation'].includes(tablet.screen), 'a location');
-    await tablet.user.location.retry();
-    await until(() => tablet.screen === 'shell', 'the shell');
-    expect(tablet.location.operations.scope.locationId).toBe(tablet.user.workspace.location?.id);
-    expect([open.size, mostOpen]).toEqual([1, 1]);
-    await tablet.end();
-    expect(open.size).toBe(0);
-    expect([1, 2].filter((number) => !tablet.isBlocked(number))).toEqual([]);
+    const day = new Day(new SeedRandom(seed));
+    try {
+      await check(day);
+    } catch (error) {
+      throw new Error(`${error}\n${day.history.join('\n')}`, { cause: error });
+    }
   },
   60_000,
 );

@@ -3,11 +3,14 @@ import type { VirtualBoard } from '@sim/boards/virtual-board';
 import { RangeAir } from '@sim/radio/range-air';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
+import { sleep } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { timerClock, until } from '@/features/devices/testing/simulated-fleet';
+import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { done } from '@/features/range/testing/game-tablet';
+import { KillablePage } from '@/features/range/testing/killable-page';
 import { createMemoryPlatform, MemorySqlite, ServerHttp } from '@/platform/sim/memory';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from '../application-runtime';
@@ -24,13 +27,12 @@ export class WholeConsole {
   readonly yard = new BoardYard();
   readonly platform;
   readonly pairingNotices: string[] = [];
-  application: ApplicationRuntime;
+  application!: ApplicationRuntime;
+  private killPage = async () => {};
 
   constructor() {
-    const radio = new SimCentral(new RangeAir(this.yard));
-    const http = new ServerHttp(this.wire);
-    this.platform = createMemoryPlatform({ http, clock: timerClock, ble: radio, boards: radio });
-    this.application = this.start();
+    this.platform = createMemoryPlatform({ http: new ServerHttp(this.wire), clock: timerClock });
+    this.start();
   }
 
   static async signedIn(name = 'owner'): Promise<WholeConsole> {
@@ -48,7 +50,13 @@ export class WholeConsole {
 
   async restart(): Promise<void> {
     await this.end();
-    this.application = this.start();
+    this.start();
+  }
+
+  /** The page is killed in the middle of whatever it does, and the console starts again. */
+  async crash(): Promise<void> {
+    await done(this.killPage());
+    this.start();
   }
 
   async end(): Promise<void> {
@@ -107,18 +115,48 @@ export class WholeConsole {
     await until(() => laneGames.isRunning(board) && !this.isBlocked(number), 'a running game');
   }
 
+  /** Every write from now on takes as long as the function says. */
+  writesTake(ms: () => number): void {
+    const durable = () => sleep(ms());
+    for (const disk of [this.platform.preferences, this.platform.sqlite]) disk.durable = durable;
+  }
+
   isBlocked(number: number): boolean {
     const { shots, timeSeconds } = this.board(number).limits;
     return shots === 0 && timeSeconds === 0;
   }
 
-  private start(): ApplicationRuntime {
-    const application = new ApplicationRuntime(this.platform, {
-      showPairingNotice: async ({ displayName }) => {
-        this.pairingNotices.push(displayName);
+  private start(): void {
+    const { platform } = this;
+    const page = new KillablePage();
+    const radio = new SimCentral(new RangeAir(this.yard));
+    const sqlite = new KillableSqlite(platform.sqlite);
+    const application = new ApplicationRuntime(
+      {
+        ...platform,
+        http: page.reach(platform.http),
+        secure: page.reach(platform.secure),
+        openPreferences: async () => page.reach(await platform.openPreferences()),
+        sqlite,
+        ble: radio,
+        boards: radio,
       },
-    });
+      {
+        showPairingNotice: async ({ displayName }) => {
+          this.pairingNotices.push(displayName);
+        },
+      },
+    );
+    this.killPage = async () => {
+      page.kill();
+      radio.switchAdapter('off');
+      await sqlite.kill();
+      application.user?.location.runtime?.dispose();
+      application.user?.fleet.dispose();
+      application.session.dispose();
+      application.dispose();
+    };
     application.start();
-    return application;
+    this.application = application;
   }
 }

@@ -1,4 +1,5 @@
 import type { SimGame } from '@sim/server/games/game-records';
+import { sleep } from '@/core/async';
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
 import { SimulatedFleet, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
@@ -10,10 +11,12 @@ import type { GameCollaborators } from '../application/game/collaborators';
 import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
 import { type LaneGamesCollaborators, RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '../application/game/operation-gate';
+import { restoreOfflineActivePointers } from '../application/offline-pointers';
 import { RangeOperationsController } from '../application/operations-controller';
 import { SharedPreferencesRangeActiveGameStore } from '../data/active-game-store';
 import { SharedPreferencesRangeShotCheckpointStore } from '../data/shot-checkpoint-store';
 import { GameRuleOverrides, RangeGameDraft, RangeGameFinanceDraft, RangeGameLaneDraft } from '../domain';
+import { KillablePage } from './killable-page';
 import { arena, SignedInTablet } from './signed-in-location';
 
 /** Goes with the timers of the test. */
@@ -47,34 +50,6 @@ export async function failureOf(work: Promise<unknown>): Promise<unknown> {
   return result.status === 'rejected' ? result.reason : undefined;
 }
 
-interface Page {
-  isAlive: boolean;
-  /** Then it is killed. */
-  answersLeft: number;
-}
-
-const never = new Promise<never>(() => undefined);
-
-/** What a killed page still asks for reaches nobody, and it hears no answer. */
-function askedBy<T extends object>(page: Page, target: T): T {
-  return new Proxy(target, {
-    get(object, name) {
-      const value = Reflect.get(object, name);
-      if (typeof value !== 'function') return value;
-      return (...args: unknown[]) => {
-        if (!page.isAlive) return never;
-        const answer = value.apply(object, args);
-        if (!(answer instanceof Promise)) return answer;
-        return answer.finally(() => {
-          page.answersLeft -= 1;
-          if (page.answersLeft <= 0) page.isAlive = false;
-          return page.isAlive ? undefined : never;
-        });
-      };
-    },
-  });
-}
-
 /** A console in the arena with its boards in reach, its queue and its offline store, as one start of it makes them. */
 export class GameTablet {
   readonly tablet: SignedInTablet;
@@ -83,7 +58,7 @@ export class GameTablet {
   operations!: RangeOperationsController;
   outbox!: RangeOutboxService;
   coordinator!: RangeOfflineCoordinator;
-  private page!: Page;
+  private page!: KillablePage;
   private databases!: KillableSqlite;
   private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
@@ -104,8 +79,8 @@ export class GameTablet {
 
   private async start(boards: readonly number[]): Promise<void> {
     const { platform } = this.tablet;
-    this.page = { isAlive: true, answersLeft: Number.POSITIVE_INFINITY };
-    const session = askedBy(this.page, this.tablet.session);
+    this.page = new KillablePage();
+    const session = this.page.reach(this.tablet.session);
     this.databases = new KillableSqlite(platform.sqlite);
     const availability = platformRangeNetworkAvailabilityChanges(platform.network);
     this.outbox = await RangeOutboxService.open({ platform: { sqlite: this.databases }, session, availability });
@@ -132,14 +107,27 @@ export class GameTablet {
 
   /** The page is killed in the middle of whatever it does, and the console starts again. */
   async crash(...boards: readonly number[]): Promise<void> {
-    this.page.isAlive = false;
+    this.page.kill();
     await this.databases.kill();
     this.dispose();
     this.lanes = undefined;
     this.boards = new SimulatedFleet({ yard: this.boards.yard, preferences: this.boards.preferences });
     await this.start(boards);
     await this.coordinator.loadBootstrap(offlineArena);
-    await this.coordinator.recoverAfterCrash();
+    await restoreOfflineActivePointers({
+      games: await this.coordinator.recoverAfterCrash(),
+      deviceIds: this.coordinator.signedDevices.map(({ id }) => id),
+      offline: this.coordinator,
+      store: this.collaborators.activeGameStore,
+      locationKey: this.ownershipKey,
+    });
+  }
+
+  /** Every write from now on takes as long as the function says. */
+  writesTake(ms: () => number): void {
+    const durable = () => sleep(ms());
+    const { preferences, sqlite } = this.tablet.platform;
+    for (const disk of [preferences, sqlite, this.boards.preferences]) disk.durable = durable;
   }
 
   dispose(): void {
@@ -152,12 +140,12 @@ export class GameTablet {
   private get collaborators() {
     const { platform } = this.tablet;
     const { page } = this;
-    const openPreferences = async () => askedBy(page, await platform.openPreferences());
+    const openPreferences = async () => page.reach(await platform.openPreferences());
     return {
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
-      fleet: askedBy(page, this.boards.fleet),
-      offlineGameGateway: askedBy(page, this.coordinator),
+      fleet: page.reach(this.boards.fleet),
+      offlineGameGateway: page.reach(this.coordinator),
       onLocalGameQueued: () => this.outbox.resume(),
       serverGate: new RangeGameOperationGate(),
       operations: this.operations,

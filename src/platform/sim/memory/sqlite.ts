@@ -10,6 +10,8 @@ let engine: Promise<Sqlite3Static> | undefined;
 
 /** The real engine without a disk: a closed database keeps its data until it is deleted. */
 export class MemorySqlite implements SqliteFactory {
+  /** What a change waits for before it is durable; a test can hold it back. */
+  durable: () => Promise<void> = () => Promise.resolve();
   private readonly files = new Map<string, Database>();
   private readonly inUse = new Set<string>();
   private nextFailure?: Error;
@@ -44,7 +46,12 @@ export class MemorySqlite implements SqliteFactory {
     this.files.set(file, database);
     database.exec('PRAGMA foreign_keys = ON');
     return {
-      execute: async (statement) => this.execute(sqlite, database, statement),
+      execute: async (statement) => {
+        const outcome = this.execute(sqlite, database, statement);
+        const isWritten = statement.inTransaction ? statement.sql === 'COMMIT' : outcome.changes > 0;
+        if (isWritten) await this.durable();
+        return outcome;
+      },
       close: async () => {
         this.inUse.delete(file);
       },

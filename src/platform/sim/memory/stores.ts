@@ -86,6 +86,7 @@ export class MemoryPreferences implements Preferences {
 
   remove(key: string): Promise<void> {
     return this.queue.run(async () => {
+      await this.durable();
       this.values.delete(key);
     });
   }

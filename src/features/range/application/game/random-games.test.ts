@@ -1,22 +1,26 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { GameTablet } from '@/features/range/testing/game-tablet';
+import { done, GameTablet } from '@/features/range/testing/game-tablet';
+import {
+  automaticMs,
+  drawPowerOnSetting,
+  drawWriteTimes,
+  hearLog,
+  oneOf,
+  seedsToPlay,
+  WatchedWeapon,
+} from '@/features/range/testing/random-play';
 import type { RangeGameOrchestrator } from './game-orchestrator';
 
 const games = 5;
 const steps = 12;
-const seeds = process.env.SEED
-  ? process.env.SEED.split(',').map(Number)
-  : Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
 });
 afterEach(() => {
   vi.useRealTimers();
-  vi.restoreAllMocks();
 });
 
 /** An evening on the range, with the truth about every shot beside it. */
@@ -27,44 +31,58 @@ class Evening {
   private game: RangeGameOrchestrator;
   private operation: Promise<unknown> | undefined;
   private lanes: readonly number[] = [];
-  private countedBefore: readonly number[] = [];
+  private weapons: readonly WatchedWeapon[] = [];
+  /** Nothing goes wrong in this game but the storage is slow and triggers are held. */
+  private isCalm = false;
 
   constructor(random: SeedRandom, console_: GameTablet) {
     this.random = random;
     this.console_ = console_;
     this.game = console_.orchestrator();
+    console_.writesTake(drawWriteTimes(random));
+    for (const lane of [1, 2]) drawPowerOnSetting(random, this.board(lane));
+    hearLog((line) => this.history.push(`\n  ${Math.round(performance.now())} ! ${line}\n`));
   }
 
   async playOne(): Promise<void> {
-    await this.console_.operations.refresh();
+    await done(this.console_.operations.refresh());
     const known = this.console_.gamesOnServer.length;
     const isDuel = this.random.next() < 0.3;
     const isLocal = !isDuel && this.random.next() < 0.5;
     this.lanes = isDuel ? [1, 2] : [this.random.between(1, 2)];
-    this.countedBefore = this.lanes.map((lane) => this.board(lane).statistics.totalShots);
+    this.weapons = this.lanes.map((lane) => new WatchedWeapon(this.board(lane)));
+    this.isCalm = this.random.next() < 0.3;
     const draft = this.console_.draft({
       boards: this.lanes,
       shotLimit: this.random.between(3, 40),
       timeLimitMs: 90_000,
     });
-    this.history.push(`\n${isLocal ? 'local' : 'online'} game on ${this.lanes}`);
+    this.history.push(`\n${this.isCalm ? 'calm ' : ''}${isLocal ? 'local' : 'online'} game on ${this.lanes}`);
+    if (this.random.next() < 0.3) this.holdTrigger();
     this.begin('start', () => (isLocal ? this.game.createAndStartOffline(draft) : this.game.createAndStart(draft)));
-    if (this.random.next() < 0.8) await until(() => ['running', 'error'].includes(this.game.phase), 'the start');
+    if (this.random.next() < 0.8) {
+      await until(() => !this.game.isBusy, 'the start');
+      expect(this.game.phase, 'a start without any fault').toBe('running');
+    }
     for (let step = 0; step < steps; step += 1) {
       await this.step();
       await passTime(this.one([50, 400, 1500, 5000]));
+      if (this.isCalm) expect(this.game.phase, 'without any fault').not.toBe('error');
     }
     await this.end();
     await this.check(known);
   }
 
   private async step(): Promise<void> {
-    const deeds: Record<string, () => unknown> = {
-      shoot: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), this.one([60, 150])),
-      shootOn: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), this.one([60, 150])),
+    const usual: Record<string, () => unknown> = {
+      shoot: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), 150),
+      shootOn: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), 150),
+      holdTrigger: () => this.holdTrigger(),
       pause: () => this.begin('pause', () => this.game.pause()),
       resume: () => this.begin('resume', () => this.game.resume()),
       finish: () => this.random.next() < 0.3 && this.begin('finish', () => this.game.finish()),
+    };
+    const faults: Record<string, () => unknown> = {
       outage: () => this.console_.tablet.play({ outage: this.random.next() < 0.5 }),
       loseAnswer: () =>
         this.console_.tablet.play({ lose: { [this.one(['game.pause', 'game.finish', 'shots.batch'])]: 1 } }),
@@ -73,9 +91,14 @@ class Evening {
       killPage: () => this.random.next() < 0.4 && this.killPage(),
       cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
     };
+    const deeds = this.isCalm ? usual : { ...usual, ...faults };
     const name = this.one(Object.keys(deeds));
-    this.history.push(name);
+    this.history.push(`${Math.round(performance.now())} ${name}`);
     await deeds[name]?.();
+  }
+
+  private holdTrigger(): void {
+    this.board(this.one(this.lanes)).fire(this.random.between(12, 60), automaticMs);
   }
 
   /** Refusals are what the operator would see; what must hold is checked all the same. */
@@ -87,7 +110,7 @@ class Evening {
   }
 
   private async killPage(): Promise<void> {
-    await this.console_.crash();
+    await done(this.console_.crash());
     this.game = this.console_.orchestrator();
     this.begin('restore', () => this.game.restoreActiveGame());
   }
@@ -96,7 +119,8 @@ class Evening {
   private async cutPower(lane: number): Promise<void> {
     this.board(lane).moveInRange(true);
     await passTime(30_000);
-    this.board(lane).powerCycle();
+    // A weapon that nobody plays with may be unlocked by its power-on setting.
+    if (this.isActive) this.board(lane).powerCycle();
   }
 
   /** All faults are over, and the operator ends what still runs. */
@@ -128,29 +152,27 @@ class Evening {
   }
 
   private async check(known: number): Promise<void> {
+    await done(this.console_.coordinator.synchronize({ forcePending: true }));
+    await done(this.console_.outbox.synchronize());
+    // Whoever reconnects later finds nothing that still waits for him.
+    await done(this.game.restoreActiveGame());
     expect(this.isActive, 'a game that nobody can end').toBe(false);
     for (const lane of this.lanes)
       expect(this.board(lane).limits, `board ${lane}`).toEqual({ shots: 0, timeSeconds: 0 });
-    const delivered = Promise.all([
-      this.console_.coordinator.synchronize({ forcePending: true }),
-      this.console_.outbox.synchronize(),
-    ]);
-    await passTime(5000);
-    await delivered;
     const played = this.console_.gamesOnServer.slice(known);
     expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
     // A start that failed may have armed a board for a moment; nobody pays for that game.
     if (played.every(({ endReason }) => endReason === 'client_start_rollback')) return;
-    const counted = this.lanes.map(
-      (lane, index) => this.board(lane).statistics.totalShots - Number(this.countedBefore[index]),
-    );
-    const stored = this.lanes.map((lane) =>
-      this.storedShots(
+    this.lanes.forEach((lane, index) => {
+      const { fired = 0, readable = 0 } = this.weapons[index] ?? {};
+      const stored = this.storedShots(
         played.map(({ id }) => id),
         lane,
-      ),
-    );
-    expect(stored, 'shots on the server').toEqual(counted);
+      );
+      const shots = `shots of board ${lane} on the server: ${stored} of ${readable} (${fired} fired)`;
+      expect(stored, shots).toBeGreaterThanOrEqual(readable);
+      expect(stored, shots).toBeLessThanOrEqual(fired);
+    });
   }
 
   private storedShots(gameIds: readonly string[], lane: number): number {
@@ -166,7 +188,7 @@ class Evening {
   }
 
   private one<T>(items: readonly T[]): T {
-    return items[this.random.between(0, items.length - 1)] as T;
+    return oneOf(this.random, items);
   }
 }
 
@@ -176,7 +198,7 @@ async function fitOlderBoard({ boards }: GameTablet): Promise<void> {
   await until(() => boards.device(2).sourceShotCapability === 'absent' && boards.isReady(2), 'the older board');
 }
 
-it.each(seeds)(
+it.each(seedsToPlay({ usual: 40, unmended: [3, 30] }))(
   'loses no shot and leaves no board armed, whatever happens: seed %i',
   async (seed) => {
     const console_ = await GameTablet.open();

@@ -1,25 +1,31 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { RangeApiException } from '@/core/api';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
-import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
+import {
+  automaticMs,
+  drawPowerOnSetting,
+  drawWriteTimes,
+  hearLog,
+  oneOf,
+  seedsToPlay,
+  WatchedWeapon,
+} from '@/features/range/testing/random-play';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { RangeGameOperationGate } from '../operation-gate';
 import type { RangeLaneGamesController } from './lane-games-controller';
 
 const boards = [1, 2, 3];
 const steps = 60;
-/** FIRST=7 SEEDS=1 plays one evening again. */
-const { FIRST = 1, SEEDS = 30 } = process.env;
-const seeds = Array.from({ length: Number(SEEDS) }, (_, index) => Number(FIRST) + index);
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
 });
 afterEach(() => {
   vi.useRealTimers();
-  vi.restoreAllMocks();
 });
 
 /** A location with three boards and everything that can go wrong there, with the truth about money and shots beside it. */
@@ -33,7 +39,10 @@ class Evening {
   /** By title. */
   private readonly prices = new Map<string, number>();
   private readonly knownGames: ReadonlySet<string>;
-  private readonly shotsBefore: readonly number[];
+  /** Nothing goes wrong but the storage is slow and triggers are held. */
+  private readonly isCalm: boolean;
+  private readonly weapons: readonly WatchedWeapon[];
+  private readonly failures: string[] = [];
   /** At most: shots that a board has forgotten with its power before anybody read them. */
   private readonly mayBeLost = new Map<number, number>();
 
@@ -42,17 +51,21 @@ class Evening {
     this.console_ = console_;
     this.hasGrant = random.next() < 0.5;
     this.knownGames = new Set(console_.gamesOnServer.map(({ id }) => id));
-    this.shotsBefore = boards.map((number) => this.board(number).statistics.totalShots);
-    vi.spyOn(console, 'debug').mockImplementation((line) => this.note(`  ! ${String(line).split('\n')[0]}`));
+    this.isCalm = random.next() < 0.25;
+    this.weapons = boards.map((number) => new WatchedWeapon(this.board(number)));
+    if (random.next() < 0.3) this.board(3).fit('countersOnly');
+    console_.writesTake(drawWriteTimes(random));
+    for (const number of boards) drawPowerOnSetting(random, this.board(number));
+    hearLog((line) => this.note(`  ! ${line}`));
   }
 
   async play(): Promise<void> {
-    this.note(this.hasGrant ? 'with a grant' : 'on the server only');
-    if (this.random.next() < 0.3) this.board(3).fit('countersOnly');
+    this.note(`${this.isCalm ? 'calm, ' : ''}${this.hasGrant ? 'with a grant' : 'on the server only'}`);
     this.openConsole();
     for (let step = 0; step < steps; step += 1) {
       await this.step();
       await passTime(this.one([20, 300, 1500, 5000]));
+      if (this.isCalm) this.checkCalm();
     }
     await this.close();
     await this.check();
@@ -70,21 +83,24 @@ class Evening {
 
   private async step(): Promise<void> {
     const number = this.one(boards);
-    const deeds: readonly (readonly [weight: number, name: string, deed: () => unknown])[] = [
+    const usual: Deeds = [
       [10, 'sell', () => this.sell(number)],
       [2, 'duel', () => this.startDuel()],
-      [12, 'shoot', () => this.board(number).fire(this.random.between(1, 12), this.one([60, 150]))],
+      [9, 'shoot', () => this.board(number).fire(this.random.between(1, 12), 150)],
+      [3, 'hold trigger', () => this.holdTrigger(number)],
       [2, 'stop', () => this.stop(number)],
       [2, 'pause', () => this.begin(`pause ${number}`, () => this.gameOn(number).pause())],
       [4, 'resume', () => this.begin(`resume ${number}`, () => this.gameOn(number).resume())],
       [2, 'correct', () => this.correct(number)],
       [1, 'stop all', () => this.begin('stop all', () => this.stopAll())],
+      [1, 'back online', () => this.begin('refresh', () => this.refresh())],
+    ];
+    const faults: Deeds = [
       [2, 'server', () => this.console_.tablet.play({ outage: this.random.next() < 0.5 })],
       [2, 'lose answer', () => this.console_.tablet.play({ lose: { [this.one(serverActions)]: 1 } })],
       [1, 'slow server', () => this.console_.tablet.play({ delay: { '*': this.one([0, 0, 2000, 20_000]) } })],
       [1, 'slow board', () => Object.assign(this.board(number).faults, { answerDelayMs: this.one([0, 0, 200, 2000]) })],
       [2, 'fail', () => this.failOnce(this.one(serverActions))],
-      [1, 'back online', () => this.begin('refresh', () => this.refresh())],
       [3, 'reach', () => this.board(number).moveInRange(this.random.next() < 0.6)],
       [1, 'lose write', () => Object.assign(this.board(number).faults, { loseWrites: 1 })],
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
@@ -94,7 +110,9 @@ class Evening {
     // After a restart the boards come back one by one.
     const seen = new Set(this.console_.boards.fleet.devices.map(({ id }) => id));
     if (!boards.every((one) => seen.has(this.console_.boards.id(one)))) return;
-    const all = deeds.flatMap((deed) => Array.from({ length: deed[0] }, () => deed));
+    const all = (this.isCalm ? usual : [...usual, ...faults]).flatMap((deed) =>
+      Array.from({ length: deed[0] }, () => deed),
+    );
     const [, name, deed] = this.one(all);
     this.note(`${name} ${number}`);
     await deed();
@@ -109,8 +127,13 @@ class Evening {
       timeSeconds: this.random.next() < 0.5 ? this.random.between(5, 90) : undefined,
       priceAmountMinor: this.random.between(0, 200_000),
     });
+    if (this.random.next() < 0.3) this.holdTrigger(number);
     this.prices.set(`${profile.name} · Рубеж ${number}`, profile.priceAmountMinor);
     this.beginStart(profile.name, [number], () => this.lanes.start(this.device(number), profile));
+  }
+
+  private holdTrigger(number: number): void {
+    this.board(number).fire(this.random.between(12, 60), automaticMs);
   }
 
   private startDuel(): void {
@@ -169,7 +192,7 @@ class Evening {
       board.moveInRange(true);
       await passTime(40_000);
     } else {
-      this.mayLose(number, board.statistics.totalShots - Number(this.shotsBefore[boards.indexOf(number)]));
+      this.mayLose(number, this.weapon(number).fired);
     }
     board.powerCycle();
   }
@@ -202,7 +225,11 @@ class Evening {
     const started = (async () => work())();
     started.then(
       () => this.note(`${name}: done`),
-      (error) => this.note(`${name}: ${error.message}`),
+      (error) => {
+        this.note(`${name}: ${error.message}`);
+        const isRefused = error instanceof RangeApiException || wrongMoment.includes(error.message);
+        if (!isRefused) this.failures.push(`${name}: ${error.message}`);
+      },
     );
   }
 
@@ -246,14 +273,12 @@ class Evening {
 
   private async check(): Promise<void> {
     this.note('CHECK');
+    const { coordinator, outbox } = this.console_;
+    await done(Promise.all([coordinator.synchronize({ forcePending: true }), outbox.synchronize()]));
+    // Whoever reconnects later finds nothing that still waits for him.
+    await done(this.refresh());
     expect(this.isAnythingActive, 'a game that nobody can end').toBe(false);
     for (const number of boards) expect(this.board(number).limits, `board ${number}`).toEqual(blocked);
-    const { coordinator, outbox } = this.console_;
-    let isDelivered = false;
-    Promise.all([coordinator.synchronize({ forcePending: true }), outbox.synchronize()]).then(() => {
-      isDelivered = true;
-    });
-    await until(() => isDelivered, 'the delivery');
 
     const games = this.console_.gamesOnServer.filter(({ id }) => !this.knownGames.has(id));
     expect(games.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
@@ -264,15 +289,19 @@ class Evening {
     const laneIds = new Set(games.flatMap(({ lanes }) => lanes.map(({ id }) => id)));
     const stored = this.console_.tablet.world.shots.filter(({ laneId }) => laneIds.has(laneId));
     const deviceOf = new Map(games.flatMap(({ lanes }) => lanes.map(({ id, deviceId }) => [id, deviceId])));
-    boards.forEach((number, index) => {
-      const counted = this.board(number).statistics.totalShots - Number(this.shotsBefore[index]);
+    for (const number of boards) {
+      const { fired, readable } = this.weapon(number);
       const onServer = stored.filter(({ laneId }) => deviceOf.get(laneId) === `dev_${number}`).length;
-      const lost = counted - onServer;
-      expect(lost, `shots of board ${number}, ${counted} fired, ${onServer} on the server`).toBeGreaterThanOrEqual(0);
-      expect(lost, `shots of board ${number}, ${counted} fired, ${onServer} on the server`).toBeLessThanOrEqual(
-        this.mayBeLost.get(number) ?? 0,
-      );
-    });
+      const shots = `shots of board ${number} on the server: ${onServer} of ${readable} (${fired} fired)`;
+      expect(onServer, shots).toBeLessThanOrEqual(fired);
+      expect(onServer, shots).toBeGreaterThanOrEqual(readable - (this.mayBeLost.get(number) ?? 0));
+    }
+  }
+
+  private checkCalm(): void {
+    const games = [this.duel, ...boards.map((number) => this.lanes.gameForDevice(this.device(number)))];
+    for (const game of games) expect(game?.activeGame && game.phase, 'a game without any fault').not.toBe('error');
+    expect(this.failures, 'without any fault').toEqual([]);
   }
 
   // --- Helpers
@@ -280,6 +309,10 @@ class Evening {
   private gameOn(number: number): RangeGameOrchestrator {
     const game = this.lanes.gameForDevice(this.device(number));
     return game && !this.isInDuel(number) ? game : this.duel;
+  }
+
+  private weapon(number: number): WatchedWeapon {
+    return this.weapons[boards.indexOf(number)] as WatchedWeapon;
   }
 
   private device(number: number) {
@@ -291,7 +324,7 @@ class Evening {
   }
 
   private one<T>(items: readonly T[]): T {
-    return items[this.random.between(0, items.length - 1)] as T;
+    return oneOf(this.random, items);
   }
 
   private note(text: string): void {
@@ -308,8 +341,11 @@ class Evening {
   }
 }
 
+type Deeds = readonly (readonly [weight: number, name: string, deed: () => unknown])[];
+
 const blocked = { shots: 0, timeSeconds: 0 };
 const settled = (work: Promise<unknown>) => work.then(() => undefined).catch((error: Error) => error);
+const wrongMoment = ['Активная игра не найдена.', 'Игра сейчас не находится на паузе.'];
 const serverActions = [
   'game.create',
   'game.start',
@@ -321,7 +357,7 @@ const serverActions = [
   'shots.batch',
 ];
 
-it.each(seeds)(
+it.each(seedsToPlay({ usual: 30, unmended: [1, 12] }))(
   'keeps money, shots and safety through an evening with every fault: seed %i',
   async (seed) => {
     const console_ = await GameTablet.open({ boards });
