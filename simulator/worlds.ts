@@ -1,16 +1,22 @@
 import { BoardYard } from './boards/board-yard';
 import { controlBoards } from './boards/control';
+import { controlHubs } from './hub/control';
+import { seedHub } from './hub/seed-hub';
 import { RangeAir } from './radio/range-air';
 import { controlAnswer } from './server/control';
 import { RangeServer, type SimRequest, type SimResponse } from './server/range-server';
 import { ServerWorld } from './server/world';
+
+/** From the weapon to the target. */
+const BULLET_MS = 30;
 
 /** One range with everything that stands there. Worlds know nothing of each other. */
 export class RangeWorld {
   readonly name: string;
   readonly server: RangeServer;
   readonly boards = new BoardYard();
-  readonly air = new RangeAir(this.boards);
+  readonly air = new RangeAir(this.boards, () => [this.hub.radio]);
+  hub = seedHub();
 
   constructor(name: string) {
     this.name = name;
@@ -22,8 +28,24 @@ export class RangeWorld {
   }
 
   private control(...[world, method, name, body]: Parameters<typeof controlAnswer>): object {
-    if (method === 'POST' && name === 'reset') this.boards.reset();
-    return controlBoards(this.boards, method, name, body) ?? controlAnswer(world, method, name, body);
+    if (method === 'POST' && name === 'reset') this.reset();
+    return (
+      controlBoards(this.boards, (address) => this.shootAt(address), method, name, body) ??
+      controlHubs([this.hub], method, name, body) ??
+      controlAnswer(world, method, name, body)
+    );
+  }
+
+  private reset(): void {
+    this.boards.reset();
+    this.hub.switchPower(false);
+    this.hub = seedHub();
+  }
+
+  /** Only a bullet that leaves the barrel hits something. */
+  private shootAt(address: number): void {
+    const target = this.hub.bus.targets.find((each) => each.address === address);
+    setTimeout(() => target?.drive.hit(), BULLET_MS);
   }
 }
 

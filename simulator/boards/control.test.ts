@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { askWorld } from '../testing/ask-world';
 import { RangeWorld } from '../worlds';
 
 let world: RangeWorld;
@@ -6,12 +7,7 @@ beforeEach(() => {
   world = new RangeWorld('test');
 });
 
-async function ask(method: string, path: string, body?: object) {
-  const bytes = body && new TextEncoder().encode(JSON.stringify(body));
-  const answer = await world.handle({ method, url: `/__range/${path}`, headers: {}, body: bytes });
-  if (answer === 'dropped') throw new Error('No answer.');
-  return { status: answer.status, content: JSON.parse(new TextDecoder().decode(answer.body)) };
-}
+const ask = (method: string, path: string, body?: object) => askWorld(world, method, path, body);
 
 it('lists the eight boards of the seed world, four of them on', async () => {
   const { boards } = (await ask('GET', 'boards')).content;

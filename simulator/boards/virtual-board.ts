@@ -178,11 +178,11 @@ export class VirtualBoard {
     return true;
   }
 
-  /** The first shot falls at once. */
-  fire(shots: number, intervalMs = 100): void {
+  /** The first shot falls at once. `fired` is told of each that the board lets through. */
+  fire(shots: number, intervalMs = 100, fired: () => void = () => undefined): void {
     if (shots <= 0) return;
-    this.pullTrigger();
-    if (shots > 1) setTimeout(() => this.fire(shots - 1, intervalMs), intervalMs);
+    if (this.pullTrigger()) fired();
+    if (shots > 1) setTimeout(() => this.fire(shots - 1, intervalMs, fired), intervalMs);
   }
 
   private drainBattery(): void {

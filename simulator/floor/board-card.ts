@@ -1,6 +1,7 @@
 import type { BoardState } from '../boards/control';
 import { button, element, toggle } from './dom';
 import { faultControls } from './fault-controls';
+import { linkOf } from './link-state';
 import { ask } from './requests';
 
 const UNLIMITED = 255;
@@ -88,12 +89,6 @@ export class BoardCard {
       { duration: 160 },
     );
   }
-}
-
-function linkOf({ power, inRange, connected }: BoardState): readonly [string, string] {
-  if (!power) return ['off', 'выключена'];
-  if (!inRange) return ['away', 'вне зоны'];
-  return connected ? ['connected', 'на связи'] : ['waiting', 'ждёт пульт'];
 }
 
 function counterText(value: number): string {

@@ -1,12 +1,14 @@
 import '@fontsource/martian-mono/700.css';
 import '@fontsource/pt-mono/400.css';
 import type { BoardState } from '../boards/control';
+import type { HubState } from '../hub/control';
 import { BoardCard } from './board-card';
+import { HubPanel } from './hub-panel';
 import { showMail } from './mail-panel';
 import { ask, repeat, world } from './requests';
 import { showServer } from './server-panel';
 
-const BOARDS_EVERY_MS = 200;
+const LOOK_EVERY_MS = 200;
 
 function find(id: string): HTMLElement {
   const found = document.getElementById(id);
@@ -25,10 +27,23 @@ function cardOf({ serial }: BoardState): BoardCard {
   return card;
 }
 
-async function showBoards(): Promise<void> {
+const panels = new Map<string, HubPanel>();
+
+function panelOf({ serial }: HubState): HubPanel {
+  const known = panels.get(serial);
+  if (known) return known;
+  const panel = new HubPanel(serial);
+  panels.set(serial, panel);
+  find('hubs').append(panel.root);
+  return panel;
+}
+
+async function showEquipment(): Promise<void> {
   try {
     const { boards } = await ask<{ boards: readonly BoardState[] }>('boards');
     for (const board of boards) cardOf(board).show(board);
+    const { hubs } = await ask<{ hubs: readonly HubState[] }>('hubs');
+    for (const hub of hubs) panelOf(hub).show(hub, boards);
     find('trouble').hidden = true;
   } catch {
     find('trouble').hidden = false;
@@ -42,6 +57,6 @@ document.addEventListener('keydown', (event) => {
 });
 
 find('console').setAttribute('href', world ? `/?world=${encodeURIComponent(world)}` : '/');
-repeat(BOARDS_EVERY_MS, showBoards);
+repeat(LOOK_EVERY_MS, showEquipment);
 showServer(find('server'));
 showMail(find('mail'));

@@ -77,6 +77,13 @@ export class Peripheral {
     return this.link !== undefined;
   }
 
+  /** What a tablet finds that asks the device itself. */
+  get services(): readonly AirCharacteristic[] {
+    return this.make
+      .table()
+      .map(({ service, uuid, can }) => ({ service, uuid, can, handle: handleOf({ service, uuid }) }));
+  }
+
   get mtu(): number {
     return this.link?.mtu ?? 0;
   }

@@ -2,7 +2,7 @@ import { StateError } from '@/core/errors';
 import { GattError } from '@/platform/ports';
 import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest } from '@/platform/sim/radio-air';
 import { Airway } from './airway';
-import { handleOf, type Linked, type Peripheral, type ServedCharacteristic } from './peripheral';
+import type { Linked, Peripheral, ServedCharacteristic } from './peripheral';
 
 const CONNECT_POLL_MS = 50;
 const SMALLEST_MTU = 23;
@@ -165,7 +165,7 @@ class Session implements Linked {
   }
 
   private discover(): readonly AirCharacteristic[] {
-    this.device.remembered ??= this.device.make.table().map(remembered);
+    this.device.remembered ??= this.device.services;
     return this.device.remembered;
   }
 
@@ -207,10 +207,6 @@ class Session implements Linked {
     }
     this.security.encrypted = true;
   }
-}
-
-function remembered({ service, uuid, can }: ServedCharacteristic): AirCharacteristic {
-  return { service, uuid, can, handle: handleOf({ service, uuid }) };
 }
 
 function attempt(operation: () => unknown): () => unknown {

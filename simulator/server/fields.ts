@@ -134,6 +134,10 @@ export class Fields {
     return this.refuse(name);
   }
 
+  flag(name: string): boolean {
+    return this.required(name, this.optionalFlag(name));
+  }
+
   /** Milliseconds since 1970. */
   optionalInstant(name: string): number | undefined {
     const text = this.optionalText(name);
