@@ -1,4 +1,5 @@
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
+import { UpdateServer } from '@/core/update/update-server';
 import { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { HttpBoardFirmwareCatalog } from '@/features/firmware/data/http-board-firmware-catalog';
 import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
@@ -18,7 +19,7 @@ export function createFleet({
   const { serverClock } = session;
   return new MultiKeloFleetController({
     ...platform,
-    firmwareCatalog: new HttpBoardFirmwareCatalog(platform.http, __UPDATE_ORIGIN__),
+    firmwareCatalog: new HttpBoardFirmwareCatalog(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
     maintenanceGate,
     pairingQuestions,
     isServerClockUsable: () => serverClock.quality !== 'unavailable',

@@ -1,5 +1,6 @@
 import { serveUpdate } from '@sim/server/updates/update-server';
 import { expect, it } from 'vitest';
+import { UpdateServer } from '@/core/update/update-server';
 import { compareFirmwareVersions, FirmwareRelease, releasesFor, updatesFor } from '@/features/firmware/domain';
 import type { HttpAnswer, HttpClient } from '@/platform/ports';
 import { HttpBoardFirmwareCatalog } from './http-board-firmware-catalog';
@@ -18,7 +19,7 @@ function updateServer(change: (body: Uint8Array) => Uint8Array = (body) => body)
 }
 
 it('offers what the update server has for a board, and loads it whole', async () => {
-  const catalog = new HttpBoardFirmwareCatalog(updateServer(), origin);
+  const catalog = new HttpBoardFirmwareCatalog(new UpdateServer(updateServer(), origin));
   const types = await catalog.load();
   expect(releasesFor(types, board).map(({ version }) => version)).toEqual(['10.8.0', '10.7.0']);
   const [update] = updatesFor(types, board);
@@ -32,7 +33,7 @@ it.each([
   [{ model: ' ', name: 'Kelo Palvex v3 left' }, 2],
   [{ model: undefined, name: 'Kelo Palvex v30' }, 0],
 ])('offers a board only the firmware of its own model: %o', async (subject, count) => {
-  const types = await new HttpBoardFirmwareCatalog(updateServer(), origin).load();
+  const types = await new HttpBoardFirmwareCatalog(new UpdateServer(updateServer(), origin)).load();
   expect(releasesFor(types, subject)).toHaveLength(count);
 });
 
@@ -41,20 +42,23 @@ it.each([
   ['a cut end', (image: Uint8Array) => image.slice(0, 9000)],
   ['a page instead of a file', () => new TextEncoder().encode('<html>please sign in to this network</html>')],
 ])('never hands out a damaged image: %s', async (_name, damage) => {
-  const [update] = updatesFor(await new HttpBoardFirmwareCatalog(updateServer(), origin).load(), board);
-  const catalog = new HttpBoardFirmwareCatalog(updateServer(damage), origin);
+  const [update] = updatesFor(
+    await new HttpBoardFirmwareCatalog(new UpdateServer(updateServer(), origin)).load(),
+    board,
+  );
+  const catalog = new HttpBoardFirmwareCatalog(new UpdateServer(updateServer(damage), origin));
   await expect(catalog.download(update as FirmwareRelease, () => {})).rejects.toThrow();
 });
 
 it.each([
-  'https://elsewhere.invalid/programm_update/firmware/boards/x.bin',
-  'https://user@update.invalid/programm_update/firmware/boards/x.bin',
-  '/programm_update/app/range/x.bin',
-  'http://update.invalid/programm_update/firmware/boards/x.bin',
-])('loads firmware only from its own folder, not %s', async (uri) => {
-  const catalog = new HttpBoardFirmwareCatalog(updateServer(), origin);
+  ['https://elsewhere.invalid/programm_update/firmware/boards/x.bin', 'должен находиться на сервере каталога'],
+  ['https://user@update.invalid/programm_update/firmware/boards/x.bin', 'должен использовать HTTPS без логина'],
+  ['http://update.invalid/programm_update/firmware/boards/x.bin', 'должен использовать HTTPS без логина'],
+  ['/programm_update/app/range/x.bin', 'leads elsewhere'],
+])('loads firmware only from its own folder, not %s', async (uri, message) => {
+  const catalog = new HttpBoardFirmwareCatalog(new UpdateServer(updateServer(), origin));
   const release = new FirmwareRelease({ version: '1', uri });
-  await expect(catalog.download(release, () => {})).rejects.toThrow('leads elsewhere');
+  await expect(catalog.download(release, () => {})).rejects.toThrow(message);
 });
 
 it.each([

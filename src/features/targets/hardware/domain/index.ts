@@ -3,6 +3,14 @@ export * from './correlation/shot-target-correlator';
 export * from './correlation/timed-events';
 export * from './evidence/finalization-plan';
 export * from './evidence/shot-evidence';
+export * from './firmware/hub-image';
+export * from './firmware/target-catalog-version';
+export * from './firmware/target-firmware-catalog';
+export {
+  type TargetFirmwareImage,
+  TargetFirmwarePackage,
+  TargetFirmwareVersion,
+} from './firmware/target-firmware-package';
 export * from './hardware-id';
 export * from './hub/hub-client';
 export * from './hub/hub-errors';
