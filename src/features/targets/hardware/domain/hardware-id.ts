@@ -14,7 +14,7 @@ export function looseHardwareId(id: string | null | undefined): string {
 /** The form in which a target's UID is bound to a place, whatever stands between its digits. */
 export function uidForBind(uid: string | null | undefined): string {
   const digits = (uid ?? '').replace(/[^0-9a-f]/gi, '').toUpperCase();
-  if (!uidText.test(digits)) throw new ArgumentError('A target UID has 24 hexadecimal digits.', 'uid', uid);
+  if (!uidText.test(digits)) throw new ArgumentError('must contain exactly 24 hexadecimal digits', 'hardwareUid', uid);
   return digits;
 }
 

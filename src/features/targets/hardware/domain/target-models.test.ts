@@ -48,7 +48,7 @@ describe('a UID typed or scanned by a person', () => {
 
   it('is bound without what stands between its digits, and compared only when it can be one', () => {
     expect(uidForBind('00:0a:ff:01 02-03/04050607 08fe')).toBe(uid);
-    expect(() => uidForBind('000AFF')).toThrow(expect.objectContaining({ argument: 'uid' }));
+    expect(() => uidForBind('000AFF')).toThrow(expect.objectContaining({ argument: 'hardwareUid' }));
     expect(uidForIndex('00:0a:ff:01 02-0304050607 08fe')).toBe(uid);
     expect(uidForIndex(`${uid}/`)).toBeNull();
   });

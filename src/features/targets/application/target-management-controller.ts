@@ -1,0 +1,192 @@
+import { RangeApiException, type RangeServerCalls, refusal } from '@/core/api';
+import { Epoch, ExclusiveGuard, type Work } from '@/core/async';
+import { ArgumentError } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
+import { RangeAccessPolicy, type RangeUser } from '@/features/auth/domain';
+import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
+import type { TargetCommand, TargetLayout, TargetLayoutTemplate } from '@/features/range/domain';
+import { TargetStructureRepository } from '../data/target-structure-repository';
+import { TargetHardwareBinding } from '../domain/hardware-binding';
+
+export type TargetManagementState = 'idle' | 'loading' | 'ready' | 'error';
+
+export interface TargetCommandReceipt {
+  readonly clientRequestId: string;
+}
+
+type TargetOutbox = Pick<RangeOutboxService, 'enqueueTargetCommand'>;
+
+export interface TargetManagementInit {
+  readonly session: RangeServerCalls & { readonly user: RangeUser | undefined };
+  /** Of the location for which this controller lives: what it sends never goes to another one. */
+  readonly organizationId: string;
+  readonly locationId: string;
+  /** It may open later; see `attachOutbox`. */
+  readonly outbox?: TargetOutbox | undefined;
+}
+
+const maxCommands = 500;
+
+/** The structure of a location's targets as the range server keeps it. The hub is somebody else's. */
+export class TargetManagementController extends ChangeNotifier {
+  private readonly init: TargetManagementInit;
+  private readonly server: TargetStructureRepository;
+  private readonly mutations = new ExclusiveGuard('Дождитесь завершения текущей операции.');
+  private readonly loads = new Epoch();
+  private outbox: TargetOutbox | undefined;
+  private presentState: TargetManagementState = 'idle';
+  private lastLayout: TargetLayout | undefined;
+  private lastError: string | undefined;
+
+  constructor(init: TargetManagementInit) {
+    super();
+    const { session, organizationId, locationId, outbox } = init;
+    this.init = init;
+    this.server = new TargetStructureRepository(session, { organization_id: organizationId, location_id: locationId });
+    this.outbox = outbox;
+  }
+
+  get state(): TargetManagementState {
+    return this.presentState;
+  }
+
+  /** The last one that arrived whole. */
+  get layout(): TargetLayout | undefined {
+    return this.lastLayout;
+  }
+
+  /** The last failure, for the operator. */
+  get errorMessage(): string | undefined {
+    return this.lastError;
+  }
+
+  get isBusy(): boolean {
+    return this.mutations.busy;
+  }
+
+  get hasOutbox(): boolean {
+    return this.outbox !== undefined;
+  }
+
+  get targetCount(): number {
+    return this.lastLayout?.cabinets.reduce((count, cabinet) => count + cabinet.targetCount, 0) ?? 0;
+  }
+
+  get canConfigure(): boolean {
+    const { organizationId, locationId } = this.init;
+    return this.rights?.canConfigureEquipment(organizationId, locationId) ?? false;
+  }
+
+  get canSendCommands(): boolean {
+    const { organizationId, locationId } = this.init;
+    return (this.rights?.grantsFor(organizationId, locationId) ?? []).length > 0;
+  }
+
+  private get rights(): RangeAccessPolicy | undefined {
+    const { user } = this.init.session;
+    return user && new RangeAccessPolicy(user);
+  }
+
+  attachOutbox(outbox: TargetOutbox | undefined): void {
+    this.outbox = outbox;
+    this.notify();
+  }
+
+  /** Every failure shows in `state` and `errorMessage`. */
+  async load(): Promise<void> {
+    await this.reload();
+  }
+
+  /** It counts as done also when the new structure cannot be read yet. */
+  createDefault(template: TargetLayoutTemplate): Promise<void> {
+    return this.mutate(async () => {
+      this.requireConfigure();
+      await this.server.createDefault(template);
+      await this.reload();
+    });
+  }
+
+  /** Tells the server which board hangs at a place. */
+  bindHardware(place: ConstructorParameters<typeof TargetHardwareBinding>[0]): Promise<void> {
+    return this.mutate(async () => {
+      this.requireConfigure();
+      const binding = new TargetHardwareBinding(place);
+      await this.server.bind(binding);
+      const layout = await this.reload();
+      if (layout && binding.isRecordedIn(layout)) return;
+      throw refusal(
+        'binding_refresh_failed',
+        'Привязка записана на сервере, но обновлённая структура её не подтвердила. Повторите синхронизацию.',
+      );
+    });
+  }
+
+  /** Queues the commands: the server passes them on when it is reached. */
+  sendCommands(commands: readonly TargetCommand[]): Promise<readonly TargetCommandReceipt[]> {
+    return this.mutate(async () => {
+      if (!this.canSendCommands) {
+        throw refusal('forbidden', 'У вас нет доступа к управлению мишенями этой точки.', 403);
+      }
+      if (commands.length < 1 || commands.length > maxCommands) {
+        throw new ArgumentError(`must hold 1 to ${maxCommands} commands`, 'commands', commands.length);
+      }
+      const { outbox } = this;
+      if (!outbox) {
+        throw refusal('local_queue_unavailable', 'Локальная очередь ещё запускается. Повторите через секунду.');
+      }
+      const { organizationId, locationId } = this.init;
+      for (const command of commands) await outbox.enqueueTargetCommand({ command, organizationId, locationId });
+      return commands.map(({ clientRequestId }) => ({ clientRequestId }));
+    });
+  }
+
+  /** Gives the structure it read. Of several that run at once only the newest shows. */
+  private async reload(): Promise<TargetLayout | undefined> {
+    const newest = this.loads.next();
+    this.lastError = undefined;
+    this.show('loading');
+    try {
+      const layout = await this.server.layout();
+      if (newest.live) {
+        this.lastLayout = layout;
+        this.show('ready');
+      }
+      return layout;
+    } catch (error) {
+      logFailure('load the structure of the targets', error, '[Target] ');
+      if (newest.live) {
+        const isRefused = error instanceof RangeApiException;
+        this.lastError = isRefused ? error.message : 'Сервер вернул некорректную структуру мишеней.';
+        this.show('error');
+      }
+      return undefined;
+    }
+  }
+
+  private requireConfigure(): void {
+    if (!this.canConfigure) throw refusal('forbidden', 'Настройка мишеней доступна владельцу и технику.', 403);
+  }
+
+  private mutate<T>(work: Work<T>): Promise<T> {
+    const changed = () => {
+      if (this.isBusy) this.lastError = undefined;
+      this.notify();
+    };
+    return this.mutations.run(async () => {
+      try {
+        // A button of a screen that is gone must not change another location's targets.
+        if (this.disposed) throw refusal('location_closed', 'Эта точка уже закрыта на устройстве.');
+        return await work();
+      } catch (error) {
+        if (error instanceof RangeApiException) this.lastError = error.message;
+        throw error;
+      }
+    }, changed);
+  }
+
+  private show(state: TargetManagementState): void {
+    this.presentState = state;
+    this.notify();
+  }
+}
