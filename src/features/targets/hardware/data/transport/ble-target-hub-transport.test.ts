@@ -1,14 +1,10 @@
-import { BoardYard } from '@sim/boards/board-yard';
 import type { Peripheral, ServedCharacteristic } from '@sim/radio/peripheral';
-import { RangeAir } from '@sim/radio/range-air';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { SerialQueue } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
-import { messageOf, TimeoutError } from '@/core/errors';
+import { messageOf } from '@/core/errors';
 import { hubCapabilities, hubGatt } from '@/platform/hub-wire';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { outcome, transportTo } from '../../testing/connected-hub';
 import { deviceText, fastChannel, type HubMake, HubPeripheral, pairingStatus } from '../../testing/hub-peripheral';
-import { BleTargetHubTransport } from './ble-target-hub-transport';
 import { allRejected, severalHubs } from './candidates';
 
 beforeEach(() => {
@@ -19,39 +15,15 @@ afterEach(() => {
 });
 
 function place(...hubs: readonly Peripheral[]) {
-  const central = new SimCentral(new RangeAir(new BoardYard([]), () => hubs));
-  const boards = new Set<string>();
-  const rules = { bound: true };
-  const transport = new BleTargetHubTransport({
-    ble: central,
-    isBoardPeripheral: (id) => boards.has(id),
-    hubSerialBindingRequired: () => rules.bound,
-    resumeBoardFleet: () => central.startScan(),
-    pairingQuestions: new SerialQueue(),
-  });
+  const way = transportTo(hubs);
   const lost = vi.fn();
-  transport.disconnections.listen(lost);
-  return { central, boards, rules, transport, lost };
+  way.transport.disconnections.listen(lost);
+  return { ...way, lost };
 }
 
 function oneHub(make: Partial<HubMake> = {}) {
   const hub = new HubPeripheral({ id: 'hub', ...make });
   return { hub, ...place(hub) };
-}
-
-/** Lets time pass until the work has ended, and tells how: with its result, or with the text of its failure. */
-async function outcome(work: Promise<unknown>, withinMs = 60_000): Promise<unknown> {
-  let end: { readonly result: unknown } | undefined;
-  work.then(
-    (result) => {
-      end = { result };
-    },
-    (error: Error) => {
-      end = { result: error instanceof TimeoutError ? 'timeout' : error.message };
-    },
-  );
-  for (let passedMs = 0; passedMs < withinMs && !end; passedMs += 10) await vi.advanceTimersByTimeAsync(10);
-  return end ? end.result : 'still waiting';
 }
 
 const connected = { remoteId: 'hub', rssi: -52 };
