@@ -160,7 +160,8 @@ export interface BleAdvertisement {
   /** The advertised name first, then the one the phone remembers. */
   readonly names: readonly string[];
   readonly services: readonly string[];
-  readonly rssi: number;
+  /** Absent where the machine does not tell. */
+  readonly rssi?: number;
   readonly connectable: boolean;
 }
 
@@ -169,6 +170,8 @@ export interface BleCentral {
   onAdapter(listener: (adapter: BleAdapter) => void): Unsubscribe;
   /** The outcome shows in `adapter`. */
   requestAccess(): Promise<void>;
+  /** Only from a tap: lets the person choose a device where the machine does not search by itself. */
+  chooseDevice(): Promise<void>;
   /** One scan for all users; repeating the call never restarts it. */
   startScan(): Promise<void>;
   stopScan(): Promise<void>;

@@ -52,6 +52,8 @@ export class SimCentral implements BleCentral, BoardConnector {
 
   async requestAccess(): Promise<void> {}
 
+  async chooseDevice(): Promise<void> {}
+
   async startScan(): Promise<void> {
     if (this.state !== 'on') throw new StateError(`Bluetooth is "${this.state}".`);
     this.endScan ??= this.air.scan((advertisement) => this.hear(advertisement));

@@ -1,12 +1,13 @@
 import type { Platform } from '@/platform/ports';
 import { webAppInfo, webLinks, webNetwork, webPermissions } from './application';
 import { WebAudioOutput } from './audio';
+import { browserBluetooth } from './bluetooth/browser-bluetooth';
+import { noBoards, WebCentral } from './bluetooth/web-central';
 import { WebClock } from './clock';
 import { webFilePicker } from './file-picker';
 import { createFetchClient, type OriginMap } from './http';
 import { WebLifecycle } from './lifecycle';
 import { WebMicrophone } from './microphone';
-import { NoRadio } from './no-radio';
 import { createWebPreferences } from './preferences';
 import { webQrCamera } from './qr-camera';
 import { WebSecureStore } from './secure-store';
@@ -19,10 +20,9 @@ export interface WebPlatformOptions {
 
 /** Called once for the page. */
 export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platform {
-  const radio = new NoRadio();
   return {
-    ble: radio,
-    boards: radio,
+    ble: new WebCentral(browserBluetooth()),
+    boards: noBoards,
     http: createFetchClient(origins),
     clock: new WebClock(),
     secure: new WebSecureStore(),

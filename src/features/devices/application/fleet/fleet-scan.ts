@@ -97,8 +97,9 @@ export class FleetScan {
   }
 
   private async scan(): Promise<void> {
-    const { ble } = this.fleet.options;
-    this.show(adapterProblems[ble.adapter]);
+    const { ble, boards } = this.fleet.options;
+    // Where no board can be reached the radio still finds the target hub.
+    this.show(adapterProblems[boards.maxConnections > 0 ? ble.adapter : 'unsupported']);
     if (ble.adapter !== 'on') return;
     try {
       await ble.startScan();

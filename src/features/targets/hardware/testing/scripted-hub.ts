@@ -86,6 +86,7 @@ export class ScriptedHub implements TargetHubTransport {
   acceptCurrentCandidate() {}
   rejectCurrentCandidate() {}
   resetRejectedCandidates() {}
+  async chooseHub() {}
 
   private replyTo({ kind, body }: TargetEnvelopeMessage): [TargetEnvelopeKind, Uint8Array] | undefined {
     if (kind === 'hello') {

@@ -105,6 +105,10 @@ export class BleTargetHubClient implements TargetHubClient {
     this.transport.resetRejectedCandidates();
   }
 
+  chooseHub(): Promise<void> {
+    return this.transport.chooseHub();
+  }
+
   private beginConnection(): Connection {
     this.endConnection('Starting a new session');
     const life = new Lifetime();

@@ -58,6 +58,10 @@ export class BleTargetHubTransport implements TargetHubTransport {
     this.memory.resetRejected();
   }
 
+  async chooseHub(): Promise<void> {
+    if (!this.memory.knowsHub) await this.options.ble.chooseDevice();
+  }
+
   // --- The link
 
   connect(): Promise<TargetHubPeripheral> {

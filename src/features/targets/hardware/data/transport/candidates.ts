@@ -38,6 +38,11 @@ export class CandidateMemory {
     return this.rejectedAtMs.size > 0;
   }
 
+  /** One was accepted; it may be away. */
+  get knowsHub(): boolean {
+    return this.acceptedId !== undefined;
+  }
+
   /** The accepted hub, while it may be connected to without a search. */
   get direct(): string | undefined {
     const id = this.acceptedId;

@@ -18,6 +18,7 @@ export interface TargetHubTransport {
   acceptCurrentCandidate(): void;
   rejectCurrentCandidate(): void;
   resetRejectedCandidates(): void;
+  chooseHub(): Promise<void>;
 
   readInfo(): Promise<Uint8Array>;
   readLastEvent(): Promise<Uint8Array>;

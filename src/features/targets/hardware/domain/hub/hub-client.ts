@@ -27,4 +27,6 @@ export interface TargetHubClient {
   /** It belongs to another place: the next searches pass over it. */
   rejectCurrentCandidate(): void;
   resetRejectedCandidates(): void;
+  /** The operator taps to search: where the machine does not search by itself, he is shown what there is. */
+  chooseHub(): Promise<void>;
 }

@@ -1,0 +1,175 @@
+import { BoardYard } from '@sim/boards/board-yard';
+import { RangeAir } from '@sim/radio/range-air';
+import { describe, expect, it, vi } from 'vitest';
+import { messageOf, StateError, TimeoutError } from '@/core/errors';
+import { bleDeviceContract } from '@/platform/contracts/ble-device';
+import type { BleDevice, GattCharacteristic } from '@/platform/ports';
+import { SimCentral } from '@/platform/sim/sim-central';
+import { trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
+import type { BrowserBluetooth, BrowserCharacteristic, BrowserDevice } from './browser-bluetooth';
+import { WebCentral } from './web-central';
+
+const longMs = 60_000;
+
+/** As browsers do it: one operation at a time, and a value that was read is told of like a reported one. */
+class ShownCharacteristic extends EventTarget implements BrowserCharacteristic {
+  readonly uuid: string;
+  readonly properties: GattCharacteristic['can'];
+  value?: DataView;
+  private readonly real: GattCharacteristic;
+  private readonly busy: { now: boolean };
+
+  constructor(real: GattCharacteristic, busy: { now: boolean }) {
+    super();
+    this.uuid = real.uuid;
+    this.properties = real.can;
+    this.real = real;
+    this.busy = busy;
+  }
+
+  readValue = () => this.alone(async () => this.tell(await this.real.read(longMs)));
+  writeValueWithResponse = (value: Uint8Array) => this.alone(() => this.real.write(value, true, longMs));
+  writeValueWithoutResponse = (value: Uint8Array) => this.alone(() => this.real.write(value, false, longMs));
+  startNotifications = () =>
+    this.alone(() =>
+      this.real.notify(
+        (value) => this.tell(value),
+        () => {},
+        longMs,
+      ),
+    );
+  stopNotifications = async () => {};
+
+  private tell(value: Uint8Array): DataView {
+    this.value = new DataView(value.slice().buffer);
+    this.dispatchEvent(new Event('characteristicvaluechanged'));
+    return this.value;
+  }
+
+  private async alone<T>(work: () => Promise<T>): Promise<T> {
+    if (this.busy.now) throw new DOMException('GATT operation already in progress.', 'NetworkError');
+    this.busy.now = true;
+    try {
+      return await work();
+    } catch (error) {
+      throw new DOMException(messageOf(error), 'NetworkError');
+    } finally {
+      this.busy.now = false;
+    }
+  }
+}
+
+class ShownDevice extends EventTarget implements BrowserDevice {
+  readonly id = 'random';
+  readonly name = 'Trial';
+  readonly gatt: BrowserDevice['gatt'];
+
+  constructor(real: BleDevice) {
+    super();
+    const busy = { now: false };
+    real.onDisconnected(() => this.dispatchEvent(new Event('gattserverdisconnected')));
+    this.gatt = {
+      get connected() {
+        return real.connected;
+      },
+      connect: () => real.connect(longMs),
+      disconnect: () => void real.disconnect(longMs),
+      async getPrimaryServices() {
+        const found = await real.discover(longMs);
+        return [...new Set(found.map(({ service }) => service))].map((uuid) => ({
+          uuid,
+          getCharacteristics: async () =>
+            found.filter(({ service }) => service === uuid).map((one) => new ShownCharacteristic(one, busy)),
+        }));
+      },
+    };
+  }
+}
+
+class ShownBluetooth extends EventTarget implements BrowserBluetooth {
+  available = true;
+  readonly device: ShownDevice;
+
+  constructor(device: BleDevice) {
+    super();
+    this.device = new ShownDevice(device);
+  }
+
+  async getAvailability() {
+    return this.available;
+  }
+
+  requestDevice = vi.fn(async () => this.device);
+}
+
+function prepare() {
+  const peripheral = trialPeripheral();
+  const radio = new SimCentral(new RangeAir(new BoardYard([]), () => [peripheral]));
+  const bluetooth = new ShownBluetooth(radio.device(peripheral.id));
+  return { peripheral, bluetooth, central: new WebCentral(bluetooth) };
+}
+
+describe("a device behind a browser's Bluetooth", () => {
+  bleDeviceContract(async () => {
+    const { peripheral, central } = prepare();
+    await central.chooseDevice();
+    return {
+      device: central.device('random'),
+      silence: (on) => Object.assign(peripheral.faults, { answerDelayMs: on ? 600 : 0 }),
+      loseLink: () => peripheral.dropLink(),
+    };
+  });
+
+  it('is waited for only so long', async () => {
+    const { peripheral, central } = prepare();
+    await central.chooseDevice();
+    peripheral.moveInRange(false);
+    await expect(central.device('random').connect(50)).rejects.toBeInstanceOf(TimeoutError);
+    peripheral.moveInRange(true);
+    await central.device('random').connect(1000);
+    await expect(central.device('random').readRssi(50)).rejects.not.toBeInstanceOf(StateError);
+  });
+});
+
+describe("a browser's Bluetooth", () => {
+  it('tells of a chosen device as long as it has no link', async () => {
+    vi.useFakeTimers();
+    try {
+      const { central } = prepare();
+      const heard = vi.fn();
+      central.onAdvertisement(heard);
+      await central.startScan();
+      await central.startScan();
+      await vi.advanceTimersByTimeAsync(3000);
+      expect(heard).not.toHaveBeenCalled();
+      await central.chooseDevice();
+      await vi.advanceTimersByTimeAsync(2000);
+      expect(heard).toHaveBeenCalledTimes(3);
+      expect(heard).toHaveBeenLastCalledWith(
+        expect.objectContaining({ id: 'random', names: ['Trial'], connectable: true }),
+      );
+      await central.stopScan();
+      await vi.advanceTimersByTimeAsync(2000);
+      expect(heard).toHaveBeenCalledTimes(3);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('goes on when the person chooses nothing', async () => {
+    const { bluetooth, central } = prepare();
+    bluetooth.requestDevice.mockRejectedValue(new DOMException('User cancelled.', 'NotFoundError'));
+    await central.chooseDevice();
+    expect(await central.connected()).toEqual([]);
+  });
+
+  it('knows whether it is there and switched on', async () => {
+    expect(new WebCentral(undefined).adapter).toBe('unsupported');
+    const { bluetooth, central } = prepare();
+    const changes = vi.fn();
+    central.onAdapter(changes);
+    bluetooth.available = false;
+    bluetooth.dispatchEvent(new Event('availabilitychanged'));
+    await vi.waitFor(() => expect(changes).toHaveBeenCalledWith('off'));
+  });
+});

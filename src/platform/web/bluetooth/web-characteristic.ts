@@ -1,0 +1,86 @@
+import { Broadcast, type Unsubscribe } from '@/core/state';
+import type { GattCharacteristic } from '@/platform/ports';
+import type { BrowserCharacteristic } from './browser-bluetooth';
+import type { WebLink } from './web-link';
+
+const stopMs = 5000;
+
+export class WebCharacteristic implements GattCharacteristic {
+  readonly service: string;
+  readonly uuid: string;
+  readonly can: GattCharacteristic['can'];
+  private readonly native: BrowserCharacteristic;
+  private readonly link: WebLink;
+  private readonly reports = new Broadcast<Uint8Array>();
+  /** What came during a read. The browser tells of a value that was read as if the device had reported it. */
+  private held: Uint8Array[] | undefined;
+
+  constructor(service: string, native: BrowserCharacteristic, link: WebLink) {
+    const { read, write, writeWithoutResponse, notify } = native.properties;
+    this.service = service;
+    this.uuid = native.uuid;
+    this.can = { read, write, writeWithoutResponse, notify };
+    this.native = native;
+    this.link = link;
+    native.addEventListener('characteristicvaluechanged', () => this.hear(bytesOf(native.value)));
+  }
+
+  read(timeoutMs: number): Promise<Uint8Array> {
+    return this.link.operate(async () => {
+      this.held = [];
+      try {
+        const value = bytesOf(await this.native.readValue());
+        // Told right before the answer, so it is the last one.
+        this.held.pop();
+        return value;
+      } finally {
+        const held = this.held;
+        this.held = undefined;
+        for (const value of held) this.hear(value);
+      }
+    }, timeoutMs);
+  }
+
+  write(value: Uint8Array, withResponse: boolean, timeoutMs: number): Promise<void> {
+    const { native } = this;
+    return this.link.operate(
+      () => (withResponse ? native.writeValueWithResponse(value) : native.writeValueWithoutResponse(value)),
+      timeoutMs,
+    );
+  }
+
+  async notify(
+    value: (value: Uint8Array) => void,
+    failed: (error: unknown) => void,
+    timeoutMs: number,
+  ): Promise<Unsubscribe> {
+    const unsubscribe = this.reports.listen(value, failed);
+    try {
+      await this.link.operate(() => this.native.startNotifications(), timeoutMs);
+    } catch (error) {
+      unsubscribe();
+      throw error;
+    }
+    return () => {
+      unsubscribe();
+      if (!this.reports.hasListeners) this.stop();
+    };
+  }
+
+  private stop(): void {
+    const end = async () => {
+      if (!this.reports.hasListeners) await this.native.stopNotifications();
+    };
+    this.link.operate(end, stopMs).catch(() => undefined);
+  }
+
+  private hear(value: Uint8Array): void {
+    if (!this.link.life.open) return;
+    if (this.held) this.held.push(value);
+    else this.reports.emit(value);
+  }
+}
+
+function bytesOf(view: DataView | undefined): Uint8Array {
+  return view ? new Uint8Array(view.buffer, view.byteOffset, view.byteLength).slice() : new Uint8Array();
+}

@@ -1,0 +1,126 @@
+import { type SerialQueue, withTimeout } from '@/core/async';
+import { messageOf, StateError, TimeoutError, UnsupportedError } from '@/core/errors';
+import { Broadcast, type Unsubscribe } from '@/core/state';
+import { type BleBondState, type BleDevice, type GattCharacteristic, GattError } from '@/platform/ports';
+import { type BrowserDevice, isNamed } from './browser-bluetooth';
+import { WebCharacteristic } from './web-characteristic';
+import { WebLink } from './web-link';
+
+/** The browser agrees on more with most devices, but does not tell: this much always passes. */
+const SMALLEST_MTU = 23;
+
+/** A device that a person once chose for this console. */
+export class WebDevice implements BleDevice {
+  readonly id: string;
+  readonly mtu = SMALLEST_MTU;
+  private readonly native: BrowserDevice;
+  private readonly connecting: SerialQueue;
+  private readonly disconnections = new Broadcast<void>();
+  private link: WebLink | undefined;
+  private knownServices: readonly string[] | null = null;
+
+  constructor(native: BrowserDevice, connecting: SerialQueue) {
+    this.id = native.id;
+    this.native = native;
+    this.connecting = connecting;
+    native.addEventListener('gattserverdisconnected', () => this.lose());
+  }
+
+  get name(): string {
+    return this.native.name ?? '';
+  }
+
+  get connected(): boolean {
+    return this.link !== undefined;
+  }
+
+  get services(): readonly string[] | null {
+    return this.knownServices;
+  }
+
+  onDisconnected(listener: () => void): Unsubscribe {
+    return this.disconnections.listen(listener);
+  }
+
+  connect(timeoutMs: number): Promise<void> {
+    return this.connecting.run(async () => {
+      if (this.link) return;
+      try {
+        await withTimeout(this.native.gatt.connect(), timeoutMs);
+      } catch (error) {
+        if (error instanceof TimeoutError) this.native.gatt.disconnect();
+        throw error instanceof DOMException ? new StateError(messageOf(error)) : error;
+      }
+      if (!this.native.gatt.connected) throw new StateError('The link was lost at once.');
+      this.link = new WebLink();
+    });
+  }
+
+  async disconnect(): Promise<void> {
+    this.native.gatt.disconnect();
+    this.lose();
+  }
+
+  private lose(): void {
+    const { link } = this;
+    if (!link) return;
+    this.link = undefined;
+    link.end();
+    this.disconnections.emit();
+  }
+
+  /** Only the services that were named when the device was chosen. */
+  async discover(timeoutMs: number): Promise<GattCharacteristic[]> {
+    const { link } = this;
+    if (!link) throw new StateError(`There is no link to ${this.id}.`);
+    const found = await link.operate(() => this.characteristics(link), timeoutMs);
+    this.knownServices = [...new Set(found.map(({ service }) => service))];
+    return found;
+  }
+
+  private async characteristics(link: WebLink): Promise<GattCharacteristic[]> {
+    const found: GattCharacteristic[] = [];
+    for (const service of await orNone(this.native.gatt.getPrimaryServices())) {
+      for (const characteristic of await orNone(service.getCharacteristics())) {
+        found.push(new WebCharacteristic(service.uuid, characteristic, link));
+      }
+    }
+    return found;
+  }
+
+  // --- What a browser keeps to itself
+
+  /** It asks the device afresh for every link. */
+  async clearCache(): Promise<void> {
+    this.knownServices = null;
+  }
+
+  async requestMtu(): Promise<void> {
+    throw new UnsupportedError('A browser agrees on the MTU by itself.');
+  }
+
+  async readRssi(): Promise<number> {
+    throw new UnsupportedError('A browser does not tell the signal strength.');
+  }
+
+  async bondState(): Promise<BleBondState> {
+    throw new UnsupportedError('A browser does not tell of pairings.');
+  }
+
+  async createBond(): Promise<void> {
+    throw new GattError('A browser pairs when a value asks for it.');
+  }
+
+  async removeBond(): Promise<void> {
+    throw new UnsupportedError('A browser does not end pairings.');
+  }
+}
+
+async function orNone<T>(found: Promise<readonly T[]>): Promise<readonly T[]> {
+  try {
+    return await found;
+  } catch (error) {
+    if (isNamed(error, 'NotFoundError')) return [];
+    throw error;
+  }
+}
