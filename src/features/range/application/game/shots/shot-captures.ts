@@ -132,9 +132,9 @@ export class ShotCaptures {
       const capture = bleId && this.sources.fleet.currentSourceShotCapture(bleId);
       if (!capture) throw new StateError(`Плата ${serverDeviceId} не вернула точную RAM-сессию`);
       const bound = this.bound.get(serverDeviceId);
-      if (bound && bound.sessionKey !== capture.sessionKey) {
-        throw new StateError(`Плата ${serverDeviceId} сменила RAM-сессию`);
-      }
+      // Shots may be on their way to the disk: only a new session stands still while it is bound.
+      if (bound?.sessionKey === capture.sessionKey) continue;
+      if (bound) throw new StateError(`Плата ${serverDeviceId} сменила RAM-сессию`);
       await recorder.bindSourceCapture({ capture, detail, serverDeviceId });
       this.bound.set(serverDeviceId, capture);
     }

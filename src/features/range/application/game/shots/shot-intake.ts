@@ -64,17 +64,18 @@ export class ShotIntake {
     await this.writes.idle();
   }
 
-  /** Fails unless every shot that was read is stored. */
+  /** Fails unless every shot that was read until now is stored. Others may follow while the guns are live. */
   async requireStored(): Promise<void> {
-    const { records, captures, fleet } = this.sources;
+    const { records } = this.sources;
+    const asked = this.pendingKeys;
     await this.idle();
     try {
       await records.recorder?.drain();
     } catch (error) {
       logFailure('store the shots of a game', error);
     }
-    const isPending = (bleId: string) => fleet.pendingSourceShotEvents(bleId).length > 0;
-    if (records.recorder?.hasFailed || [...captures.boards].some(isPending)) {
+    const left = this.pendingKeys;
+    if (records.recorder?.hasFailed || [...asked].some((key) => left.has(key))) {
       throw new StateError('Не все события Palvex поставлены в локальную очередь');
     }
   }
@@ -102,6 +103,12 @@ export class ShotIntake {
     failures.push(...(await tryAll([() => this.requireStored()], 'series')));
     throwCaptureFailures(failures, boards.length, 'Не удалось завершить чтение RAM-буфера Palvex');
     captures.close();
+  }
+
+  private get pendingKeys(): ReadonlySet<string> {
+    const { fleet, captures } = this.sources;
+    const pending = [...captures.boards].flatMap((bleId) => fleet.pendingSourceShotEvents(bleId));
+    return new Set(pending.map(({ captureKey }) => captureKey));
   }
 
   private async storeOrStop(event: KeloSourceShotEvent): Promise<void> {
