@@ -4,7 +4,7 @@ import { Backoff } from './backoff';
 import type { OutboxSyncReport } from './entry';
 import type { OutboxStore, PendingEntry } from './outbox-store';
 import { concernsAllEntries, retryAfterMs, verdictOf } from './refusals';
-import { bodyOf, type DeliveryRequest, type DeliveryRules, planRequests } from './requests';
+import { type DeliveryRequest, type DeliveryRules, planRequests, readBody } from './requests';
 
 const entriesAtOnce = 2000;
 /**
@@ -12,6 +12,9 @@ const entriesAtOnce = 2000;
  * pass: its end must reach the server though one of its shots makes the server stumble.
  */
 const triesBeforeOvertaking = 3;
+
+/** In place of the server's reason, for an entry that storage has damaged. */
+const unreadableEntry = 'unreadable_entry';
 
 export interface DeliveryPorts {
   readonly store: OutboxStore;
@@ -120,12 +123,15 @@ export class Delivery {
     return typeof answer === 'object' && answer.refusal === refusal;
   }
 
-  private async send({ stream, action, entries }: DeliveryRequest): Promise<Outcome | { readonly refusal: string }> {
+  private async send(request: DeliveryRequest): Promise<Outcome | { readonly refusal: string }> {
+    const { stream, action, entries } = request;
     const { rules, server, mayDeliver, onUnreachable } = this.ports;
     if (this.closed || !mayDeliver()) return 'stopped';
+    const body = readBody(entries, rules.listOf(action));
+    if (!body) return this.sendReadable(request);
     let isKnown: boolean;
     try {
-      const { data } = await server.authorizedPost(action, bodyOf(entries, rules.listOf(action)));
+      const { data } = await server.authorizedPost(action, body);
       isKnown = isObject(data) && data.duplicate === true;
     } catch (error) {
       const verdict = verdictOf(error);
@@ -142,8 +148,17 @@ export class Delivery {
     return 'done';
   }
 
+  /** An entry that storage has damaged costs only itself. */
+  private async sendReadable(request: DeliveryRequest): Promise<Outcome | { readonly refusal: string }> {
+    const list = this.ports.rules.listOf(request.action);
+    const entries = request.entries.filter((entry) => readBody([entry], list));
+    const damaged = request.entries.filter((entry) => !entries.includes(entry));
+    await this.keepForAttention(damaged, unreadableEntry);
+    return entries.length > 0 ? this.send({ ...request, entries }) : 'done';
+  }
+
   private isPremature(entries: readonly PendingEntry[], errorCode: string): boolean {
-    return this.ports.rules.isPremature(errorCode, bodyOf(entries.slice(0, 1), undefined));
+    return this.ports.rules.isPremature(errorCode, readBody(entries.slice(0, 1), undefined) ?? {});
   }
 
   private mayBeOvertaken({ stream, action }: DeliveryRequest): boolean {

@@ -74,12 +74,22 @@ export class OutboxStore {
     const bodyText = JSON.stringify(entry.body);
     const stored = await this.inserts.add({ entry, createdAt, stream, bodyText });
     if (!stored) throw new StateError('The outbox event could not be persisted.');
+    const known = stored.body === bodyText ? entry.body : readableBody(String(stored.body));
+    if (!known) await this.mend(Number(stored.id), bodyText);
     const isSame =
       stored.endpoint === this.endpoint &&
       stored.event_at === toMs(entry.eventAt) &&
-      (stored.body === bodyText || sameJson(parseBody(String(stored.body)), parseBody(bodyText)));
+      (!known || known === entry.body || sameJson(known, parseJson(bodyText)));
     if (!isSame) throw new OutboxKeyReusedError();
     return entryOf(stored, entry.body);
+  }
+
+  /** A board tells its shots again after a restart, which brings back what storage has damaged. */
+  private async mend(id: number, bodyText: string): Promise<void> {
+    await this.database.run(
+      "UPDATE outbox_entries SET body = ?, state = 'pending', last_error_code = NULL WHERE id = ?",
+      [bodyText, id],
+    );
   }
 
   /** Undelivered entries after an id, oldest first, without those of some streams. */
@@ -170,17 +180,23 @@ export class OutboxStore {
   }
 }
 
-export function parseBody(text: string): JsonObject {
-  const body = parseJson(text);
-  if (!isObject(body)) throw new FormatError('The body of an outbox entry must be an object.');
-  return body;
+/** Nothing for a text that is no JSON object. */
+export function readableBody(text: string): JsonObject | undefined {
+  try {
+    const body = parseJson(text);
+    return isObject(body) ? body : undefined;
+  } catch (error) {
+    if (!(error instanceof FormatError)) throw error;
+    return undefined;
+  }
 }
 
 function keyOf(action: string, clientId: string): string {
   return `${action} ${clientId}`;
 }
 
-function entryOf(row: SqlRow, body = parseBody(String(row.body))): OutboxEntry {
+/** An entry whose body is damaged has an empty one. */
+function entryOf(row: SqlRow, body = readableBody(String(row.body)) ?? {}): OutboxEntry {
   return {
     id: Number(row.id),
     action: String(row.action),

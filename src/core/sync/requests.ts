@@ -1,6 +1,6 @@
 import type { JsonObject } from '@/core/api';
 import type { NewOutboxEntry } from './entry';
-import { type PendingEntry, parseBody } from './outbox-store';
+import { type PendingEntry, readableBody } from './outbox-store';
 
 const maxEntries = 500;
 /** What the client sends at most. The sum of the single bodies is always above the merged one. */
@@ -53,8 +53,12 @@ function hasRoomFor(request: OpenRequest, { action, bytes }: PendingEntry): bool
   return request.action === action && request.entries.length < maxEntries && request.bytes + bytes <= maxBytes;
 }
 
-export function bodyOf(entries: readonly PendingEntry[], list: string | undefined): JsonObject {
-  const bodies = entries.map(({ bodyText }) => parseBody(bodyText));
-  const [first = {}] = bodies;
-  return list === undefined || bodies.length === 1 ? first : { ...first, [list]: bodies.flatMap((body) => body[list]) };
+/** Nothing when an entry cannot be read. */
+export function readBody(entries: readonly PendingEntry[], list: string | undefined): JsonObject | undefined {
+  const bodies = entries.map(({ bodyText }) => readableBody(bodyText));
+  const [first] = bodies;
+  if (!first || !bodies.every((body) => body && (list === undefined || Array.isArray(body[list])))) return undefined;
+  return list === undefined || bodies.length === 1
+    ? first
+    : { ...first, [list]: bodies.flatMap((body) => body?.[list]) };
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { addMs, type Instant } from '@/core/time/instant';
 import { OfflineTablet } from '../testing/offline-tablet';
 
+const day = 86_400;
 let range: OfflineTablet;
 
 beforeEach(async () => {
@@ -86,6 +87,32 @@ it('brings more shots than fit into one request', async () => {
   expect(await range.coordinator.synchronize()).toMatchObject({ imported: 1 });
   expect(range.gamesOnServer).toMatchObject([{ lanes: [{ shotsCount: 1700 }] }]);
   expect(range.shotsOnServer(range.gamesOnServer[0])).toHaveLength(1700);
+});
+
+it('builds a request anew that storage has damaged', async () => {
+  await played(2);
+  fail('internal_error', 500, 1);
+  await range.coordinator.synchronize();
+  await range.damage("UPDATE range_offline_imports SET body = '{'");
+  expect(await range.coordinator.synchronize({ forcePending: true })).toMatchObject({ imported: 1 });
+  expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2]);
+});
+
+it('hands over a whole evening and keeps each game three months longer', async () => {
+  const evening = await Promise.all(Array.from({ length: 30 }, () => played(1)));
+  expect(await range.coordinator.synchronize()).toEqual({ imported: 30, refused: 0, postponed: 0 });
+  expect(range.gamesOnServer).toHaveLength(30);
+  const kept = async () => await statisticsGame(evening[0]?.game.id ?? '');
+  const playOnDay = async (days: number) => {
+    range.tablet.play({ clock: days * day * 1000 });
+    await range.coordinator.refreshBootstrap(range.scope);
+    await played(1);
+    await range.coordinator.synchronize();
+  };
+  await playOnDay(90);
+  expect(await kept()).toBeDefined();
+  await playOnDay(93);
+  expect(await kept()).toBeUndefined();
 });
 
 it('hands each game over once when two runs begin together, and none for another user', async () => {

@@ -1,13 +1,15 @@
 import { RangeApiException } from '@/core/api';
-import { SerialQueue } from '@/core/async';
+import { SerialQueue, type Work } from '@/core/async';
+import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Backoff } from '@/core/sync/backoff';
 import { concernsAllEntries, retryAfterMs, verdictOf } from '@/core/sync/refusals';
+import { addMs, type Instant } from '@/core/time/instant';
 import type { RangeOfflineScope, RangeOfflineSyncSummary } from '@/features/offline/domain';
 import type { ShotEvent } from '@/features/range/domain';
 import type { ImportClient } from '../data/import-client';
 import type { ImportRequest } from '../data/import-request';
-import type { ImportStore } from '../data/import-store';
+import type { ImportedGame, ImportStore } from '../data/import-store';
 
 export interface ImportRun {
   /** Nothing: games of every location. */
@@ -26,20 +28,35 @@ const lastingRefusals = [
 ];
 const shotsPerRequest = 500;
 
+/** Read and marked together: what costs time is the disk, not the game. */
+const gamesAtOnce = 25;
+const keptForMs = 92 * 24 * 3_600_000;
+
 type Outcome = keyof RangeOfflineSyncSummary | 'stopped';
+
+interface Handover extends ImportedGame {
+  readonly request: ImportRequest;
+  readonly sentShots: Set<string>;
+}
+
+export interface ImportSession {
+  /** Whether the one who is signed in is the one who played the games. */
+  readonly isOwnerSignedIn: () => boolean;
+  readonly now: () => Instant;
+}
 
 /** Hands ended games to the server, one at a time and the oldest first. */
 export class GameImport {
   private readonly store: ImportStore;
   private readonly client: ImportClient;
-  private readonly isOwnerSignedIn: () => boolean;
+  private readonly session: ImportSession;
   private readonly runs = new SerialQueue();
   private readonly backoff = new Backoff();
 
-  constructor(store: ImportStore, client: ImportClient, isOwnerSignedIn: () => boolean) {
+  constructor(store: ImportStore, client: ImportClient, session: ImportSession) {
     this.store = store;
     this.client = client;
-    this.isOwnerSignedIn = isOwnerSignedIn;
+    this.session = session;
   }
 
   /** Nothing when no game was due. */
@@ -47,24 +64,49 @@ export class GameImport {
     return this.runs.run(async () => {
       const pending = await this.store.pending(scope);
       const due = pending.filter((gameId) => forcePending || !this.backoff.isPaused(gameId));
-      return due.length === 0 ? undefined : this.handOverAll(due);
+      if (due.length === 0) return undefined;
+      const summary = await this.handOverAll(due);
+      // The statistics of the server cover them by then.
+      if (summary.imported > 0) await this.store.forgetImported(addMs(this.session.now(), -keptForMs));
+      return summary;
     });
   }
 
   private async handOverAll(gameIds: readonly string[]): Promise<RangeOfflineSyncSummary> {
     const summary = { imported: 0, refused: 0, postponed: 0 };
-    for (const [index, gameId] of gameIds.entries()) {
-      const outcome = await this.tryToHandOver(gameId);
-      if (outcome === 'stopped') return { ...summary, postponed: summary.postponed + gameIds.length - index };
-      summary[outcome] += 1;
+    for (let next = 0; next < gameIds.length; next += gamesAtOnce) {
+      const outcomes = await this.handOverPart(gameIds.slice(next, next + gamesAtOnce));
+      for (const outcome of outcomes) summary[outcome === 'stopped' ? 'postponed' : outcome] += 1;
+      if (outcomes.includes('stopped')) {
+        return { ...summary, postponed: summary.postponed + Math.max(0, gameIds.length - next - gamesAtOnce) };
+      }
     }
     return summary;
   }
 
-  private async tryToHandOver(gameId: string): Promise<Outcome> {
-    if (!this.isOwnerSignedIn()) return 'stopped';
+  private async handOverPart(gameIds: readonly string[]): Promise<readonly Outcome[]> {
+    const requests = await this.store.requests(gameIds);
+    const taken: Handover[] = [];
+    const outcomes = new Map<string, Outcome>();
+    for (const gameId of gameIds) {
+      const outcome = await this.attempt(gameId, async () => {
+        taken.push(await this.handOver(gameId, requests.get(gameId)));
+      });
+      outcomes.set(gameId, outcome);
+      if (outcome === 'stopped') break;
+    }
+    const late = await this.store.complete(taken);
+    for (const game of taken) {
+      const shots = late.get(game.gameId) ?? [];
+      if (shots.length > 0) outcomes.set(game.gameId, await this.attempt(game.gameId, () => this.follow(game, shots)));
+    }
+    return gameIds.map((gameId) => outcomes.get(gameId) ?? 'stopped');
+  }
+
+  private async attempt(gameId: string, work: Work<void>): Promise<Outcome> {
+    if (!this.session.isOwnerSignedIn()) return 'stopped';
     try {
-      await this.handOver(gameId);
+      await work();
       this.backoff.succeeded(gameId);
       return 'imported';
     } catch (error) {
@@ -80,17 +122,19 @@ export class GameImport {
     }
   }
 
-  private async handOver(gameId: string): Promise<void> {
-    const request = await this.store.request(gameId);
+  private async handOver(gameId: string, request: ImportRequest | undefined): Promise<Handover> {
+    if (!request) throw new StateError('The stored game cannot be read.');
     const serverGameId = await this.client.importGame(request);
-    const sent = new Set(request.shots.map((shot) => shot.client_event_id));
-    // Shots that were read from a board after the first try, or that did not fit into it.
-    for (;;) {
-      const missing = await this.store.complete(gameId, serverGameId, sent);
-      if (missing.length === 0) return;
+    return { gameId, request, serverGameId, sentShots: new Set(request.shots.map((shot) => shot.client_event_id)) };
+  }
+
+  /** Brings the shots that were read from a board after the first try, or that did not fit into it. */
+  private async follow(game: Handover, shots: readonly ShotEvent[]): Promise<void> {
+    for (let missing = shots; missing.length > 0; ) {
       const next = missing.slice(0, shotsPerRequest);
-      await this.addShots(request, next);
-      for (const shot of next) sent.add(shot.clientEventId);
+      await this.addShots(game.request, next);
+      for (const shot of next) game.sentShots.add(shot.clientEventId);
+      missing = (await this.store.complete([game])).get(game.gameId) ?? [];
     }
   }
 

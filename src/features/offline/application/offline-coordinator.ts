@@ -74,11 +74,13 @@ export class RangeOfflineCoordinator extends LocalGames {
     const tokens = new SecureRangeOfflineGrantTokenStore(platform.secure);
     const bootstraps = new BootstrapRepository({ database, tokens, verifier, server: session, userId, appVersion });
     const access = new OfflineAccess(bootstraps, session.serverClock);
-    const isOwnerSignedIn = () => session.user?.id === userId;
     return new RangeOfflineCoordinator({
       database,
       context: { store: new LocalGameStore(database), access, session, clock: platform.clock, scope },
-      imports: new GameImport(new ImportStore(database), new ImportClient(session), isOwnerSignedIn),
+      imports: new GameImport(new ImportStore(database), new ImportClient(session), {
+        isOwnerSignedIn: () => session.user?.id === userId,
+        now: () => session.serverClock.nowUtc(),
+      }),
     });
   }
 

@@ -3,6 +3,7 @@ import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { addMs } from '@/core/time/instant';
+import type { ShotEvent } from '@/features/range/domain';
 import { arena } from '@/features/range/testing/signed-in-location';
 import { KillableSqlite } from '../testing/killable-sqlite';
 import { OutboxTablet } from '../testing/outbox-tablet';
@@ -135,6 +136,21 @@ describe('delivery', () => {
 
     await tablet.outbox.discardNeedsAttention([refused?.id ?? 0]);
     expect(await tablet.outbox.loadLocalGameStatisticsRecovery(query)).toEqual([]);
+  });
+
+  it('lets a damaged entry cost only itself, until its board tells the shot again', async () => {
+    await cutOff();
+    const shots = indexes(5).map((index) => tablet.shot(game, index));
+    await Promise.all(shots.map((shot) => tablet.enqueueShot(game, shot)));
+    const damaged = shots[2] as ShotEvent;
+    await tablet.damageEntry(damaged.clientEventId);
+    tablet.play({ outage: undefined });
+    await tablet.outbox.synchronize();
+    expect(tablet.shotsOnServer(game)).toEqual([1, 2, 4, 5]);
+
+    await tablet.enqueueShot(game, damaged);
+    await tablet.outbox.synchronize();
+    expect(tablet.shotsOnServer(game)).toEqual([1, 2, 3, 4, 5]);
   });
 
   it('keeps added limits that the server does not know, under the id of their event', async () => {

@@ -62,24 +62,25 @@ export async function readDetails(tx: SqlExecutor, filter: GameFilter): Promise<
   );
   return games.map((game) => ({
     game,
-    lanes: lanes(game).map(laneOf),
-    shotEvents: readable(shots(game), ShotEvent),
-    adjustments: readable(adjustments(game), RangeLimitAllowanceAdjustment),
+    lanes: lanes(game.clientGameId).map(laneOf),
+    shotEvents: readable(shots(game.clientGameId), ShotEvent),
+    adjustments: readable(adjustments(game.clientGameId), RangeLimitAllowanceAdjustment),
   }));
 }
 
-function byGame(rows: readonly SqlRow[]): (game: RangeOfflineLocalGame) => readonly SqlRow[] {
+/** Rows by the id of their game. */
+export function byGame(rows: readonly SqlRow[]): (gameId: string) => readonly SqlRow[] {
   const groups = new Map<SqlValue | undefined, SqlRow[]>();
   for (const row of rows) {
     const group = groups.get(row.client_game_id);
     if (group) group.push(row);
     else groups.set(row.client_game_id, [row]);
   }
-  return (game) => groups.get(game.clientGameId) ?? [];
+  return (gameId) => groups.get(gameId) ?? [];
 }
 
 /** One damaged entry costs only itself. */
-function readable<T>(rows: readonly SqlRow[], type: { fromJson(json: unknown): T }): T[] {
+export function readable<T>(rows: readonly SqlRow[], type: { fromJson(json: unknown): T }): T[] {
   return rows.flatMap((row) => {
     try {
       return [type.fromJson(parseJson(String(row.json)))];

@@ -1,9 +1,18 @@
-import { parseJson } from '@/core/errors';
+import { FormatError, parseJson } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import type { Instant } from '@/core/time/instant';
 import type { RangeOfflineScope } from '@/features/offline/domain';
-import type { ShotEvent } from '@/features/range/domain';
-import type { SqlDatabase } from '@/platform/ports';
-import { byId, readDetails } from './game-rows';
+import { ShotEvent } from '@/features/range/domain';
+import type { SqlDatabase, SqlExecutor } from '@/platform/ports';
+import { byGame, byId, readable, readDetails } from './game-rows';
 import { type ImportRequest, importRequest } from './import-request';
+
+/** A game that the server has, with the ids of the shots that it got. */
+export interface ImportedGame {
+  readonly gameId: string;
+  readonly serverGameId: string;
+  readonly sentShots: ReadonlySet<string>;
+}
 
 /** Which local games the server still has to get. */
 export class ImportStore {
@@ -25,32 +34,57 @@ export class ImportStore {
   }
 
   /**
-   * The request that hands a game over. It stays what it was at the first try: the server may have taken that one
-   * although no answer came, and would refuse the game under the same id with anything else in it.
+   * The requests that hand games over, by game; none for a game that cannot be read. They stay what they were at the
+   * first try: the server may have taken that one although no answer came, and would refuse the game under the same id
+   * with anything else in it.
    */
-  async request(gameId: string): Promise<ImportRequest> {
+  async requests(gameIds: readonly string[]): Promise<ReadonlyMap<string, ImportRequest>> {
     return this.database.transaction(async (tx) => {
-      const [known] = await tx.all('SELECT body FROM range_offline_imports WHERE client_game_id = ?', [gameId]);
-      if (known) return parseJson(String(known.body)) as ImportRequest;
-      const [detail] = await readDetails(tx, byId(gameId));
-      const text = JSON.stringify(detail && importRequest(detail));
-      await tx.run('INSERT INTO range_offline_imports VALUES (?, ?)', [gameId, text]);
-      return parseJson(text) as ImportRequest;
+      const requests = await storedRequests(tx, gameIds);
+      const missing = gameIds.filter((gameId) => !requests.has(gameId));
+      if (missing.length === 0) return requests;
+      const texts: Record<string, string> = {};
+      for (const detail of await readDetails(tx, byId(...missing))) {
+        const { clientGameId } = detail.game;
+        try {
+          const request = importRequest(detail);
+          texts[clientGameId] = JSON.stringify(request);
+          requests.set(clientGameId, request);
+        } catch (error) {
+          logFailure('read an ended local game', error);
+        }
+      }
+      await tx.run('INSERT OR REPLACE INTO range_offline_imports SELECT key, value FROM json_each(?)', [
+        JSON.stringify(texts),
+      ]);
+      return requests;
     });
   }
 
-  /** Marks the game as handed over, unless there are shots that the server has not got: these it gives instead. */
-  async complete(gameId: string, serverGameId: string, sentShots: ReadonlySet<string>): Promise<readonly ShotEvent[]> {
+  /** Marks games as handed over. For one with shots that the server has not got it gives these instead. */
+  async complete(games: readonly ImportedGame[]): Promise<ReadonlyMap<string, readonly ShotEvent[]>> {
     return this.database.transaction(async (tx) => {
-      const [detail] = await readDetails(tx, byId(gameId));
-      const missing = detail?.shotEvents.filter((shot) => !sentShots.has(shot.clientEventId)) ?? [];
-      if (missing.length > 0) return missing;
-      await tx.run(
-        "UPDATE range_offline_games SET sync_state = 'imported', server_game_id = ? WHERE client_game_id = ?",
-        [serverGameId, gameId],
+      const sent = games.flatMap(({ sentShots }) => [...sentShots]);
+      const rows = await tx.all(
+        `SELECT client_game_id, event_json AS json
+         FROM range_offline_shots JOIN range_offline_lanes USING (client_lane_id)
+         WHERE client_game_id IN (SELECT value FROM json_each(?)) AND client_event_id NOT IN (SELECT value FROM json_each(?))
+         ORDER BY position, shot_index`,
+        [JSON.stringify(games.map(({ gameId }) => gameId)), JSON.stringify(sent)],
       );
-      await tx.run('DELETE FROM range_offline_imports WHERE client_game_id = ?', [gameId]);
-      return [];
+      const shotsOf = byGame(rows);
+      const missing = new Map(games.map(({ gameId }) => [gameId, readable(shotsOf(gameId), ShotEvent)]));
+      const done = games.filter(({ gameId }) => !missing.get(gameId)?.length);
+      const serverIds = JSON.stringify(Object.fromEntries(done.map((game) => [game.gameId, game.serverGameId])));
+      await tx.run(
+        `UPDATE range_offline_games SET sync_state = 'imported', server_game_id = imported.value
+         FROM json_each(?) AS imported WHERE client_game_id = imported.key`,
+        [serverIds],
+      );
+      await tx.run('DELETE FROM range_offline_imports WHERE client_game_id IN (SELECT key FROM json_each(?))', [
+        serverIds,
+      ]);
+      return missing;
     });
   }
 
@@ -60,4 +94,25 @@ export class ImportStore {
       [errorCode, gameId],
     );
   }
+
+  /** Removes games that the server has, with their shots. */
+  async forgetImported(endedBefore: Instant): Promise<void> {
+    await this.database.run("DELETE FROM range_offline_games WHERE sync_state = 'imported' AND ended_at < ?", [
+      endedBefore,
+    ]);
+  }
+}
+
+async function storedRequests(tx: SqlExecutor, gameIds: readonly string[]): Promise<Map<string, ImportRequest>> {
+  const requests = new Map<string, ImportRequest>();
+  const stored = 'SELECT * FROM range_offline_imports WHERE client_game_id IN (SELECT value FROM json_each(?))';
+  for (const { client_game_id: gameId, body } of await tx.all(stored, [JSON.stringify(gameIds)])) {
+    try {
+      requests.set(String(gameId), parseJson(String(body)) as ImportRequest);
+    } catch (error) {
+      if (!(error instanceof FormatError)) throw error;
+      logFailure('read a stored import request', error);
+    }
+  }
+  return requests;
 }

@@ -11,6 +11,7 @@ import {
 } from '@/features/range/domain';
 import { SignedInTablet } from '@/features/range/testing/signed-in-location';
 import { RangeOfflineCoordinator } from '../application/offline-coordinator';
+import { openOfflineDatabase } from '../data/offline-database';
 import { RangeOfflineScope } from '../domain';
 import { KillableSqlite } from './killable-sqlite';
 
@@ -55,6 +56,17 @@ export class OfflineTablet {
     await this.start();
     await this.coordinator.loadBootstrap(this.scope);
     return this.coordinator.recoverAfterCrash();
+  }
+
+  /** As a flaw of the storage does it. */
+  async damage(statement: string): Promise<void> {
+    const { platform, session } = this.tablet;
+    await this.coordinator.close();
+    const database = await openOfflineDatabase(platform.sqlite, session.user?.id ?? '');
+    await database.run(statement);
+    await database.close();
+    await this.start();
+    await this.coordinator.loadBootstrap(this.scope);
   }
 
   get now(): Instant {

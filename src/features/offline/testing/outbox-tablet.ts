@@ -8,6 +8,7 @@ import { ShotEvent } from '@/features/range/domain';
 import { arena, SignedInTablet } from '@/features/range/testing/signed-in-location';
 import type { SqliteFactory } from '@/platform/ports';
 import { RangeOutboxService } from '../application/outbox-service';
+import { userFiles } from '../data/user-files';
 
 const arenaIds = { organizationId: arena.organizationId, locationId: arena.locationId };
 
@@ -82,6 +83,16 @@ export class OutboxTablet {
   enqueueTransition(game: SimGame, action: string, clientId = `${action}-${game.id}`) {
     const body = { ...arena.toParameters(), game_id: game.id, client_event_id: clientId, reason: 'manual' };
     return this.outbox.enqueueRequest({ action, clientId, eventAt: this.now, body });
+  }
+
+  /** As a flaw of the storage does it. */
+  async damageEntry(clientId: string): Promise<void> {
+    await this.outbox.close();
+    const database = await this.platform.sqlite.open(userFiles(this.session.user?.id ?? '').outbox);
+    const damage = "UPDATE outbox_entries SET body = '{' || substr(body, 3) WHERE client_id = ?";
+    await database.run(damage, [clientId]);
+    await database.close();
+    await this.start();
   }
 
   /** Shot indexes as the server holds them, in their order. */
