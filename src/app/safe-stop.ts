@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { conflict, type RangeApiException } from '@/core/api';
 import { pollUntil, tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
@@ -81,7 +81,7 @@ function lanesWithoutLink({ fleet, location }: ArmedEquipment): readonly string[
 
 function logoutRefused(lanes: readonly string[]): RangeApiException {
   const silent = lanes.length > 0 ? ` Не отвечает: ${lanes.join(', ')}.` : '';
-  return refusal(
+  return conflict(
     'hardware_stop_failed',
     `Не удалось отправить нулевые лимиты всем платам.${silent} Проверьте подключение и повторите выход.`,
   );
@@ -90,12 +90,12 @@ function logoutRefused(lanes: readonly string[]): RangeApiException {
 /** Before an account is deleted: the server does not have the games that still run, and they would be erased with it. */
 export function requireNoGames({ location }: ArmedEquipment): void {
   if (!hasGames(location)) return;
-  throw refusal('active_game_exists', 'Сначала завершите активные игры, затем удалите аккаунт.');
+  throw conflict('active_game_exists', 'Сначала завершите активные игры, затем удалите аккаунт.');
 }
 
 export function gamesNotDelivered(): RangeApiException {
   const message = 'Сервер ещё не получил все игры с этого планшета. Проверьте соединение и повторите.';
-  return refusal('games_not_delivered', message);
+  return conflict('games_not_delivered', message);
 }
 
 /** Before another location is chosen: refused while anybody plays here. */
@@ -122,10 +122,10 @@ async function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<Armed
   // After the opening and after each reconnect the games of an earlier run are looked for: that is no game yet.
   if (!laneGames.hasActiveGames) await settled(orchestrator).catch(() => undefined);
   if (laneGames.hasActiveGames) {
-    throw refusal('active_lane_games_exist', 'Сначала остановите игры на активных рубежах, затем смените точку.');
+    throw conflict('active_lane_games_exist', 'Сначала остановите игры на активных рубежах, затем смените точку.');
   }
   if (isPlaying(orchestrator)) {
-    throw refusal('active_game_exists', 'Сначала завершите или отмените активную игру, затем смените точку.');
+    throw conflict('active_game_exists', 'Сначала завершите или отмените активную игру, затем смените точку.');
   }
 }
 
@@ -160,9 +160,5 @@ async function blockBoards(
     ),
     'parallel',
   );
-  if (failures.length > 0) throw refusal('hardware_stop_failed', refusedText);
-}
-
-function refusal(code: string, message: string): RangeApiException {
-  return new RangeApiException({ code, message, statusCode: 409 });
+  if (failures.length > 0) throw conflict('hardware_stop_failed', refusedText);
 }

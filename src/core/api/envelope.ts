@@ -109,3 +109,8 @@ export class RangeApiException extends Error {
 export function refusal(code: string, message: string, statusCode?: number): RangeApiException {
   return new RangeApiException({ code, message, statusCode });
 }
+
+/** A refusal because of what is going on at present. */
+export function conflict(code: string, message: string): RangeApiException {
+  return refusal(code, message, 409);
+}

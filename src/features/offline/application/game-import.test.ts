@@ -93,7 +93,7 @@ it('builds a request anew that storage has damaged', async () => {
   await played(2);
   fail('internal_error', 500, 1);
   await range.coordinator.synchronize();
-  await range.damage("UPDATE range_offline_imports SET body = '{'");
+  await range.alterStorage("UPDATE range_offline_imports SET body = '{'");
   expect(await range.coordinator.synchronize({ forcePending: true })).toMatchObject({ imported: 1 });
   expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2]);
 });
@@ -102,17 +102,14 @@ it('hands over a whole evening and keeps each game three months longer', async (
   const evening = await Promise.all(Array.from({ length: 30 }, () => played(1)));
   expect(await range.coordinator.synchronize()).toEqual({ imported: 30, refused: 0, postponed: 0 });
   expect(range.gamesOnServer).toHaveLength(30);
-  const kept = async () => await statisticsGame(evening[0]?.game.id ?? '');
-  const playOnDay = async (days: number) => {
-    range.tablet.play({ clock: days * day * 1000 });
-    await range.coordinator.refreshBootstrap(range.scope);
-    await played(1);
-    await range.coordinator.synchronize();
-  };
-  await playOnDay(90);
-  expect(await kept()).toBeDefined();
-  await playOnDay(93);
-  expect(await kept()).toBeUndefined();
+  const [old, older] = evening.map(({ game }) => game.id) as [string, string];
+  const age = (id: string, days: number) =>
+    `UPDATE range_offline_games SET ended_at = ended_at - ${days * day * 1_000_000} WHERE client_game_id = '${id}'`;
+  await range.alterStorage(age(old, 90), age(older, 93));
+  await played(1);
+  await range.coordinator.synchronize();
+  expect(await statisticsGame(old)).toBeDefined();
+  expect(await statisticsGame(older)).toBeUndefined();
 });
 
 it('hands each game over once when two runs begin together, and none for another user', async () => {

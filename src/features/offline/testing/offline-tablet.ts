@@ -58,12 +58,12 @@ export class OfflineTablet {
     return this.coordinator.recoverAfterCrash();
   }
 
-  /** As a flaw of the storage does it. */
-  async damage(statement: string): Promise<void> {
+  /** Between two runs of the console. */
+  async alterStorage(...statements: readonly string[]): Promise<void> {
     const { platform, session } = this.tablet;
     await this.coordinator.close();
     const database = await openOfflineDatabase(platform.sqlite, session.user?.id ?? '');
-    await database.run(statement);
+    for (const statement of statements) await database.run(statement);
     await database.close();
     await this.start();
     await this.coordinator.loadBootstrap(this.scope);

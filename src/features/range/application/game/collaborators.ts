@@ -1,8 +1,12 @@
 import type { Instant } from '@/core/time/instant';
 import type { RangeServerClock } from '@/core/time/server-clock';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
-import type { ClientIdGenerator, RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
+import type {
+  ClientIdGenerator,
+  RangeActiveGameStores,
+  RangeShotCheckpointStore,
+  ShotEvent,
+} from '@/features/range/domain';
 import type { Clock } from '@/platform/ports';
 import type { RangeOperationsController } from '../operations-controller';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
@@ -53,18 +57,34 @@ export type GameServer = Pick<
   | 'loadGameDetailInBackground'
 >;
 
-/** The durable queue towards the server. */
-export type GameOutbox = Pick<
-  RangeOutboxService,
-  | 'enqueueShot'
-  | 'enqueueRequest'
-  | 'synchronize'
-  | 'hasPendingTransition'
-  | 'findNeedsAttentionRequest'
-  | 'discardNeedsAttention'
->;
+/** A change that the server learns of later; `clientId` lets it recognise a repeat. */
+export interface QueuedTransition {
+  readonly action: string;
+  readonly clientId: string;
+  readonly eventAt: Instant;
+  readonly body: Readonly<Record<string, unknown>>;
+}
 
-export type QueuedTransition = Parameters<GameOutbox['enqueueRequest']>[0];
+interface QueuedShot {
+  readonly organizationId: string;
+  readonly locationId: string;
+  readonly gameId: string;
+  readonly event: ShotEvent;
+}
+
+/** The durable queue towards the server. What was enqueued is on disk and arrives in the order of its game. */
+export interface GameOutbox {
+  enqueueShot(shot: QueuedShot): Promise<unknown>;
+  enqueueRequest(request: QueuedTransition): Promise<{ readonly id: number }>;
+  /** Delivers what waits and tells by their ids what the server has now. */
+  synchronize(): Promise<{ readonly deliveredIds: ReadonlySet<number>; readonly duplicateIds: ReadonlySet<number> }>;
+  hasPendingTransition(game: Omit<QueuedShot, 'event'>): Promise<boolean>;
+  /** The request, when the server has refused it. */
+  findNeedsAttentionRequest(
+    request: Pick<QueuedTransition, 'action' | 'clientId'>,
+  ): Promise<{ readonly id: number; readonly lastErrorCode?: string } | undefined>;
+  discardNeedsAttention(ids: readonly number[]): Promise<void>;
+}
 
 export type MarkTargetSourceCaptureClosed = (capture: {
   readonly gameId: string;

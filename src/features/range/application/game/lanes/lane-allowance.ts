@@ -1,10 +1,11 @@
+import { conflict } from '@/core/api';
 import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/devices/domain';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { holdBoard, requireFreeBoard } from './board-command';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { commandInProgress, operationInProgress, refusal } from './refusals';
+import { commandInProgress, operationInProgress } from './refusals';
 
 const maxShotsAtOnce = 99;
 
@@ -75,7 +76,7 @@ async function addLimits(
   requireFreeBoard(lanes, boardId);
   await holdBoard(lanes, boardId, async () => {
     if (![...lanes.games.values()].includes(game) || !hasActiveGame(game)) {
-      throw refusal('active_game_not_found', 'Активная игра на этом рубеже уже завершена.');
+      throw conflict('active_game_not_found', 'Активная игра на этом рубеже уже завершена.');
     }
     await game.addLimitAllowance(change);
   });

@@ -1,14 +1,10 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import { StateError } from '@/core/errors';
-
-export function refusal(code: string, message: string, statusCode = 409): RangeApiException {
-  return new RangeApiException({ code, message, statusCode });
-}
 
 export const commandInProgress = 'Дождитесь завершения текущей команды.';
 
 export function operationInProgress(): RangeApiException {
-  return new RangeApiException({ code: 'operation_in_progress', message: commandInProgress });
+  return refusal('operation_in_progress', commandInProgress);
 }
 
 export function lanesEnded(): StateError {

@@ -1,3 +1,4 @@
+import { conflict } from '@/core/api';
 import { hasCanonicalIdleLimits, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
@@ -8,7 +9,7 @@ import { ensureGame, synchronizeMappings } from './lane-map';
 import { initialize } from './lane-refresh';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { lanesEnded, refusal } from './refusals';
+import { lanesEnded } from './refusals';
 import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start-permission';
 
 /** Ends when the board is armed and the game runs. */
@@ -92,5 +93,5 @@ function requireRoad(lanes: LanesContext, device: RangeDeviceRecord): boolean {
 function requireReady(lanes: LanesContext, device: RangeDeviceRecord, rechecksBusyDevice: boolean): void {
   if (!isOnlineUsable(lanes) || device.readyForGame || rechecksBusyDevice) return;
   const reason = device.gameReadiness.reasons[0];
-  throw reason ? refusal(reason.code, reason.message) : refuseStart('serverRefuses');
+  throw reason ? conflict(reason.code, reason.message) : refuseStart('serverRefuses');
 }

@@ -1,10 +1,10 @@
+import { conflict, refusal } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { commandBoard } from './board-command';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { refusal } from './refusals';
 
 /** Ends the lane's game, or blocks a board that holds limits without a known game. */
 export function stopLane(lanes: LanesContext, boardId: string): Promise<void> {
@@ -13,7 +13,7 @@ export function stopLane(lanes: LanesContext, boardId: string): Promise<void> {
 
 async function stopNow(lanes: LanesContext, boardId: string): Promise<void> {
   const board = lanes.board(boardId);
-  if (!board) throw refusal('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
+  if (!board) throw conflict('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
   const game = lanes.gameOf(board);
   if (hasActiveGame(game)) await endGame(lanes, game);
   else if (holdsLimits(board)) await blockOrphan(lanes, board);
@@ -42,21 +42,21 @@ function requireAuthorizedOrphanStop(lanes: LanesContext, board: KeloDeviceSnaps
   if (!operations.canOperateGames) throw refusal('forbidden', 'Недостаточно прав для остановки платы.', 403);
   const serial = serialKey(board.serialNumber);
   if (serial === null) {
-    throw refusal('device_not_bound_here', 'Не удалось подтвердить привязку платы к текущей точке.');
+    throw conflict('device_not_bound_here', 'Не удалось подтвердить привязку платы к текущей точке.');
   }
   const namesakes = lanes.boards.filter(({ serialNumber }) => serialKey(serialNumber) === serial);
   if (namesakes.length !== 1 || namesakes[0]?.id !== board.id) {
-    throw refusal('device_binding_unverified', 'Не удалось однозначно подтвердить физическую плату.');
+    throw conflict('device_binding_unverified', 'Не удалось однозначно подтвердить физическую плату.');
   }
   const isListCurrent = operations.state === 'ready' && !operations.isUsingCachedDevices;
   if (!isListCurrent || operations.activeMutation?.startsWith('device.')) {
-    throw refusal(
+    throw conflict(
       'device_binding_unverified',
       'Актуальная привязка платы ещё не подтверждена сервером. Повторите после обновления точки.',
     );
   }
   if (!isBoundHere(lanes, board, serial)) {
-    throw refusal('device_not_bound_here', 'Плата привязана не к текущей точке.');
+    throw conflict('device_not_bound_here', 'Плата привязана не к текущей точке.');
   }
 }
 

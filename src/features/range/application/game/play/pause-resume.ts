@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { conflict, RangeApiException } from '@/core/api';
 import type { EpochMark } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
@@ -152,7 +152,7 @@ function resumeLaunchConfiguration(
   detail: RangeGameDetail,
   draft: RangeGameDraft,
 ): LaunchConfiguration {
-  if (game.isEnding) throw refusal('game_is_ending', 'Завершение этой игры уже начато. Её можно только завершить.');
+  if (game.isEnding) throw conflict('game_is_ending', 'Завершение этой игры уже начато. Её можно только завершить.');
   const { lanes, bleIdsByDevice } = preflight(game, draft, {
     allowSoleDeviceBusy: true,
     allowOfflineAuthorized: game.records.isLocal(detail.game.id),
@@ -170,18 +170,17 @@ function resumeLaunchConfiguration(
 
 function withRemainders(lane: HardwareLane, left: RangeActiveGameDeviceRuntimeState | undefined): HardwareLane {
   if (!left) {
-    throw refusal('resume_limits_unavailable', 'Не удалось восстановить остаток лимитов. Игру можно только завершить.');
+    throw conflict(
+      'resume_limits_unavailable',
+      'Не удалось восстановить остаток лимитов. Игру можно только завершить.',
+    );
   }
   const { remainingShots: shots, remainingTimeSeconds: timeSeconds } = left;
   if (shots === unlimited && timeSeconds === unlimited) {
-    throw refusal('invalid_unlimited_limits', 'Нельзя продолжить игру с двумя бесконечными лимитами. Завершите её.');
+    throw conflict('invalid_unlimited_limits', 'Нельзя продолжить игру с двумя бесконечными лимитами. Завершите её.');
   }
   if (shots === 0 || timeSeconds === 0) {
-    throw refusal('resume_limit_exhausted', 'Один из лимитов уже закончился. Игру можно только завершить.');
+    throw conflict('resume_limit_exhausted', 'Один из лимитов уже закончился. Игру можно только завершить.');
   }
   return { ...lane, shots, timeSeconds };
-}
-
-function refusal(code: string, message: string): RangeApiException {
-  return new RangeApiException({ code, message, statusCode: 409 });
 }
