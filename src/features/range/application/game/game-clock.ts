@@ -1,4 +1,5 @@
 import { type Instant, toMs } from '@/core/time/instant';
+import { unlimited } from '@/features/devices/domain';
 import {
   GameDisplayTimer,
   type GameStatus,
@@ -25,6 +26,8 @@ export class GameClock {
   private timer: GameDisplayTimer | undefined;
   private ticker: ReturnType<typeof setInterval> | undefined;
   private closed = false;
+  /** By the game's own time. Longer than its limit when the game stood still while nobody could reach its boards. */
+  private boardsRunUntilMs = 0;
 
   constructor(sources: ClockSources) {
     this.sources = sources;
@@ -67,6 +70,7 @@ export class GameClock {
     const until = played.status === 'paused' && played.pausedAt !== undefined ? played.pausedAt : this.sources.now();
     const playedMs = startedAt === undefined ? 0 : toMs((until - startedAt) as Instant) - pausedMs(played);
     const elapsedMs = Math.min(Math.max(playedMs, 0), maxElapsedMs);
+    this.boardsRunUntilMs = 0;
     this.timer = new GameDisplayTimer(new StopwatchMonotonicClock(this.sources.clock), elapsedMs, played.status);
   }
 
@@ -75,15 +79,16 @@ export class GameClock {
     this.timer?.synchronize(elapsedMs, status);
   }
 
-  /** The boards got so many seconds: what was lost while they could not be reached is not taken from the players. */
-  runLeaving(seconds: number): void {
-    const latestMs = (this.limitMs ?? Number.POSITIVE_INFINITY) - seconds * 1000;
-    this.changeStatus('running', Math.max(0, Math.min(this.elapsedMs, latestMs)));
+  /** What the lanes' boards have left: nobody is stopped before the seconds that he was given are over. */
+  followBoards(secondsLeft: Iterable<number>): void {
+    const limited = [...secondsLeft].filter((seconds) => seconds !== unlimited);
+    this.boardsRunUntilMs = this.elapsedMs + Math.max(0, ...limited) * 1000;
   }
 
   private get limitMs(): number | undefined {
     const played = this.sources.played.detail?.game;
-    return played?.timeLimitMs === undefined ? undefined : played.timeLimitMs + played.extraTimeGrantedMs;
+    if (played?.timeLimitMs === undefined) return undefined;
+    return Math.max(played.timeLimitMs + played.extraTimeGrantedMs, this.boardsRunUntilMs);
   }
 }
 

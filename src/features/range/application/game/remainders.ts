@@ -37,6 +37,13 @@ export class Remainders {
     );
   }
 
+  /** By the armed boards where they can be seen, else as they were stored. */
+  get secondsLeft(): readonly number[] {
+    const { stored = new Map(), shown } = this;
+    const left = this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
+    return [...left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
+  }
+
   /** Nothing unless every lane's board has told its limits. */
   get allShown(): DeviceStates | undefined {
     const { shown } = this;

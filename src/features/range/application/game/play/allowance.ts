@@ -51,6 +51,7 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
     game.remainders.keepCorrected(found.lane.deviceId, result.after);
     const corrected = game.played.require().withLimitAllowanceAdjustment(adjustment);
     game.played.update(corrected);
+    game.clock.followBoards([result.after.timeSeconds]);
     await game.stored.saveSnapshot(corrected);
     await verifyShotJournal(game);
     await flushShotTelemetry(game);

@@ -103,7 +103,8 @@ async function armAgain(
   await armLaunch(game, launch, resumed);
   requireLeave(game, resumed);
   game.played.run();
-  game.clock.runLeaving(Math.max(...launch.lanes.map(({ timeSeconds }) => timeSeconds)));
+  game.clock.changeStatus('running');
+  game.clock.followBoards(game.remainders.secondsLeft);
 }
 
 /** The boards could not be armed, but the resume is recorded already. */

@@ -161,6 +161,7 @@ function takeOver(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDr
     game.captures.leaveUnread();
   }
   game.clock.synchronize(detail.game);
+  game.clock.followBoards(game.remainders.secondsLeft);
 }
 
 /** What has to be done at once. Nothing for a game that goes on. */
@@ -194,6 +195,7 @@ async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
     waitForBoards(game, error);
   }
   decideOnCorrectionWindow(game, detail);
+  game.clock.followBoards(game.remainders.secondsLeft);
   if (recovery.isPending) played.fail();
   else played.run();
   game.clock.start();

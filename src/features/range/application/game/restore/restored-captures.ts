@@ -92,6 +92,7 @@ export async function retryRestoredCapture(game: GameRuntime): Promise<void> {
   }
   if (game.disposed) return;
   recovery.done();
+  game.clock.followBoards(game.remainders.secondsLeft);
   if (isRunning) played.run();
   else played.pause();
   observeShotTelemetry(game);

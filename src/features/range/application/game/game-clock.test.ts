@@ -1,0 +1,52 @@
+import { describe, expect, it } from 'vitest';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
+import { PlayedGame } from '@/features/range/testing/played-game';
+
+const on = PlayedGame.forEachTest();
+const addSeconds = (timeSeconds: number) =>
+  done(on.game.addLimitAllowance(new KeloLimitAllowanceChange({ timeSeconds })));
+
+/** The players get each second that their boards still show. */
+async function playsToTheEnd(seconds: number): Promise<void> {
+  expect(on.board(1).limits.timeSeconds).toBe(seconds);
+  await passTime((seconds - 2) * 1000);
+  expect(on.game).toMatchObject({ phase: 'running', shotCorrectionWindow: undefined });
+  expect(on.game.remainingMilliseconds).toBeGreaterThan(1000);
+  await passTime(2500);
+  expect(on.board(1).limits.timeSeconds).toBe(0);
+}
+
+describe('seconds that were given are played to the end', () => {
+  it('added late, when the game had run out long before', async () => {
+    await on.start({ timeLimitMs: 20_000 });
+    on.board(1).fire(1);
+    await until(() => on.game.shotCorrectionWindow !== undefined);
+    await passTime(25_000);
+    await addSeconds(20);
+    await playsToTheEnd(20);
+  });
+
+  it('after a board was without power for longer than the game, and a restart of the console', async () => {
+    await on.start({ boards: [1, 2], timeLimitMs: 60_000 });
+    await Promise.all([on.shoot(1, 1), on.shoot(2, 1)]);
+    on.board(1).switchPower(false);
+    await passTime(90_000);
+    on.board(1).switchPower(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    await Promise.all([on.shoot(1, 1), on.shoot(2, 1)]);
+    await on.restart(1, 2);
+    await playsToTheEnd(on.board(1).limits.timeSeconds);
+  });
+
+  it('added, and not yet known to the server when the console restarts', async () => {
+    await on.start({ timeLimitMs: 60_000 });
+    await on.shoot(1, 1);
+    on.console_.tablet.play({ fail: { 'game.limitAllowance.add': { status: 503, code: 'temporary_failure' } } });
+    await addSeconds(120);
+    await on.restart(1);
+    await playsToTheEnd(on.board(1).limits.timeSeconds);
+  });
+});
