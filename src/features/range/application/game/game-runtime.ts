@@ -79,9 +79,9 @@ export class GameRuntime {
     const played = new PlayedGame(changed);
     const stored = new StoredGame({ store, ownershipKey, played });
     const boards = new GameBoards({ fleet, played, stored });
-    const remainders = new Remainders({ played, boards, stored });
     const records = new GameRecords(collaborators, outbox, now);
     const captures = new ShotCaptures({ fleet, boards, records });
+    const remainders = new Remainders({ played, boards, stored, captures });
     const refused = () => {
       if (played.phase === 'running' && !this.recovery.isStopping) background.emergencyStop('local_statistics_failure');
     };

@@ -51,6 +51,8 @@ export const stopRules = {
     ...gameTrouble,
     stoppedText: 'Рубеж остановлен: не удалось надёжно сохранить статистику.',
   },
+  // The lane was given shots or seconds that nobody could record, or that its board has not confirmed.
+  correction_failed: { ...gameTrouble, leaves: 'resumable' },
 
   // A start or a resume failed, and its boards could not be blocked then.
   start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },

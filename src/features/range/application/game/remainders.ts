@@ -1,8 +1,14 @@
 import { RangeApiException } from '@/core/api';
-import type { KeloLimitsSnapshot } from '@/features/devices/domain';
+import {
+  isConnected,
+  type KeloLimitAllowanceChange,
+  type KeloLimitsSnapshot,
+  unlimited,
+} from '@/features/devices/domain';
 import { RangeActiveGameDeviceRuntimeState, type RangeActiveGameRuntimeState } from '@/features/range/domain';
 import type { GameBoards, LaunchConfiguration } from './game-boards';
 import type { PlayedGame } from './played-game';
+import type { ShotCaptures } from './shots/shot-captures';
 import type { StoredGame } from './stored-game';
 
 export type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
@@ -11,11 +17,23 @@ interface Sources {
   readonly played: PlayedGame;
   readonly boards: GameBoards;
   readonly stored: StoredGame;
+  readonly captures: ShotCaptures;
+}
+
+/** What an armed board showed last. */
+interface Followed {
+  readonly sure?: RangeActiveGameDeviceRuntimeState | undefined;
+  /** Its link was lost since: it may have been switched off, and on with a setting of its own. */
+  readonly isDoubted: boolean;
+  readonly doubtful?: RangeActiveGameDeviceRuntimeState | undefined;
+  /** It was blocked and read: whatever it shows from now on is a setting of its own. */
+  readonly isOver?: boolean;
 }
 
 /** The shots and seconds that each lane has left. A game that was stopped goes on with exactly these. By server device. */
 export class Remainders {
   private readonly sources: Sources;
+  private readonly followed = new Map<string, Followed>();
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -28,13 +46,19 @@ export class Remainders {
 
   /** As the boards show them; lanes whose board has not told its limits are left out. */
   get shown(): DeviceStates {
-    const { played, boards } = this.sources;
+    const { boards } = this.sources;
     return new Map(
-      (played.detail?.lanes ?? []).flatMap(({ deviceId }) => {
+      this.lanes.flatMap((deviceId) => {
         const limits = boards.of(deviceId)?.limits;
         return limits ? [[deviceId, deviceStateOf(limits)] as const] : [];
       }),
     );
+  }
+
+  /** Nothing unless every lane's board has told its limits. */
+  get allShown(): DeviceStates | undefined {
+    const { shown, lanes } = this;
+    return lanes.length > 0 && shown.size === lanes.length ? shown : undefined;
   }
 
   /** By the armed boards where they can be seen, else as they were stored. */
@@ -44,12 +68,41 @@ export class Remainders {
     return [...left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
   }
 
-  /** Nothing unless every lane's board has told its limits. */
-  get allShown(): DeviceStates | undefined {
-    const { shown } = this;
-    const lanes = this.sources.played.detail?.lanes ?? [];
-    return lanes.length > 0 && shown.size === lanes.length ? shown : undefined;
+  private get lanes(): readonly string[] {
+    return this.sources.played.detail?.lanes.map(({ deviceId }) => deviceId) ?? [];
   }
+
+  // --- While the boards are armed
+
+  /** For each change of a board: shots fall until the very moment in which it is blocked. */
+  follow(): void {
+    for (const deviceId of this.lanes) {
+      const before = this.followed.get(deviceId) ?? { isDoubted: true };
+      if (before.isOver) continue;
+      const board = this.sources.boards.of(deviceId);
+      const isDoubted = before.isDoubted || !isConnected(board);
+      const left = isConnected(board) && board?.limits ? deviceStateOf(board.limits) : undefined;
+      if (!left || isZero(left)) this.followed.set(deviceId, { ...before, isDoubted });
+      else this.followed.set(deviceId, { ...before, isDoubted, [isDoubted ? 'doubtful' : 'sure']: left });
+    }
+  }
+
+  /** The boards were found with the very sessions in which they were armed. */
+  trustBoards(): void {
+    for (const deviceId of this.lanes) {
+      const { sure, doubtful = sure } = this.followed.get(deviceId) ?? {};
+      this.followed.set(deviceId, { sure: doubtful, isDoubted: false });
+    }
+    this.follow();
+  }
+
+  /** A board that counts its shots without remembering them has no session to know it by: its counters only fall. */
+  private isDoubted(deviceId: string): boolean {
+    const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
+    return remembers && this.followed.get(deviceId)?.isDoubted !== false;
+  }
+
+  // --- Kept for a resume
 
   /** A pause before the boards' first word goes on with the limits that were just written. */
   async keepLaunched({ lanes, bleIdsByDevice }: LaunchConfiguration): Promise<void> {
@@ -59,6 +112,8 @@ export class Remainders {
         return lane ? [[deviceId, deviceStateOf(lane)] as const] : [];
       }),
     );
+    this.followed.clear();
+    this.trustBoards();
     await this.sources.stored.change((state) => state.copyWith({ devices, boardsLocked: false }));
   }
 
@@ -86,20 +141,58 @@ export class Remainders {
     let { shotExhaustionProofInvalidated } = state;
     for (const [deviceId, shown] of this.shown) {
       const stored = devices.get(deviceId);
-      const isBlocked = shown.remainingShots === 0 && shown.remainingTimeSeconds === 0;
+      const isBlocked = isZero(shown);
       if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
-      devices.set(deviceId, shown);
+      const isDoubted = stored !== undefined && !isBlocked && this.isDoubted(deviceId);
+      devices.set(deviceId, isDoubted ? lowest(stored, this.followed.get(deviceId)?.sure) : shown);
       // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
       if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
     }
     return state.copyWith({ devices, shotExhaustionProofInvalidated });
   }
 
-  /** What a board was given on top. */
-  keepCorrected(serverDeviceId: string, limits: KeloLimitsSnapshot): void {
-    this.sources.stored.changeUnawaited((state) =>
-      state.copyWith({ devices: new Map(state.devices).set(serverDeviceId, deviceStateOf(limits)) }),
+  /**
+   * The boards were blocked and read. What they fired until then is no longer left, also out of reach; a board that was
+   * switched off says nothing.
+   */
+  async keepFired(): Promise<void> {
+    const { stored = new Map() } = this;
+    const devices = new Map(stored);
+    for (const [deviceId, { sure, isDoubted, doubtful, isOver }] of this.followed) {
+      const before = stored.get(deviceId);
+      if (!before || isOver) continue;
+      const isRead = this.sources.captures.isRead(deviceId);
+      devices.set(deviceId, lowest(before, isDoubted && isRead ? (doubtful ?? sure) : sure));
+      if (isRead) this.followed.set(deviceId, { isDoubted: true, isOver: true });
+    }
+    const hasChanged = [...devices].some(([deviceId, left]) => left !== stored.get(deviceId));
+    if (hasChanged) await this.sources.stored.change((state) => state.copyWith({ devices }));
+  }
+
+  // --- Corrections
+
+  /** What the board was given on top. On disk before anybody else hears of it. */
+  async keepCorrected(serverDeviceId: string, limits: KeloLimitsSnapshot): Promise<void> {
+    await this.correct(serverDeviceId, () => deviceStateOf(limits));
+  }
+
+  /** The board was blocked again: nobody knows of what it was given. */
+  async withdraw(serverDeviceId: string, { shots, timeSeconds }: KeloLimitAllowanceChange): Promise<void> {
+    const less = (counter: number, by: number) => (counter === unlimited ? counter : Math.max(0, counter - by));
+    await this.keepFired();
+    await this.correct(serverDeviceId, ({ remainingShots, remainingTimeSeconds }) =>
+      deviceStateOf({ shots: less(remainingShots, shots), timeSeconds: less(remainingTimeSeconds, timeSeconds) }),
     );
+  }
+
+  private async correct(
+    serverDeviceId: string,
+    change: (left: RangeActiveGameDeviceRuntimeState) => RangeActiveGameDeviceRuntimeState,
+  ): Promise<void> {
+    await this.sources.stored.change((state) => {
+      const left = state.devices.get(serverDeviceId);
+      return left ? state.copyWith({ devices: new Map(state.devices).set(serverDeviceId, change(left)) }) : state;
+    });
   }
 
   /** Shots were added: the stored remainders no longer prove that a lane ran out. */
@@ -107,11 +200,6 @@ export class Remainders {
     const { stored } = this.sources;
     if (stored.state?.shotExhaustionProofInvalidated) return;
     await stored.change((state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
-  }
-
-  /** An attempt to read them has shown that the boards were switched off meanwhile. */
-  takeBack(devices: DeviceStates | undefined): void {
-    this.sources.stored.changeUnawaited((state) => state.copyWith({ devices }));
   }
 }
 
@@ -127,7 +215,21 @@ function deviceStateOf({ shots, timeSeconds }: KeloLimitsSnapshot): RangeActiveG
   return new RangeActiveGameDeviceRuntimeState({ remainingShots: shots, remainingTimeSeconds: timeSeconds });
 }
 
+function isZero({ remainingShots, remainingTimeSeconds }: RangeActiveGameDeviceRuntimeState): boolean {
+  return remainingShots === 0 && remainingTimeSeconds === 0;
+}
+
 /** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
 function hasRestarted(stored: RangeActiveGameDeviceRuntimeState, shown: RangeActiveGameDeviceRuntimeState): boolean {
   return shown.remainingShots > stored.remainingShots || shown.remainingTimeSeconds > stored.remainingTimeSeconds;
+}
+
+function lowest(
+  stored: RangeActiveGameDeviceRuntimeState,
+  seen: RangeActiveGameDeviceRuntimeState | undefined,
+): RangeActiveGameDeviceRuntimeState {
+  if (!seen || hasRestarted(stored, seen)) return stored;
+  const isSame =
+    seen.remainingShots === stored.remainingShots && seen.remainingTimeSeconds === stored.remainingTimeSeconds;
+  return isSame ? stored : seen;
 }

@@ -48,11 +48,20 @@ describe('an emergency stop', () => {
     expect(on.storedShots).toBe(6);
   });
 
-  it.each([5, 30])('keeps what was left when a board was switched off and comes back with %i shots', async (shots) => {
+  it.each([
+    [5, 'answers at once', {}],
+    [30, 'answers at once', {}],
+    [5, 'misses the first command', { loseWrites: 1 }],
+    [5, 'answers the first command too late', { loseAnswers: 1 }],
+  ])('keeps what was left when a board was switched off, comes back with %i shots and %s', async (shots, _, faults) => {
     await on.start();
     await on.shoot(1, 6);
     on.board(1).initialShots = shots;
     on.board(1).powerCycle();
+    Object.assign(on.board(1).faults, faults);
+    await until(() => on.board(1).limits.shots === 0, 'the blocked board');
+    await passTime(10_000);
+    await done(on.game.restoreActiveGame());
     await on.becomes('paused');
     await done(on.game.resume());
     expect(on.board(1).limits.shots).toBe(14);

@@ -8,7 +8,7 @@ import { storedLimitsCompleteGame } from '../play/lane-completion';
 import { type StopReason, stopRule } from '../recovery';
 import { resumeLimitsUnavailable } from '../remainders';
 import { boardsAreReadyForRecovery } from '../restore/restored-hardware';
-import { closeSourceShots, isForgotten } from '../shots/close-source-shots';
+import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { startRollback } from '../start/cut-off-start';
@@ -49,16 +49,13 @@ function isStoppable({ played }: GameRuntime): boolean {
 async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const { detail } = game.played;
   if (!detail || !isStoppable(game)) return;
-  const { recovery, remainders } = game;
+  const { recovery } = game;
   const wasPending = recovery.isPending;
-  const leftBefore = remainders.stored;
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
     await closeBoards(game, detail, reason);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
-    // A board that was switched off came back with its power-on setting, not with what the player had left.
-    if (wasPending && isForgotten(error)) remainders.takeBack(leftBefore);
     recovery.wait(reason, { retryArmed: !wasPending || !boardsAreReadyForRecovery(game, detail) });
     game.clock.changeStatus('paused');
     game.played.fail(pendingText(error, reason));
@@ -85,6 +82,7 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, reason: S
   if (failure) throw failure;
   if (!allKnown) throw resumeLimitsUnavailable();
   await closeSourceShots(game, { proven });
+  await remainders.keepFired();
 }
 
 /** What was stored when the trouble began is good enough for its later attempts. */

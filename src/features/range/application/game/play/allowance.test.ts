@@ -49,24 +49,36 @@ describe('adding shots and seconds to a running game', () => {
     expect(on.game.phase).toBe('running');
   });
 
-  it('blocks the board when the correction cannot be stored, and the game can go on without it', async () => {
+  it('pauses the game when the correction cannot be stored, and it goes on without it', async () => {
     await on.start();
     await on.shoot(1, 6);
-    const store = vi.spyOn(on.console_.outbox, 'enqueueRequest').mockRejectedValueOnce(new Error('disk full'));
+    vi.spyOn(on.console_.outbox, 'enqueueRequest').mockRejectedValueOnce(new Error('disk full'));
     expect(await failureOf(add(5))).toMatchObject({
       code: 'local_statistics_write_failed',
       message: 'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',
     });
     expect(on.board(1).limits).toEqual(blocked);
-    await passTime(60_000);
-    expect(on.game).toMatchObject({
-      phase: 'running',
-      limitAllowanceBlockedReason: 'Изменить лимиты можно только в активной игре.',
-    });
-    store.mockRestore();
-    await done(on.game.pause());
+    await on.becomes('paused');
     await done(on.game.resume());
     expect(on.board(1).limits.shots).toBe(14);
+  });
+
+  it('leaves the player what he was given when the page is killed right after it was recorded', async () => {
+    await on.start();
+    await on.shoot(1, 18);
+    const { outbox } = on.console_;
+    const enqueue = outbox.enqueueRequest.bind(outbox);
+    vi.spyOn(outbox, 'enqueueRequest').mockImplementationOnce(async (request) => {
+      const entry = await enqueue(request);
+      on.console_.killAfter(0);
+      return entry;
+    });
+    void add(10);
+    await until(() => on.console_.isKilled, 'the end of the page');
+    await on.restart(1);
+    await done(on.game.pause());
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(12);
   });
 
   it('does not take a board that the fleet has blocked after a lost write for an exhausted game', async () => {
@@ -74,11 +86,8 @@ describe('adding shots and seconds to a running game', () => {
     await on.shoot(1, 6);
     on.board(1).faults.loseWrites = 1;
     expect(await failureOf(add(5))).toBeDefined();
-    await on.console_.boards.ready(1);
-    await passTime(60_000);
+    await on.becomes('paused');
     expect(on.board(1).limits).toEqual(blocked);
-    expect(on.onServer.status).not.toBe('finished');
-    if (on.game.phase === 'running') await done(on.game.pause());
     await done(on.game.resume());
     expect(on.board(1).limits.shots).toBe(14);
   });

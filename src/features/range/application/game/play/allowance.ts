@@ -1,4 +1,5 @@
 import { RangeApiException } from '@/core/api';
+import { tryAll } from '@/core/async';
 import { logFailure, logLine } from '@/core/log';
 import { formatUtcMilliseconds } from '@/core/time/instant';
 import {
@@ -46,9 +47,7 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
     const found = requireLane(game, change);
     if (change.shots > 0) await game.remainders.invalidateProof();
     const result = await raiseBoard(game, found, change);
-    const adjustment = adjustmentOf(game, found, result);
-    await recordOrBlock(game, adjustment);
-    game.remainders.keepCorrected(found.lane.deviceId, result.after);
+    const adjustment = await recordOrStop(game, found, result);
     const corrected = game.played.require().withLimitAllowanceAdjustment(adjustment);
     game.played.update(corrected);
     game.clock.followBoards([result.after.timeSeconds]);
@@ -91,7 +90,10 @@ async function raiseBoard(
   } catch (error) {
     // The fleet blocks a board whose answer was lost. That must not pass for limits that ran out.
     const board = game.boards.board(bleId);
-    if ((board?.requiresSafetyStop || showsZero(board)) && !isBlocked(left)) game.boards.countAsLocked();
+    if ((board?.requiresSafetyStop || showsZero(board)) && !isBlocked(left)) {
+      game.boards.countAsLocked();
+      game.background.emergencyStop('correction_failed');
+    }
     throw error;
   }
 }
@@ -118,13 +120,25 @@ function adjustmentOf(
   });
 }
 
-/** No shot may be fired that the records do not cover. */
-async function recordOrBlock(game: GameRuntime, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
+/** No shot may be fired that the records do not cover: the game is paused with what it had before. */
+async function recordOrStop(
+  game: GameRuntime,
+  found: AllowanceLane,
+  result: KeloLimitAllowanceAdjustmentResult,
+): Promise<RangeLimitAllowanceAdjustment> {
+  const { boards, remainders } = game;
+  const { deviceId } = found.lane;
   try {
+    const adjustment = adjustmentOf(game, found, result);
+    // First what the player has now: a restart must not find him given something that he has not got.
+    await remainders.keepCorrected(deviceId, result.after);
     await record(game, adjustment);
+    return adjustment;
   } catch (error) {
     logLine(`Could not persist limit allowance adjustment: ${error}`, error instanceof Error ? error.stack : '');
-    await game.boards.lock().catch((failure) => logFailure('block a board after a failed correction', failure));
+    const [failure] = await tryAll([() => boards.lock(), () => remainders.withdraw(deviceId, result.change)], 'series');
+    if (failure) logFailure('take back a failed correction', failure);
+    game.background.emergencyStop('correction_failed');
     if (error instanceof RangeApiException) throw error;
     throw new RangeApiException({
       code: 'local_statistics_write_failed',

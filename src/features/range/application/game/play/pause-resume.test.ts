@@ -45,6 +45,17 @@ describe('a pause', () => {
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
   });
 
+  it('gives no shot away that is fired until the board has heard of it', async () => {
+    await on.start({ shotLimit: 30 });
+    const before = on.board(1).statistics.totalShots;
+    on.board(1).faults.answerDelayMs = 300;
+    on.board(1).fire(20, 60);
+    await passTime(500);
+    await done(on.game.pause());
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots + on.board(1).statistics.totalShots - before).toBe(30);
+  });
+
   it('waits for nothing and changes nothing while a board has not told its limits', async () => {
     await on.start();
     on.hideLimits(1);

@@ -30,6 +30,7 @@ async function pauseNow(game: GameRuntime): Promise<void> {
     else await remainders.keepAll();
     await boards.lock();
     await game.intake.finish();
+    await remainders.keepFired();
     await flushShotTelemetry(game);
     const pausedAt = game.now();
     const { elapsedMs } = clock;
@@ -127,6 +128,7 @@ async function takeLimitsBack(game: GameRuntime): Promise<void> {
     await game.remainders.keepShown({ blockedByConsole: true });
     await game.boards.lock();
     await game.intake.finish();
+    await game.remainders.keepFired();
   } catch (error) {
     game.recovery.wait('resume_rollback_pending');
     throw error;

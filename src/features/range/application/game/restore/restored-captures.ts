@@ -51,6 +51,7 @@ export async function prepareRestoredSourceShotCaptures(game: GameRuntime): Prom
   await intake.readBoards();
   await intake.requireStored();
   await captures.bind(detail);
+  game.remainders.trustBoards();
 }
 
 /** A restored game can be stopped before it was taken back. A game whose boards were never armed has no sessions. */

@@ -34,6 +34,8 @@ export class ShotCaptures {
   /** `storing`: arriving shots are stored. `armed`: the boards have their limits, too. */
   private state: 'closed' | 'storing' | 'armed' = 'closed';
   private leftUnread = false;
+  /** Lanes whose board was seen with the session of this game. */
+  private readonly met = new Set<string>();
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -71,6 +73,14 @@ export class ShotCaptures {
 
   lanesInMemory({ lanes }: RangeGameDetail): readonly RangeServerGameLane[] {
     return lanes.filter(({ deviceId }) => this.modes.get(deviceId) === 'sourceRamV2');
+  }
+
+  /** The board was never switched off before it was stopped, and has handed over every shot. */
+  isRead(serverDeviceId: string): boolean {
+    if (this.modes.get(serverDeviceId) !== 'sourceRamV2') return true;
+    const bleId = this.sources.boards.byDevice.get(serverDeviceId);
+    if (bleId === undefined || !this.met.has(serverDeviceId)) return false;
+    return this.sources.fleet.currentSourceShotCapture(bleId) === undefined;
   }
 
   // --- Start
@@ -111,6 +121,7 @@ export class ShotCaptures {
     this.bound.clear();
     this.state = 'closed';
     this.leftUnread = false;
+    for (const deviceId of this.modes.keys()) this.met.add(deviceId);
     const boards = lanes.map(({ bleId }) => bleId).filter((bleId) => this.readBoards.has(bleId));
     await Promise.all(
       boards.map(async (deviceId) => {
@@ -207,6 +218,7 @@ export class ShotCaptures {
           expectedCapture: this.expected.get(deviceId),
         });
         if (!isResumed) throw new StateError('RPC активной игры Palvex недоступен');
+        this.met.add(deviceId);
         this.state = 'armed';
       }),
       'parallel',
@@ -234,6 +246,7 @@ export class ShotCaptures {
     this.modes.clear();
     this.readBoards.clear();
     this.expected.clear();
+    this.met.clear();
   }
 
   /** Whatever the boards still remember is not asked for any more. */
