@@ -1,3 +1,4 @@
+import { kept, record } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
 
 /** The one time line on which shots and hits meet: microseconds since 1970 by the clock of the range's server. */
@@ -19,28 +20,16 @@ export class UtcMicrosecondClock implements MicrosecondClock {
 
 const driftPerUs = 100 / 1_000_000;
 
-export interface ClockDomainEstimateInit {
-  readonly bootId: number;
+const estimate = {
+  bootId: kept<number>(),
   /** Added to a reading of the hub's clock it gives the time line. */
-  readonly offsetUs: number;
-  readonly uncertaintyUs: number;
-  readonly sampledAtUs: number;
-}
+  offsetUs: kept<number>(),
+  uncertaintyUs: kept<number>(),
+  sampledAtUs: kept<number>(),
+};
 
 /** How the clock of a hub stands to the time line, from its start to its next one. */
-export class ClockDomainEstimate implements ClockDomainEstimateInit {
-  readonly bootId: number;
-  readonly offsetUs: number;
-  readonly uncertaintyUs: number;
-  readonly sampledAtUs: number;
-
-  constructor(init: ClockDomainEstimateInit) {
-    this.bootId = init.bootId;
-    this.offsetUs = init.offsetUs;
-    this.uncertaintyUs = init.uncertaintyUs;
-    this.sampledAtUs = init.sampledAtUs;
-  }
-
+export class ClockDomainEstimate extends record(estimate) {
   /** The clocks drift apart with the distance from the sample. */
   uncertaintyAtDeviceUs(deviceUs: number): number {
     return this.uncertaintyUs + Math.abs(deviceUs + this.offsetUs - this.sampledAtUs) * driftPerUs;

@@ -3,14 +3,7 @@ import { ShotTargetCorrelator } from './shot-target-correlator';
 import { TimedShot, TimedTargetTransition } from './timed-events';
 
 const held = 4096;
-const correlator = new ShotTargetCorrelator({
-  expectedDelayUs: 30_000,
-  expectedDelayUsByAddress: new Map(),
-  maximumDelayUs: 350_000,
-  ambiguityMarginUs: 15_000,
-  maximumClockUncertaintyUs: 75_000,
-  ambiguousUncertaintyUs: 100_000,
-});
+const correlator = new ShotTargetCorrelator();
 
 /** Shots at this distance on average, each followed by the fall of a target. */
 function firing(everyMs: number) {

@@ -2,14 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { ShotTargetCorrelator } from './shot-target-correlator';
 import { TimedShot, TimedTargetTransition } from './timed-events';
 
-const correlator = new ShotTargetCorrelator({
-  expectedDelayUs: 30_000,
-  expectedDelayUsByAddress: new Map(),
-  maximumDelayUs: 350_000,
-  ambiguityMarginUs: 15_000,
-  maximumClockUncertaintyUs: 75_000,
-  ambiguousUncertaintyUs: 100_000,
-});
+const correlator = new ShotTargetCorrelator();
 
 type Moment = number | readonly [ms: number, uncertaintyMs: number];
 const timeOf = (moment: Moment) => {

@@ -1,5 +1,5 @@
-import { cheapestAssignment } from './assignment';
-import { type Candidate, findCandidates, neighbourhoods, type TimingRules } from './candidates';
+import { cheapestAssignment, type Edge, neighbourhoods } from './assignment';
+import { findCandidates, type TimingRules } from './candidates';
 import { pairsWithRivals } from './rivals';
 import type { TimedShot, TimedTargetTransition } from './timed-events';
 
@@ -29,6 +29,16 @@ export interface CorrelatorSettings extends TimingRules {
   readonly ambiguityMarginUs: number;
 }
 
+/** As the range's targets and clocks behave. */
+export const correlatorSettings: CorrelatorSettings = {
+  expectedDelayUs: 30_000,
+  expectedDelayUsByAddress: new Map(),
+  maximumDelayUs: 350_000,
+  ambiguityMarginUs: 15_000,
+  maximumClockUncertaintyUs: 75_000,
+  ambiguousUncertaintyUs: 100_000,
+};
+
 const maxExaminedPairs = 32;
 const roundingUs = 0.000_001;
 
@@ -36,20 +46,26 @@ const roundingUs = 0.000_001;
 export class ShotTargetCorrelator {
   private readonly settings: CorrelatorSettings;
 
-  constructor(settings: CorrelatorSettings) {
+  constructor(settings = correlatorSettings) {
     this.settings = settings;
   }
 
   correlate(shots: readonly TimedShot[], transitions: readonly TimedTargetTransition[]): ShotTargetCorrelation {
     const falls = transitions.filter(({ isHitEligible }) => isHitEligible);
     const { candidates, uncertainShots, uncertainFalls } = findCandidates(shots, falls, this.settings);
-    const matches = neighbourhoods(candidates)
-      .flatMap((neighbours) => this.matchesAmong(neighbours))
-      .sort((a, b) => a.row - b.row);
-    const matchedShots = new Set(matches.map(({ match }) => match.shot));
-    const matchedFalls = new Set(matches.map(({ match }) => match.transition));
+    const margin = this.settings.ambiguityMarginUs + roundingUs;
+    const aloneCost = costAboveAll(candidates) + margin;
+    const pairs = cheapestAssignment(candidates, aloneCost);
+    const contested = contestedAmong(pairs, candidates, { aloneCost, margin });
+    const matches: ShotTargetMatch[] = [];
+    for (const pair of pairs) {
+      const [shot, transition] = [shots[pair.row], falls[pair.column]];
+      if (shot && transition) matches.push(this.match(shot, transition, pair.cost, contested.has(pair)));
+    }
+    const matchedShots = new Set(matches.map(({ shot }) => shot));
+    const matchedFalls = new Set(matches.map(({ transition }) => transition));
     return {
-      matches: matches.map(({ match }) => match),
+      matches,
       unmatchedShots: shots.filter((shot) => !matchedShots.has(shot)),
       unmatchedTransitions: falls.filter((fall) => !matchedFalls.has(fall)),
       uncertainShots: shots.filter((shot) => uncertainShots.has(shot)),
@@ -57,27 +73,31 @@ export class ShotTargetCorrelator {
     };
   }
 
-  private matchesAmong(candidates: readonly Candidate[]) {
-    const { ambiguityMarginUs, maximumDelayUs } = this.settings;
-    const margin = ambiguityMarginUs + roundingUs;
-    const aloneCost = costAboveAll(candidates) + margin;
-    const pairs = cheapestAssignment(candidates, aloneCost);
-    const isExamined = pairs.length <= maxExaminedPairs;
-    const ambiguousPairs = isExamined ? pairsWithRivals(candidates, pairs, { aloneCost, margin }) : new Set(pairs);
-    return pairs.map((pair) => {
-      const { row, shot, transition, delayUs, uncertaintyUs, cost } = pair;
-      const ambiguous = ambiguousPairs.has(pair);
-      const confidence = Math.max(0, 1 - cost / Math.max(1, uncertaintyUs + maximumDelayUs));
-      const correlationConfidence = ambiguous ? confidence / 2 : confidence;
-      return { row, match: { shot, transition, delayUs, correlationConfidence, ambiguous } };
-    });
+  private match(shot: TimedShot, transition: TimedTargetTransition, cost: number, ambiguous: boolean): ShotTargetMatch {
+    const delayUs = transition.timeUs - shot.timeUs;
+    const spanUs = shot.uncertaintyUs + transition.uncertaintyUs + this.settings.maximumDelayUs;
+    const confidence = Math.max(0, 1 - cost / Math.max(1, spanUs));
+    return { shot, transition, delayUs, ambiguous, correlationConfidence: ambiguous ? confidence / 2 : confidence };
   }
 }
 
 /** More than any set of pairs can cost, so that one pair more always wins. */
-function costAboveAll(candidates: readonly Candidate[]): number {
+function costAboveAll(candidates: readonly Edge[]): number {
   const highest = candidates.reduce((most, { cost }) => Math.max(most, cost), 0);
-  const shots = new Set(candidates.map(({ row }) => row)).size;
-  const falls = new Set(candidates.map(({ column }) => column)).size;
-  return (highest + 1) * (Math.min(shots, falls) + 1);
+  const lastShot = candidates.at(-1)?.row ?? 0;
+  return (highest + 1) * (lastShot + 2);
+}
+
+/** In a crowd too large to look at each pair all of them count as contested. */
+function contestedAmong(
+  pairs: readonly Edge[],
+  candidates: readonly Edge[],
+  costs: { readonly aloneCost: number; readonly margin: number },
+): ReadonlySet<Edge> {
+  const chosen = new Set(pairs);
+  const contested = neighbourhoods(candidates).flatMap((neighbours) => {
+    const own = neighbours.filter((candidate) => chosen.has(candidate));
+    return own.length > maxExaminedPairs ? own : [...pairsWithRivals(neighbours, own, costs)];
+  });
+  return new Set(contested);
 }

@@ -1,31 +1,17 @@
-export interface TimedShotInit {
-  readonly deviceIdentity: string;
-  readonly bootId: string;
-  readonly sessionId: number;
-  readonly sequence: number;
-  readonly timeUs: number;
+import { kept, record } from '@/core/record';
+
+const shot = {
+  deviceIdentity: kept<string>(),
+  bootId: kept<string>(),
+  sessionId: kept<number>(),
+  sequence: kept<number>(),
+  timeUs: kept<number>(),
   /** Half the width of the span in which it fell; infinite when its clock cannot be trusted. */
-  readonly uncertaintyUs: number;
-}
+  uncertaintyUs: kept<number>(),
+};
 
 /** A board's shot on the time line. */
-export class TimedShot implements TimedShotInit {
-  readonly deviceIdentity: string;
-  readonly bootId: string;
-  readonly sessionId: number;
-  readonly sequence: number;
-  readonly timeUs: number;
-  readonly uncertaintyUs: number;
-
-  constructor(init: TimedShotInit) {
-    this.deviceIdentity = init.deviceIdentity;
-    this.bootId = init.bootId;
-    this.sessionId = init.sessionId;
-    this.sequence = init.sequence;
-    this.timeUs = init.timeUs;
-    this.uncertaintyUs = init.uncertaintyUs;
-  }
-
+export class TimedShot extends record(shot) {
   get bootIdKey(): string {
     return this.bootId.toUpperCase();
   }
@@ -36,68 +22,30 @@ export class TimedShot implements TimedShotInit {
   }
 }
 
-export interface TimedTargetTransitionInit {
-  readonly address: number;
-  readonly sequence: number;
-  readonly raised: boolean;
-  readonly timeUs: number;
-  readonly uncertaintyUs: number;
+const transition = {
+  address: kept<number>(),
+  sequence: kept<number>(),
+  raised: kept<boolean>(),
+  timeUs: kept<number>(),
+  uncertaintyUs: kept<number>(),
   /** The target's motor moved it, no bullet. */
-  readonly actuatorDriven: boolean;
-  readonly hubSerial?: string | undefined;
-  readonly hubBootId?: number | undefined;
-  readonly syncId: number;
-  readonly targetLocalUs: number;
-  readonly targetUid?: string | undefined;
-  readonly targetSerial?: string | undefined;
-  readonly firmwareVersion?: string | undefined;
-  readonly cabinet?: number | undefined;
-  readonly shelf?: number | undefined;
-  readonly position?: number | undefined;
+  actuatorDriven: kept<boolean>(),
+  hubSerial: kept<string | undefined>(),
+  hubBootId: kept<number | undefined>(),
+  syncId: kept<number>(),
+  targetLocalUs: kept<number>(),
+  targetUid: kept<string | undefined>(),
+  targetSerial: kept<string | undefined>(),
+  firmwareVersion: kept<string | undefined>(),
+  cabinet: kept<number | undefined>(),
+  shelf: kept<number | undefined>(),
+  position: kept<number | undefined>(),
   /** Only in the newer form of the hub's journal. */
-  readonly journalEpoch?: number | undefined;
-}
+  journalEpoch: kept<number | undefined>(),
+};
 
 /** A target that rose or fell, from the hub's journal, on the time line. */
-export class TimedTargetTransition implements TimedTargetTransitionInit {
-  readonly address: number;
-  readonly sequence: number;
-  readonly raised: boolean;
-  readonly timeUs: number;
-  readonly uncertaintyUs: number;
-  readonly actuatorDriven: boolean;
-  readonly hubSerial: string | undefined;
-  readonly hubBootId: number | undefined;
-  readonly syncId: number;
-  readonly targetLocalUs: number;
-  readonly targetUid: string | undefined;
-  readonly targetSerial: string | undefined;
-  readonly firmwareVersion: string | undefined;
-  readonly cabinet: number | undefined;
-  readonly shelf: number | undefined;
-  readonly position: number | undefined;
-  readonly journalEpoch: number | undefined;
-
-  constructor(init: TimedTargetTransitionInit) {
-    this.address = init.address;
-    this.sequence = init.sequence;
-    this.raised = init.raised;
-    this.timeUs = init.timeUs;
-    this.uncertaintyUs = init.uncertaintyUs;
-    this.actuatorDriven = init.actuatorDriven;
-    this.hubSerial = init.hubSerial;
-    this.hubBootId = init.hubBootId;
-    this.syncId = init.syncId;
-    this.targetLocalUs = init.targetLocalUs;
-    this.targetUid = init.targetUid;
-    this.targetSerial = init.targetSerial;
-    this.firmwareVersion = init.firmwareVersion;
-    this.cabinet = init.cabinet;
-    this.shelf = init.shelf;
-    this.position = init.position;
-    this.journalEpoch = init.journalEpoch;
-  }
-
+export class TimedTargetTransition extends record(transition) {
   get isHitEligible(): boolean {
     return !this.raised && !this.actuatorDriven;
   }
