@@ -1,5 +1,6 @@
-import { isUnreachable, RangeApiException } from '@/core/api';
+import { RangeApiException } from '@/core/api';
 import { logFailure } from '@/core/log';
+import { verdictOf } from '@/core/sync/refusals';
 import type { RangeGameDraft } from '@/features/range/domain';
 import { forgetGame } from '../end/leave-game';
 import { queueTransition } from '../end/record-transition';
@@ -39,8 +40,9 @@ export async function tryCancelAskedStart(game: GameRuntime, draft?: RangeGameDr
   }
 }
 
+/** Also after an answer that says nothing of the request, such as one with a notice in front of its JSON. */
 export function mayHaveBeenCreated(error: unknown): boolean {
-  return isUnreachable(error) || (error instanceof RangeApiException && (error.statusCode ?? 0) >= 500);
+  return error instanceof RangeApiException && ['unreachable', 'later'].includes(verdictOf(error));
 }
 
 function isBusy(error: unknown): boolean {

@@ -183,6 +183,18 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
+  it('finds and cancels the game whose answer nobody can read', async () => {
+    const { server } = on.console_.tablet;
+    const handle = server.handle.bind(server);
+    const notice = new TextEncoder().encode('Warning: Undefined index on line 7\n');
+    vi.spyOn(server, 'handle').mockImplementationOnce(async (request) => {
+      const answer = await handle(request);
+      return answer === 'dropped' ? answer : { ...answer, body: new Uint8Array([...notice, ...answer.body]) };
+    });
+    await failureOf(on.game.createAndStart(on.console_.draft({ shotLimit: 5 })));
+    expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ status: 'cancelled' });
+  });
+
   it('is cancelled by the next run of the console when the page was killed before the answer came', async () => {
     const games = on.console_.gamesOnServer.length;
     on.console_.tablet.play({ delay: { 'game.create': 5000 } });
