@@ -3,11 +3,13 @@ import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import { ArmedBoards } from '@/features/devices/data/armed-boards';
 import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
 import type { Platform } from '@/platform/ports';
+import { BoardGuard } from './board-guard';
 import { offlineConfigurationError } from './offline-configuration';
 import { PairingNotices, type ShowPairingNotice } from './pairing-notices';
 import type { RunScope } from './run-scope';
@@ -32,6 +34,7 @@ export class ApplicationRuntime extends ChangeNotifier {
   private present: UserRuntime | undefined;
   /** The end of the last person's runtime. */
   private ending: Promise<void> | undefined;
+  private guard: BoardGuard | undefined;
   private leaveSources: readonly Unsubscribe[] = [];
 
   constructor(platform: Platform, options: ApplicationOptions) {
@@ -45,6 +48,7 @@ export class ApplicationRuntime extends ChangeNotifier {
       session: this.session,
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
+      armedBoards: new ArmedBoards(openPreferences),
       maintenanceGate: new EquipmentMaintenanceGate(),
       pairingNotices: new PairingNotices(options.showPairingNotice),
       pairingQuestions: new SerialQueue(),
@@ -72,6 +76,7 @@ export class ApplicationRuntime extends ChangeNotifier {
   /** Completes when nothing runs any more. */
   async end(): Promise<void> {
     for (const leave of this.leaveSources) leave();
+    this.endGuard();
     if (this.present) this.endUser('session_ended');
     this.dispose();
     await this.ending?.catch(() => undefined);
@@ -86,11 +91,26 @@ export class ApplicationRuntime extends ChangeNotifier {
     if (this.present && (state === 'signedOut' || isAnother)) {
       this.endUser(deletedAccountUserId === this.present.userId ? 'account_deleted' : 'session_ended');
     }
-    if (isSignedIn && user && !this.present && !this.ending) this.beginUser(user.id);
+    if (!this.present && !this.ending) {
+      if (isSignedIn && user) this.beginUser(user.id);
+      else if (state === 'signedOut') this.guardBoards();
+    }
     this.notify();
   }
 
+  private guardBoards(): void {
+    if (this.guard) return;
+    this.guard = new BoardGuard(this.run);
+    unawaited(this.guard.start(), 'guard the boards that were left armed');
+  }
+
+  private endGuard(): void {
+    this.guard?.end();
+    this.guard = undefined;
+  }
+
   private beginUser(userId: string): void {
+    this.endGuard();
     this.present = new UserRuntime(this.run, userId);
     this.present.listen(() => this.notify());
     this.present.start();

@@ -1,6 +1,7 @@
 import type { SerialQueue } from '@/core/async';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
 import type { Platform } from '@/platform/ports';
 import type { PairingNotices } from './pairing-notices';
@@ -11,6 +12,7 @@ export interface RunScope {
   readonly session: RangeSessionController;
   readonly activeGameStore: RangeActiveGameStores;
   readonly shotCheckpointStore: RangeShotCheckpointStore;
+  readonly armedBoards: ArmedBoards;
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly pairingNotices: PairingNotices;
   /** Boards and target hub ask the person to pair them one after another. */

@@ -10,18 +10,16 @@ import type { RunScope } from './run-scope';
 /** The uncertainty of a server clock that has not heard the server yet: a hundred years. */
 const unknownUs = 3_155_760_000_000_000;
 
-export function createFleet({
-  platform,
-  session,
-  maintenanceGate,
-  pairingQuestions,
-}: RunScope): MultiKeloFleetController {
-  const { serverClock } = session;
+export function createFleet(run: RunScope, { isGuarding = false } = {}): MultiKeloFleetController {
+  const { platform, maintenanceGate, pairingQuestions, armedBoards } = run;
+  const { serverClock } = run.session;
   return new MultiKeloFleetController({
     ...platform,
     firmwareCatalog: new HttpBoardFirmwareCatalog(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
     maintenanceGate,
     pairingQuestions,
+    armedBoards,
+    isGuarding,
     isServerClockUsable: () => serverClock.quality !== 'unavailable',
     serverNow: () => serverClock.nowUtc(),
     serverClockUncertaintyUs: () => serverClock.estimatedUncertaintyUs ?? unknownUs,

@@ -153,6 +153,7 @@ export class UserRuntime extends ChangeNotifier {
     if (needsSafetyStop(equipment)) {
       await stopSafely(equipment, reason).catch((error) => logFailure('fully stop the games of a location', error));
     }
+    await this.fleet.abandonArmedBoards();
     location?.dispose();
   }
 

@@ -25,6 +25,7 @@ import { type StartGameRequest, startGame, stopGame } from './fleet/game-limits'
 import { refreshInitialShots, setInitialShots } from './fleet/initial-shots';
 import { LaneNumbers } from './fleet/lane-numbers';
 import { addLimitAllowance } from './fleet/limit-allowance';
+import { takeOver } from './fleet/played-elsewhere';
 import { requireSafetyStop } from './fleet/safety-stop';
 import { Schedule } from './fleet/schedule';
 import {
@@ -158,6 +159,18 @@ export class MultiKeloFleetController extends KeloFleetController {
   blockWhenReached(deviceId: string): void {
     const link = this.links.get(deviceId);
     if (link) requireSafetyStop(link);
+  }
+
+  /** Nobody looks after the armed boards any more: the fleet blocks them, also those that it reaches later. */
+  async abandonArmedBoards(): Promise<void> {
+    const { armedBoards } = this.context.options;
+    await armedBoards.abandonAll().catch((error) => logFailure('read which boards are armed', error, logPrefix));
+    for (const link of this.links.values()) if (armedBoards.isAbandoned(link.id)) requireSafetyStop(link);
+  }
+
+  /** Blocks a board that another console has armed. */
+  takeOver(deviceId: string): Promise<void> {
+    return takeOver(this.context, this.parts.connector, deviceId);
   }
 
   addLimitAllowance(deviceId: string, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {

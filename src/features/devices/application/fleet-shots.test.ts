@@ -144,7 +144,7 @@ describe('a capture', () => {
 describe('a console that was started again', () => {
   async function restarted(): Promise<void> {
     range.fleet.dispose();
-    range = await startSimulatedFleet({ yard: range.yard });
+    range = await startSimulatedFleet({ yard: range.yard, preferences: range.preferences });
   }
   const resume = (expectedCapture?: KeloSourceShotCapture) =>
     range.fleet.prepareSourceShotCapture({ deviceId, resumeExistingSession: true, expectedCapture });

@@ -61,7 +61,11 @@ export interface KeloDeviceSnapshotFields {
   readonly lanePending?: boolean;
   readonly statusText?: string;
   readonly isCachedRecord?: boolean;
+  /** Another console has armed it for a game; this one leaves it alone. */
+  readonly playedElsewhere?: boolean;
 }
+
+export const playedElsewhereText = 'Идёт игра на другом планшете';
 
 /** The live view of one board. */
 export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
@@ -87,6 +91,7 @@ export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
   readonly lanePending: boolean;
   readonly statusText?: string;
   readonly isCachedRecord: boolean;
+  readonly playedElsewhere: boolean;
 
   constructor(fields: KeloDeviceSnapshotFields) {
     this.id = fields.id;
@@ -111,6 +116,7 @@ export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
     this.lanePending = fields.lanePending ?? false;
     this.statusText = fields.statusText;
     this.isCachedRecord = fields.isCachedRecord ?? false;
+    this.playedElsewhere = fields.playedElsewhere ?? false;
   }
 
   /** A field given as undefined is cleared. */

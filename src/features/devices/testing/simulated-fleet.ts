@@ -13,6 +13,7 @@ import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { EquipmentMaintenanceGate } from '../application/equipment-maintenance-gate';
 import { MultiKeloFleetController } from '../application/fleet-controller';
+import { ArmedBoards } from '../data/armed-boards';
 
 /** Runs with the timers of the test, faked or real. */
 export const timerClock: Clock = {
@@ -96,6 +97,7 @@ export class SimulatedFleet {
       firmwareCatalog: this.catalog,
       maintenanceGate: this.gate,
       pairingQuestions: new SerialQueue(),
+      armedBoards: new ArmedBoards(preferences.open),
       isServerClockUsable: () => serverClock.usable,
       serverNow: () => instantFromUs(timerClock.wallUs() + serverClock.aheadUs),
       serverClockUncertaintyUs: () => serverClock.uncertaintyUs,

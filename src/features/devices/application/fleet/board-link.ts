@@ -2,6 +2,7 @@ import { SerialQueue, SingleFlight } from '@/core/async';
 import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import type { ArmedBoards } from '../../data/armed-boards';
 import { BoardClock } from './board-clock';
 import type { BoardSession } from './board-session';
 import { LimitsFollower } from './limits-follower';
@@ -25,12 +26,14 @@ export class BoardLink {
   /** Reads of the shot memory, one after another. */
   readonly reading = new SerialQueue();
   readonly blocking = new SingleFlight<void>();
+  private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
   private view: KeloDeviceSnapshot;
   private running: 'arm' | 'other' | undefined;
 
-  constructor(snapshot: KeloDeviceSnapshot, changed: () => void) {
+  constructor(snapshot: KeloDeviceSnapshot, armedBoards: ArmedBoards, changed: () => void) {
     this.view = snapshot;
+    this.armedBoards = armedBoards;
     this.changed = changed;
   }
 
@@ -49,6 +52,17 @@ export class BoardLink {
 
   get busy(): boolean {
     return this.running !== undefined || this.blocking.busy;
+  }
+
+  /** Limits that let it fire are about to be written. */
+  arming(): void {
+    this.armedBoards.add(this.id);
+  }
+
+  /** It has read back 0/0. */
+  blocked(): void {
+    this.armedBoards.delete(this.id);
+    this.update({ requiresSafetyStop: false });
   }
 
   update(changes: Partial<KeloDeviceSnapshotFields>): void {

@@ -1,6 +1,6 @@
 import { delayAt } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import { type BoardConnection, serialKey, showsZero } from '@/features/devices/domain';
+import { type BoardConnection, playedElsewhereText, serialKey, showsZero } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
@@ -8,6 +8,7 @@ import { logPrefix } from './context';
 const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 const silentRetryMs = 30_000;
+const leftAloneMs = 30_000;
 const restartUs = 3e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
@@ -54,6 +55,14 @@ export class Connector {
     if (link.snapshot.phase !== 'waitingForSlot') {
       link.update({ phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' });
     }
+    this.connectNext();
+  }
+
+  /** The board belongs to the game of another console, which looks for it too. */
+  leftAlone(link: BoardLink): void {
+    const leftAtUs = this.fleet.options.clock.monotonicUs();
+    link.update({ phase: 'reconnectWaiting', statusText: playedElsewhereText, limits: undefined });
+    this.fleet.schedule.after(leftAloneMs, () => this.retry(link, leftAtUs));
     this.connectNext();
   }
 

@@ -7,6 +7,7 @@ import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } 
 import { isUpdating } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
 import type { BleCentral, Clock, OpenPreferences } from '@/platform/ports';
+import type { ArmedBoards } from '../../data/armed-boards';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { ServerTimeline } from './board-clock';
 import type { BoardLink } from './board-link';
@@ -19,6 +20,9 @@ export interface MultiKeloFleetOptions {
   readonly openPreferences: OpenPreferences;
   readonly firmwareCatalog: BoardFirmwareCatalog;
   readonly maintenanceGate: EquipmentMaintenanceGate;
+  readonly armedBoards: ArmedBoards;
+  /** Nobody is signed in: the fleet only blocks the boards that were left armed. */
+  readonly isGuarding?: boolean;
   /** Shared with the target hub; see `runBlePairingHandshake`. */
   readonly pairingQuestions: SerialQueue;
   /** Shots get their time only once this was true. */

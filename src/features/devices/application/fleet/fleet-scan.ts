@@ -70,7 +70,8 @@ export class FleetScan {
 
   private async loadLanes(): Promise<void> {
     try {
-      await withTimeout(this.lanes.load(), preferencesMs);
+      const { armedBoards } = this.fleet.options;
+      await withTimeout(Promise.all([this.lanes.load(), armedBoards.load()]), preferencesMs);
     } catch (error) {
       logLine(`Could not load board preferences: ${error}`);
       this.show('Не удалось загрузить настройки рубежей. Нажмите «Повторить»');
@@ -139,7 +140,9 @@ export class FleetScan {
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {
-    if (!KeloDeviceFilter.acceptsAdvertisement(advertisement)) return undefined;
+    const { armedBoards, isGuarding } = this.fleet.options;
+    const isAbandoned = armedBoards.isAbandoned(advertisement.id);
+    if (!KeloDeviceFilter.acceptsAdvertisement(advertisement) || (isGuarding && !isAbandoned)) return undefined;
     const now = this.now();
     const snapshot = new KeloDeviceSnapshot({
       id: advertisement.id,
@@ -148,8 +151,9 @@ export class FleetScan {
       firstSeenAt: now,
       lastSeenAt: now,
       rssi: advertisement.rssi,
+      requiresSafetyStop: isAbandoned,
     });
-    const link = new BoardLink(snapshot, () => this.fleet.changed());
+    const link = new BoardLink(snapshot, armedBoards, () => this.fleet.changed());
     this.fleet.links.set(link.id, link);
     this.lanes.adopt(link);
     return link;

@@ -40,6 +40,7 @@ export async function writeLimits(
         typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
       progress.arming = !isBlocked(limits);
       requireNobodyStops(link, progress);
+      if (progress.arming) link.arming();
       progress.sent = true;
       await connection.writeLimits(limits, semiAutomaticOnly);
       progress.answered = true;

@@ -23,7 +23,7 @@ export function blockBoard(link: BoardLink, session: BoardSession): Promise<void
       throw new UnconfirmedLimitsError(new BoardLinkError('disconnected', 'An earlier write is still open.'), true);
     }
     if (!session.connection.shots) await countLastShots(link, session);
-    link.update({ requiresSafetyStop: false });
+    link.blocked();
   });
 }
 

@@ -34,6 +34,8 @@ export interface CompactDeviceCardProps {
   readonly onStartDefaultGame?: Action;
   readonly onChooseGame?: Action;
   readonly onStop?: Action;
+  /** Stops the game of another console. */
+  readonly onTakeOver?: Action;
   readonly onEditLimits?: Action;
   readonly onResume?: Action;
   readonly onOpenDetails?: Action;

@@ -1,5 +1,5 @@
 import type { StatusTone } from '@/core/theme/app-theme';
-import { isConnected, isUpdating } from '@/features/devices/domain';
+import { isConnected, isUpdating, playedElsewhereText } from '@/features/devices/domain';
 import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
 import { gameBlockedText, isPlayBlocked } from './game-control';
 
@@ -30,6 +30,7 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   (card) => (card.notice?.tone === 'error' ? transient(card) : undefined),
   ({ gameError }) => gameErrorStatus(gameError?.trim()),
   binding,
+  elsewhere,
   limitsFirmware,
   safetyStop,
   paused,
@@ -113,6 +114,17 @@ function transient({ notice }: CompactDeviceCardProps): InlineStatus {
 function binding({ bindingBlockedReason }: CompactDeviceCardProps): InlineStatus {
   const message = bindingBlockedReason?.trim();
   return message ? { slot: 'binding', testId: 'device-binding-status', tone: 'warning', message } : undefined;
+}
+
+function elsewhere({ device, onTakeOver }: CompactDeviceCardProps): InlineStatus {
+  if (!device.playedElsewhere) return undefined;
+  return {
+    slot: 'elsewhere',
+    testId: 'lane-played-elsewhere-status',
+    tone: 'info',
+    message: playedElsewhereText,
+    action: onTakeOver && { label: 'ОСТАНОВИТЬ', run: onTakeOver },
+  };
 }
 
 function limitsFirmware({ device, onFirmwareUpdates }: CompactDeviceCardProps): InlineStatus {

@@ -14,6 +14,7 @@ const shownFields = [
   'requiresSafetyStop',
   'sourceShotCapability',
   'isCachedRecord',
+  'playedElsewhere',
   'firmwareUpdate',
   'laneNumber',
   'statusText',

@@ -16,6 +16,7 @@ import {
 export interface CardPermissions {
   readonly start: boolean;
   readonly stop: boolean;
+  readonly takeOver: boolean;
   readonly resume: boolean;
   readonly editLimits: boolean;
   readonly updateFirmware: boolean;
@@ -65,6 +66,7 @@ function foreignBoard(list: DeviceList, device: KeloDeviceSnapshot, bindingReaso
 const nothing: CardPermissions = {
   start: false,
   stop: false,
+  takeOver: false,
   resume: false,
   editLimits: false,
   updateFirmware: false,
@@ -164,10 +166,13 @@ function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneStat
   const mayResume = lane.isInGroup ? groupOrchestrator.canResume : laneGames.canResume(board);
   const mayConfigure = canConfigureEquipment && !board.isCachedRecord;
   const isFirmwareFree = !fleet.firmwareUpdateInProgress;
+  // A gun that is armed without a game may be blocked by everybody.
+  const isOrphan = lane.isRunning && !lane.isActive;
   return {
     start: canOperateGames && isFirmwareFree && lane.startBlockedReason === undefined,
     // A game that survived a stop of all games must still be ended: nothing starts before.
-    stop: canOperateGames && !isStoppingAll(list),
+    stop: (canOperateGames || isOrphan) && !isStoppingAll(list),
+    takeOver: canOperateGames && board.playedElsewhere && !lane.isBusy,
     resume: canOperateGames && !laneGames.commandsHalted && mayResume,
     editLimits: canOperateGames && lane.isRunning && !lane.isInGroup,
     updateFirmware: mayConfigure && isFirmwareFree && !lane.isBusy,

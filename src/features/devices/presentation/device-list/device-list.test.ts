@@ -46,11 +46,13 @@ describe('a card offers', () => {
     expect(cardOf(1).allowed).not.toContain('start');
   });
 
-  it('nothing of a game to whoever may not run games', async () => {
+  it('nothing of a game to whoever may not run games, but a gun that is armed without one', async () => {
     await start(1);
     const viewer = { ...list, canOperateGames: false, canConfigureEquipment: false };
     expect(cardOf(1, viewer)).toMatchObject({ blockedReason: list.operateGamesDeniedReason, allowed: [] });
     expect(stopAllState(viewer, listedDevices(list))).toBeUndefined();
+    boards.tablet.boards.board(2).writeLimits({ shots: 5, timeSeconds: 255 }, false);
+    await until(() => cardOf(2, viewer).allowed.includes('stop'), 'the leave to stop');
   });
 
   it('to pair a board again that belongs to another tablet, and says so on its lane', async () => {

@@ -23,3 +23,16 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     },
   });
 }
+
+/** Another console has armed the board. Its own game ends there. */
+export async function takeOverBoard(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
+  await commandLane(list, board, {
+    shownAs: 'stopping',
+    action: 'take over',
+    failedPrefix: 'Остановка не завершена · ',
+    run: async () => {
+      await list.fleet.takeOver(board.id);
+      return { notice: 'Плата остановлена', message: `Плата остановлена: ${gameLaneLabel(board)}` };
+    },
+  });
+}

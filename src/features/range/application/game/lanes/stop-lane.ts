@@ -36,10 +36,9 @@ async function blockOrphan(lanes: LanesContext, board: KeloDeviceSnapshot): Prom
   requireConfirmedZero(lanes, board.id);
 }
 
-/** The board may belong to a game of another location. */
+/** Whoever is here may block it, also without the right to play; but it may belong to a game of another location. */
 function requireAuthorizedOrphanStop(lanes: LanesContext, board: KeloDeviceSnapshot): void {
   const { operations } = lanes.collaborators;
-  if (!operations.canOperateGames) throw refusal('forbidden', 'Недостаточно прав для остановки платы.', 403);
   const serial = serialKey(board.serialNumber);
   if (serial === null) {
     throw conflict('device_not_bound_here', 'Не удалось подтвердить привязку платы к текущей точке.');

@@ -1,5 +1,5 @@
 import { type RangeApiException, refusal } from '@/core/api';
-import { KeloDeviceFilter, type KeloDeviceSnapshot } from '@/features/devices/domain';
+import { KeloDeviceFilter, type KeloDeviceSnapshot, playedElsewhereText } from '@/features/devices/domain';
 
 interface Refusal {
   /** With `text`: what a refused start fails with. The name of the board comes first where there are several. */
@@ -29,6 +29,7 @@ const refusals = {
   recoveringAway: { card: 'Плата отключена. Ожидаем переподключение и чтение RAM-буфера Palvex…' },
 
   // --- The board
+  playedElsewhere: { card: playedElsewhereText },
   boardPreparing: { card: 'Подготавливаем плату…' },
   boardAway: { code: 'device_not_ready', text: 'плата не подключена по BLE.', card: 'Плата не подключена' },
   limitsUnknown: { card: 'Проверяем поддержку безопасных лимитов платы…' },
@@ -129,6 +130,7 @@ export function cardText(reason: StartRefusal): string {
 }
 
 const boardRules: readonly (readonly [reason: StartRefusal, applies: (board: KeloDeviceSnapshot) => boolean])[] = [
+  ['playedElsewhere', ({ playedElsewhere }) => playedElsewhere],
   ['boardPreparing', ({ phase }) => phase === 'readingInfo'],
   ['boardAway', ({ phase }) => phase !== 'ready'],
   ['limitsUnknown', ({ limitsSafetyCapability }) => limitsSafetyCapability === 'unknown'],

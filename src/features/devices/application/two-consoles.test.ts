@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { withFakeTime } from '../testing/fake-time';
+import { outcome, passTime, SimulatedFleet, startSimulatedFleet } from '../testing/simulated-fleet';
+
+withFakeTime();
+
+/** Somebody plays on board 1 at this console. */
+let playing: SimulatedFleet;
+let other: SimulatedFleet;
+
+beforeEach(async () => {
+  playing = await startSimulatedFleet({ boards: [1] });
+  const deviceId = playing.id(1);
+  await playing.fleet.prepareSourceShotCapture({ deviceId });
+  await playing.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+  other = new SimulatedFleet({ yard: playing.yard });
+  await other.fleet.start();
+});
+afterEach(() => {
+  playing.fleet.dispose();
+  other.fleet.dispose();
+});
+
+it('gives the board of a running game back to its console when the link was lost for a moment', async () => {
+  playing.board(1).dropLink();
+  await passTime(900);
+  expect(other.device(1)).toMatchObject({ playedElsewhere: true, phase: 'reconnectWaiting', serialNumber: 'PLX-0001' });
+  await playing.ready(1);
+  expect(playing.board(1).limits.shots).toBe(20);
+  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  await passTime(16_000);
+  expect(await takingOver).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
+  playing.board(1).dropLink();
+  await playing.ready(1);
+  expect(playing.board(1).limits.shots).toBe(20);
+});
+
+it('can stop the board when its console is gone, and finds it free once it was stopped there', async () => {
+  playing.fleet.dispose();
+  await passTime(2000);
+  expect(other.device(1).playedElsewhere).toBe(true);
+  await other.fleet.takeOver(other.id(1));
+  expect(other.board(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
+  await other.ready(1);
+  expect(other.device(1)).toMatchObject({ hasCanonicalIdleLimits: true, playedElsewhere: false });
+});
+
+it('takes a board that was switched on with some shots for a free one', async () => {
+  playing.fleet.dispose();
+  playing.board(1).initialShots = 30;
+  playing.board(1).powerCycle();
+  await other.ready(1);
+  expect(other.device(1)).toMatchObject({ playedElsewhere: false, limits: { shots: 30, timeSeconds: 255 } });
+});

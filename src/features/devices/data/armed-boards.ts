@@ -1,0 +1,90 @@
+import { SerialQueue } from '@/core/async';
+import { parseJson, StateError } from '@/core/errors';
+import { isObject } from '@/core/json';
+import { logFailure, unawaited } from '@/core/log';
+import type { OpenPreferences } from '@/platform/ports';
+
+export const armedBoardsKey = 'kelo.armed_boards.v1';
+
+/** `playing`: the game it was armed for looks after it. `abandoned`: nobody does, it has to be blocked on sight. */
+type Armed = 'playing' | 'abandoned';
+
+/**
+ * The boards that this console has armed and not seen blocked since, by Bluetooth id. It outlives sessions, runs of the
+ * console and people: a gun must not stay armed because whoever started its game is gone.
+ */
+export class ArmedBoards {
+  private readonly openPreferences: OpenPreferences;
+  private readonly storage = new SerialQueue();
+  private armed: ReadonlyMap<string, Armed> | undefined;
+
+  constructor(openPreferences: OpenPreferences) {
+    this.openPreferences = openPreferences;
+  }
+
+  async load(): Promise<void> {
+    await this.storage.run(async () => {
+      if (this.armed) return;
+      const preferences = await this.openPreferences();
+      this.armed = decode(await preferences.get(armedBoardsKey));
+    });
+  }
+
+  isArmed(id: string): boolean {
+    return this.armed?.has(id) === true;
+  }
+
+  isAbandoned(id: string): boolean {
+    return this.armed?.get(id) === 'abandoned';
+  }
+
+  get hasAbandoned(): boolean {
+    return [...(this.armed?.values() ?? [])].includes('abandoned');
+  }
+
+  /** Told before the board is written to. The board does not wait for the storage. */
+  add(id: string): void {
+    if (this.armed?.get(id) !== 'playing') this.change(new Map(this.armed).set(id, 'playing'));
+  }
+
+  delete(id: string): void {
+    if (this.isArmed(id)) this.change(new Map([...(this.armed ?? [])].filter(([known]) => known !== id)));
+  }
+
+  /** Nobody plays with them any more. */
+  async abandonAll(): Promise<void> {
+    await this.load();
+    const states = [...(this.armed ?? [])];
+    if (states.some(([, state]) => state === 'playing')) {
+      this.change(new Map(states.map(([id]) => [id, 'abandoned'])));
+    }
+  }
+
+  private change(armed: ReadonlyMap<string, Armed>): void {
+    this.armed = armed;
+    unawaited(
+      this.storage.run(async () => {
+        const preferences = await this.openPreferences();
+        const isStored = await preferences.set(armedBoardsKey, JSON.stringify(Object.fromEntries(armed)));
+        if (!isStored) throw new StateError('The preferences refused the armed boards.');
+      }),
+      'remember which boards are armed',
+    );
+  }
+}
+
+function decode(value: unknown): ReadonlyMap<string, Armed> {
+  if (typeof value !== 'string') return new Map();
+  try {
+    const document = parseJson(value);
+    const entries = isObject(document) ? Object.entries(document) : [];
+    return new Map(entries.filter((entry): entry is [string, Armed] => isState(entry[1])));
+  } catch (error) {
+    logFailure('decode the armed boards', error);
+    return new Map();
+  }
+}
+
+function isState(value: unknown): value is Armed {
+  return value === 'playing' || value === 'abandoned';
+}
