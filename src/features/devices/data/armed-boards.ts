@@ -42,9 +42,10 @@ export class ArmedBoards {
     return [...(this.armed?.values() ?? [])].includes('abandoned');
   }
 
-  /** Told before the board is written to. The board does not wait for the storage. */
-  add(id: string): void {
+  /** Told before the board is written to. Completes when it is stored, or the storage has failed. */
+  async add(id: string): Promise<void> {
     if (this.armed?.get(id) !== 'playing') this.change(new Map(this.armed).set(id, 'playing'));
+    await this.storage.idle();
   }
 
   delete(id: string): void {

@@ -54,9 +54,9 @@ export class BoardLink {
     return this.running !== undefined || this.blocking.busy;
   }
 
-  /** Limits that let it fire are about to be written. */
-  arming(): void {
-    this.armedBoards.add(this.id);
+  /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */
+  arming(): Promise<void> {
+    return this.armedBoards.add(this.id);
   }
 
   /** It has read back 0/0. */

@@ -40,7 +40,8 @@ export async function writeLimits(
         typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
       progress.arming = !isBlocked(limits);
       requireNobodyStops(link, progress);
-      if (progress.arming) link.arming();
+      // Nothing may come between the leave to arm and the write: a game has had it stored before.
+      if (progress.arming) void link.arming();
       progress.sent = true;
       await connection.writeLimits(limits, semiAutomaticOnly);
       progress.answered = true;

@@ -25,6 +25,7 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
   }
+  await link.arming();
   const { shots } = session.connection;
   if (!shots) return false;
   const deviceIdentity = chipIdOf(link);
