@@ -1,6 +1,7 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from './application-runtime';
 import { presentScreen } from './present-screen';
 import { WholeConsole } from './testing/whole-console';
@@ -54,6 +55,20 @@ it('lets a person leave in the middle of an opening and come back at once', asyn
   await tablet.atLocation('loc_arena');
   expect(tablet.user).not.toBe(first);
   expect(first.location.runtime).toBeUndefined();
+});
+
+it('takes the last link from a board that the server says belongs elsewhere, for one of its own', async () => {
+  tablet = new WholeConsole();
+  const links = vi.spyOn(SimCentral.prototype, 'maxConnections', 'get').mockReturnValue(3);
+  for (const number of [1, 3, 4]) tablet.board(number).switchPower(false);
+  tablet.board(7).switchPower(true);
+  await tablet.signIn('owner');
+  await tablet.atLocation('loc_arena');
+  await Promise.all([tablet.seen(2), tablet.seen(7)]);
+  tablet.board(1).switchPower(true);
+  await tablet.seen(1);
+  expect([tablet.board(2).connected, tablet.board(7).connected]).toEqual([true, false]);
+  links.mockRestore();
 });
 
 describe('a session that ends while a game runs', () => {

@@ -55,3 +55,9 @@ it('leaves a gun that does not come back to the fleet of the next person, whoeve
   tablet.board(1).moveInRange(true);
   await until(() => tablet.isBlocked(1), 'a blocked gun');
 });
+
+it('blocks a gun whose page was reloaded after the server had ended the session', async () => {
+  tablet.play({ session: 'revoke' });
+  await tablet.crash();
+  await until(() => tablet.screen === 'signIn' && tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
+});
