@@ -4,7 +4,7 @@ import '@fontsource/pt-mono/400.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { ApplicationRuntime } from '@/app/application-runtime';
-import { KeloApp } from '@/app/kelo-app';
+import { KeloApp, loadWorkScreens } from '@/app/kelo-app';
 import { showBlePairingCompletedDialog } from '@/core/bluetooth/pairing-dialog';
 import { registerBundledFontLicenses } from '@/core/licenses';
 import { createWebPlatform } from '@/platform/web';
@@ -17,7 +17,13 @@ const platform = import.meta.env.DEV
   ? (await import('@/platform/development')).createDevelopmentPlatform()
   : createWebPlatform();
 
-const application = new ApplicationRuntime(platform, { showPairingNotice: showBlePairingCompletedDialog });
+const application = new ApplicationRuntime(platform, {
+  showPairingNotice: showBlePairingCompletedDialog,
+  loadWork: async () => {
+    const [{ RangeWork }] = await Promise.all([import('@/app/range-work'), loadWorkScreens()]);
+    return RangeWork;
+  },
+});
 application.start();
 if (!import.meta.env.DEV) keepOnTablet();
 

@@ -4,6 +4,7 @@ import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from './application-runtime';
 import { presentScreen } from './present-screen';
+import { RangeWork } from './range-work';
 import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
@@ -113,6 +114,7 @@ it.each([
 ])('asks nobody to sign in when the build trusts the keys "%s"', (trustedKeysJson, message) => {
   tablet = new WholeConsole();
   const application = new ApplicationRuntime(tablet.application.platform, {
+    loadWork: async () => RangeWork,
     showPairingNotice: async () => {},
     trustedKeysJson,
   });

@@ -1,22 +1,23 @@
-import { SerialQueue } from '@/core/async';
+import { SingleFlight, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
-import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
-import { ArmedBoards } from '@/features/devices/data/armed-boards';
-import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
-import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
-import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
 import type { Platform } from '@/platform/ports';
-import { BoardGuard } from './board-guard';
+import type { BoardGuard } from './board-guard';
 import { offlineConfigurationError } from './offline-configuration';
-import { PairingNotices, type ShowPairingNotice } from './pairing-notices';
-import type { RunScope } from './run-scope';
-import { UserRuntime } from './user-runtime';
+import type { ShowPairingNotice } from './pairing-notices';
+import type { RangeWork } from './range-work';
+import type { UserRuntime } from './user-runtime';
+
+/** The sign-in comes first. While somebody types a password, the rest arrives. */
+const signInFirstMs = 500;
+const loadAgainAfterMs = 2000;
 
 interface ApplicationOptions {
   readonly showPairingNotice: ShowPairingNotice;
+  /** Brings what is needed behind the sign-in. */
+  readonly loadWork: () => Promise<typeof RangeWork>;
   /** The keys that the build trusts to sign offline access. */
   readonly trustedKeysJson?: string;
 }
@@ -30,7 +31,9 @@ export class ApplicationRuntime extends ChangeNotifier {
   readonly configurationError: string | undefined;
   readonly session: RangeSessionController;
   readonly platform: Platform;
-  private readonly run: RunScope;
+  private readonly options: ApplicationOptions;
+  private readonly loading = new SingleFlight<void>();
+  private work: RangeWork | undefined;
   private present: UserRuntime | undefined;
   /** The end of the last person's runtime. */
   private ending: Promise<void> | undefined;
@@ -39,20 +42,10 @@ export class ApplicationRuntime extends ChangeNotifier {
 
   constructor(platform: Platform, options: ApplicationOptions) {
     super();
-    const { openPreferences } = platform;
+    this.options = options;
     this.platform = platform;
     this.configurationError = offlineConfigurationError(options.trustedKeysJson ?? __OFFLINE_TRUSTED_KEYS_JSON__);
     this.session = new RangeSessionController(platform);
-    this.run = {
-      platform,
-      session: this.session,
-      activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
-      shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
-      armedBoards: new ArmedBoards(openPreferences),
-      maintenanceGate: new EquipmentMaintenanceGate(),
-      pairingNotices: new PairingNotices(options.showPairingNotice),
-      pairingQuestions: new SerialQueue(),
-    };
   }
 
   /** Nothing while nobody is signed in, and until the last person's work has ended. */
@@ -81,7 +74,7 @@ export class ApplicationRuntime extends ChangeNotifier {
     this.dispose();
     await this.ending?.catch(() => undefined);
     this.session.dispose();
-    this.run.maintenanceGate.dispose();
+    this.work?.dispose();
   }
 
   private followSession(): void {
@@ -98,9 +91,30 @@ export class ApplicationRuntime extends ChangeNotifier {
     this.notify();
   }
 
+  /** Goes on with the session once everything behind the sign-in is here. */
+  private async loadWork(afterMs = 0): Promise<void> {
+    if (afterMs > 0) await sleep(afterMs);
+    await this.loading.run(async () => {
+      while (!this.work && !this.disposed) {
+        try {
+          const Work = await this.options.loadWork();
+          this.work = new Work(this.platform, this.session, this.options.showPairingNotice);
+        } catch (error) {
+          logFailure('load the console', error);
+          await sleep(loadAgainAfterMs);
+        }
+      }
+    });
+    if (!this.disposed) this.followSession();
+  }
+
   private guardBoards(): void {
     if (this.guard) return;
-    this.guard = new BoardGuard(this.run);
+    if (!this.work) {
+      unawaited(this.loadWork(signInFirstMs), 'load the console ahead');
+      return;
+    }
+    this.guard = this.work.guardBoards();
     unawaited(this.guard.start(), 'guard the boards that were left armed');
   }
 
@@ -110,8 +124,12 @@ export class ApplicationRuntime extends ChangeNotifier {
   }
 
   private beginUser(userId: string): void {
+    if (!this.work) {
+      unawaited(this.loadWork(), 'load the console');
+      return;
+    }
     this.endGuard();
-    this.present = new UserRuntime(this.run, userId);
+    this.present = this.work.beginUser(userId);
     this.present.listen(() => this.notify());
     this.present.start();
   }
@@ -131,6 +149,7 @@ export class ApplicationRuntime extends ChangeNotifier {
   /** The person's databases have to be closed first; their failure leaves the data for the next start. */
   private async eraseAccountData(userId: string): Promise<void> {
     await this.ending;
-    await new RangeAccountDataEraser(this.platform).erase(userId);
+    await this.loadWork();
+    await this.work?.eraseAccountData(userId);
   }
 }

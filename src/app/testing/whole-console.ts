@@ -16,6 +16,7 @@ import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from '../application-runtime';
 import type { LocationRuntime } from '../location-runtime';
 import { presentScreen } from '../present-screen';
+import { RangeWork } from '../range-work';
 import type { UserRuntime } from '../user-runtime';
 
 // The databases' engine takes real time to start: a test with a clock of its own would have given up on it by then.
@@ -142,6 +143,7 @@ export class WholeConsole {
         boards: radio,
       },
       {
+        loadWork: async () => RangeWork,
         showPairingNotice: async ({ displayName }) => {
           this.pairingNotices.push(displayName);
         },

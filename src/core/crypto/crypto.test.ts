@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { ByteReader, ByteWriter, base64url, bytesOfBase64url, bytesOfHex, hex, textOfUtf8, utf8 } from '@/core/bytes';
-import { crc16, crc32, ed25519Verify, scopeDigest, sha256Hex } from '.';
+import { crc16, crc32, scopeDigest, sha256Hex } from '.';
+import { ed25519Verify } from './signature';
 
 describe('checks of bytes', () => {
   it('give their published values', () => {

@@ -1,4 +1,3 @@
-import { ed25519 } from '@noble/curves/ed25519.js';
 import { sha256 as digest } from '@noble/hashes/sha2.js';
 import { hex, utf8 } from '@/core/bytes';
 
@@ -18,15 +17,6 @@ export function sha256Hex(text: string): string {
 /** Names a document of one scope without showing the ids in its key. */
 export function scopeDigest(...parts: string[]): string {
   return sha256Hex(parts.join('\u0000'));
-}
-
-/** A key or a signature that is not even well-formed verifies nothing. */
-export function ed25519Verify(key: Uint8Array, message: Uint8Array, signature: Uint8Array): boolean {
-  try {
-    return ed25519.verify(signature, message, key);
-  } catch {
-    return false;
-  }
 }
 
 const crc32Table = Uint32Array.from({ length: 256 }, (_, byte) => {

@@ -24,8 +24,8 @@ export class WebSecureStore implements SecureValueStore {
 
   read(key: string): Promise<string | undefined> {
     return this.queue.run(async () => {
-      const valueKey = await this.valueKey();
-      const value = await this.database.transact('readonly', (store) => store('values').get(key));
+      const valueKey = await this.storedKey();
+      const value = valueKey && (await this.database.transact('readonly', (store) => store('values').get(key)));
       return value && this.orBeginAnew(decrypt(valueKey, key, value));
     });
   }
@@ -33,7 +33,8 @@ export class WebSecureStore implements SecureValueStore {
   write(key: string, value: string): Promise<void> {
     return this.queue.run(async () => {
       // The database commits as soon as anything else is awaited, so the value is encrypted before.
-      const encrypted = await encrypt(await this.valueKey(), key, value);
+      const valueKey = (await this.storedKey()) ?? (await unwrap(await this.makeKey()));
+      const encrypted = await encrypt(valueKey, key, value);
       await this.database.transact('readwrite', (store) => store('values').put(encrypted, key));
     });
   }
@@ -47,17 +48,18 @@ export class WebSecureStore implements SecureValueStore {
   }
 
   private async decryptAll(): Promise<Map<string, string>> {
-    const valueKey = await this.valueKey();
+    const valueKey = await this.storedKey();
+    if (!valueKey) return new Map();
     const keys = await this.database.transact('readonly', (store) => store('values').getAllKeys());
     const values = await this.database.transact('readonly', (store) => store('values').getAll());
     const entry = async (key: string, at: number) => [key, await decrypt(valueKey, key, values[at])] as const;
     return new Map(await Promise.all(keys.map((key, at) => entry(String(key), at))));
   }
 
-  private async valueKey(): Promise<CryptoKey> {
+  /** Made with the first value: it takes longer than the rest of a start. */
+  private async storedKey(): Promise<CryptoKey | undefined> {
     const stored = await this.database.transact('readonly', (store) => store('keys').get(keyName));
-    const valueKey = stored && (await this.orBeginAnew(unwrap(stored)));
-    return valueKey ?? unwrap(await this.makeKey());
+    return stored && this.orBeginAnew(unwrap(stored));
   }
 
   /** What cannot be decrypted any more is lost: the store begins anew. Any other failure is the caller's. */

@@ -1,14 +1,15 @@
 import { bytesOfBase64url, textOfUtf8, utf8 } from '@/core/bytes';
-import { ed25519Verify, sha256Hex } from '@/core/crypto';
+import { sha256Hex } from '@/core/crypto';
+import { ed25519Verify } from '@/core/crypto/signature';
 import { FormatError, parseJson } from '@/core/errors';
-import { canonicalJson, Fields, isObject, storedFamily } from '@/core/json';
+import { canonicalJson, Fields, storedFamily } from '@/core/json';
 import { instantFromMs } from '@/core/time/instant';
 import type { RangeOfflineGrant, RangeVerifiedOfflineBootstrap } from './bootstrap';
 import { RangeOfflineScope } from './scope';
 import { readOfflineSnapshot } from './snapshot';
+import { readTrustedKeys } from './trusted-keys';
 
 const maxTokenLength = 16_384;
-const keyLength = 32;
 const grantIdPattern = /^ofg_[A-Za-z0-9_-]{1,16}$/;
 
 export interface OfflineGrantHolder {
@@ -27,9 +28,7 @@ export class Ed25519OfflineGrantVerifier {
 
   /** Takes a JSON object of key ids and base64url public keys; a FormatError when it is empty or one is malformed. */
   static fromBuildDefine(trustedKeysJson: string): Ed25519OfflineGrantVerifier {
-    const keys = parseJson(trustedKeysJson);
-    if (!isObject(keys) || Object.keys(keys).length === 0) throw new FormatError('There are no trusted keys.');
-    return new Ed25519OfflineGrantVerifier(new Map(Object.entries(keys).map(([id, key]) => [id, publicKey(id, key)])));
+    return new Ed25519OfflineGrantVerifier(readTrustedKeys(trustedKeysJson));
   }
 
   /**
@@ -68,12 +67,6 @@ export class Ed25519OfflineGrantVerifier {
     }
     return key;
   }
-}
-
-function publicKey(id: string, key: unknown): Uint8Array {
-  const bytes = typeof key === 'string' ? bytesOfBase64url(key) : undefined;
-  if (!id || bytes?.length !== keyLength) throw new FormatError(`The trusted key "${id}" is malformed.`);
-  return bytes;
 }
 
 function decoded(part: string, name: string): Fields {

@@ -3,7 +3,7 @@ import { UnsupportedError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import type { BoardConnector } from '@/platform/board-connection';
-import { hubGatt } from '@/platform/hub-wire';
+import { hubGatt } from '@/platform/hub-wire/hub-gatt';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebDevice } from './web-device';

@@ -1,0 +1,47 @@
+import { SerialQueue } from '@/core/async';
+import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import { ArmedBoards } from '@/features/devices/data/armed-boards';
+import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
+import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
+import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
+import type { Platform } from '@/platform/ports';
+import { BoardGuard } from './board-guard';
+import { PairingNotices, type ShowPairingNotice } from './pairing-notices';
+import type { RunScope } from './run-scope';
+import { UserRuntime } from './user-runtime';
+
+/** Everything behind the sign-in. It is most of the console, so it is loaded beside the sign-in, not before it. */
+export class RangeWork {
+  private readonly run: RunScope;
+
+  constructor(platform: Platform, session: RangeSessionController, showPairingNotice: ShowPairingNotice) {
+    const { openPreferences } = platform;
+    this.run = {
+      platform,
+      session,
+      activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
+      shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
+      armedBoards: new ArmedBoards(openPreferences),
+      maintenanceGate: new EquipmentMaintenanceGate(),
+      pairingNotices: new PairingNotices(showPairingNotice),
+      pairingQuestions: new SerialQueue(),
+    };
+  }
+
+  beginUser(userId: string): UserRuntime {
+    return new UserRuntime(this.run, userId);
+  }
+
+  guardBoards(): BoardGuard {
+    return new BoardGuard(this.run);
+  }
+
+  async eraseAccountData(userId: string): Promise<void> {
+    await new RangeAccountDataEraser(this.run.platform).erase(userId);
+  }
+
+  dispose(): void {
+    this.run.maintenanceGate.dispose();
+  }
+}

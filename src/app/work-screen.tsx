@@ -1,0 +1,39 @@
+import { unawaited } from '@/core/log';
+import { RangeOfflineReadinessGate } from '@/features/offline/presentation/offline-gates';
+import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
+import { WorkspaceSetupScreen } from '@/features/workspace/presentation/workspace-setup-screen';
+import type { ApplicationRuntime } from './application-runtime';
+import type { PresentScreen } from './present-screen';
+import { shellTabs } from './shell-tabs';
+
+interface WorkScreenProps {
+  readonly screen: Extract<PresentScreen, { readonly user: unknown }>;
+  readonly application: ApplicationRuntime;
+}
+
+/** What fills the window of a signed-in person. */
+export default function WorkScreen({ screen, application: { session, platform } }: WorkScreenProps) {
+  switch (screen.name) {
+    case 'workspace':
+      return <WorkspaceSetupScreen workspace={screen.user.workspace} session={session} />;
+    case 'closedLocation':
+      return (
+        <RangeOfflineReadinessGate
+          message={screen.gate.message}
+          retry={() => unawaited(screen.user.location.retry(), 'retry the offline readiness')}
+          logout={() => screen.user.logout()}
+          busy={screen.gate.isRetrying || screen.user.isLoggingOut}
+          retryAvailableAt={screen.gate.retryAvailableAt}
+          clock={platform.clock}
+        />
+      );
+    case 'shell':
+      return (
+        <RangeAppShell
+          session={session}
+          workspace={screen.user.workspace}
+          tabs={shellTabs({ session, user: screen.user, location: screen.location })}
+        />
+      );
+  }
+}
