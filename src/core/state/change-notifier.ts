@@ -1,5 +1,8 @@
 import { Broadcast, type Unsubscribe } from './broadcast';
 
+/** What a screen needs of a controller to follow it. */
+export type Watchable = Pick<ChangeNotifier, 'version' | 'listen'>;
+
 /** State that is read from outside and tells of each change. Nothing is told after `dispose`. */
 export class ChangeNotifier {
   private readonly changes = new Broadcast<void>();
