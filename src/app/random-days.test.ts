@@ -115,7 +115,7 @@ class Day {
       // Nobody is let go before the boards of his games are found.
       await passTime(20_000);
       if (this.tablet.screen !== 'signIn') await done(this.tablet.user.logout());
-      await this.tablet.signIn(person);
+      await this.signIn(person);
       for (const place of places) {
         await this.atWork();
         await done(this.tablet.user.workspace.selectLocation(place));
@@ -127,11 +127,16 @@ class Day {
 
   async atWork(): Promise<void> {
     const { tablet } = this;
-    if (tablet.screen === 'signIn') await tablet.signIn('owner');
+    if (tablet.screen === 'signIn') await this.signIn('owner');
     if (tablet.screen === 'workspace') await done(tablet.user.workspace.retry());
     await until(() => ['shell', 'closedLocation'].includes(tablet.screen), 'a location');
     await done(tablet.user.location.retry());
     await until(() => tablet.screen === 'shell', 'the shell');
+  }
+
+  private async signIn(person: string): Promise<void> {
+    await until(() => !this.tablet.application.session.isBusy, 'the end of the last sign-in');
+    await this.tablet.signIn(person);
   }
 
   private async stopLanes(): Promise<void> {
@@ -139,6 +144,7 @@ class Day {
     await done(this.tablet.user.reconnect());
     for (const number of numbers) {
       const board = await this.tablet.seen(number);
+      await until(() => !laneGames.isBusy(board), 'the lane');
       if (laneGames.hasActiveGameForDevice(board)) await done(laneGames.stop(board));
     }
     await done(this.tablet.user.reconnect());

@@ -46,7 +46,8 @@ export class CorrectionWindow {
 
   get shown(): RangeShotCorrectionWindow | undefined {
     if (this.end === undefined) return undefined;
-    return new RangeShotCorrectionWindow(Math.max(0, Math.floor((this.end - this.sources.now()) / 1000)));
+    const leftMs = Math.floor((this.end - this.sources.now()) / 1000);
+    return new RangeShotCorrectionWindow(Math.min(Math.max(0, leftMs), correctionWindowMs));
   }
 
   get wasOpened(): boolean {
@@ -73,7 +74,7 @@ export class CorrectionWindow {
     this.end ??= this.open();
     if (!this.isOpen) return false;
     if (this.timer === undefined) {
-      this.wakeAt(this.end);
+      this.wakeAtEnd();
       this.sources.changed();
     }
     return true;
@@ -130,15 +131,14 @@ export class CorrectionWindow {
     return end;
   }
 
-  private wakeAt(end: Instant): void {
+  private wakeAtEnd(): void {
     const { now, changed, checkLimits } = this.sources;
-    this.timer = setTimeout(
-      () => {
-        this.timer = undefined;
-        changed();
-        checkLimits();
-      },
-      Math.ceil((end - now()) / 1000),
-    );
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      // Also when the server's clock was set back meanwhile.
+      this.end = Math.min(this.end ?? now(), now()) as Instant;
+      changed();
+      checkLimits();
+    }, this.shown?.remainingMs);
   }
 }

@@ -15,7 +15,7 @@ function fleetChanged(game: GameRuntime): void {
   if (mustStandBlocked(game)) blockReturnedBoards(game);
   if (game.recovery.isPending) return;
   if (game.played.phase !== 'running' || game.recovery.isStopping) return;
-  const reason = emergencyReason(game);
+  const reason = boardTrouble(game);
   if (reason) game.background.emergencyStop(reason);
   else game.background.checkLimits();
 }
@@ -57,7 +57,8 @@ function blockReturnedBoards({ boards, remainders, collaborators }: GameRuntime)
   for (const bleId of armed) collaborators.fleet.blockWhenReached(bleId);
 }
 
-function emergencyReason({ boards, captures }: GameRuntime): StopReason | undefined {
+/** Why the game cannot be played on. Asked for each change of a board, and while the game runs: it may have waited for an end that failed. */
+export function boardTrouble({ boards, captures }: GameRuntime): StopReason | undefined {
   for (const bleId of boards.byDevice.values()) {
     const board = boards.board(bleId);
     if (!isConnected(board)) return 'device_disconnected';

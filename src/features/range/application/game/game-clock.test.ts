@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { addMs } from '@/core/time/instant';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
@@ -17,6 +18,36 @@ async function playsToTheEnd(seconds: number): Promise<void> {
   await passTime(2500);
   expect(on.board(1).limits.timeSeconds).toBe(0);
 }
+
+describe("when the server's clock is set back", () => {
+  const setBack = () => {
+    const { serverClock } = on.console_.tablet.session;
+    const now = serverClock.nowUtc.bind(serverClock);
+    vi.spyOn(serverClock, 'nowUtc').mockImplementation(() => addMs(now(), -3_600_000));
+  };
+
+  it('a local game goes on after its pause, and reaches the server', async () => {
+    await on.startLocal();
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    setBack();
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+    await done(on.game.finish());
+    await done(on.console_.coordinator.synchronize({ forcePending: true }));
+    expect(on.onServer.status).toBe('finished');
+  });
+
+  it('the time for corrections does not last an hour', async () => {
+    await on.start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined);
+    setBack();
+    expect(on.game.shotCorrectionWindow?.remainingSeconds).toBe(30);
+    await passTime(31_000);
+    await on.becomes('finished');
+  });
+});
 
 describe('seconds that were given are played to the end', () => {
   it('added late, when the game had run out long before', async () => {

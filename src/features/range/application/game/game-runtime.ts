@@ -119,6 +119,12 @@ export class GameRuntime {
     return this.collaborators.serverClock.nowUtc();
   }
 
+  /** For what is recorded of the game: the server's clock may step back, a game never does. */
+  nowInGame(): Instant {
+    const { startedAt = 0, pausedAt = 0 } = this.played.detail?.game ?? {};
+    return Math.max(this.now(), startedAt, pausedAt) as Instant;
+  }
+
   /** Runs the body of an operation: one at a time, its failure shown and passed on. */
   exclusive<T>(work: Work<T>): Promise<T> {
     return this.operations.exclusive(async () => {

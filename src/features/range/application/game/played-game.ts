@@ -16,11 +16,13 @@ interface Shown {
   readonly draft?: RangeGameDraft | undefined;
   /** The last failure, in the operator's words. */
   readonly errorMessage?: string | undefined;
+  /** Forgotten by a board that lost its power before anybody could read them. */
+  readonly lostShots: number;
   readonly isPauseRequested: boolean;
   readonly countdownRemainingMs: number;
 }
 
-const nothing: Shown = { phase: 'idle', isPauseRequested: false, countdownRemainingMs: 0 };
+const nothing: Shown = { phase: 'idle', lostShots: 0, isPauseRequested: false, countdownRemainingMs: 0 };
 
 /** The game that the operator sees, and its phase. Every change of phase is one of the verbs below. */
 export class PlayedGame {
@@ -46,7 +48,9 @@ export class PlayedGame {
   }
 
   get errorMessage(): string | undefined {
-    return this.shown.errorMessage;
+    const { errorMessage, lostShots } = this.shown;
+    if (errorMessage !== undefined || lostShots === 0) return errorMessage;
+    return `Плата теряла питание. Не записано выстрелов: ${lostShots}.`;
   }
 
   get isPauseRequested(): boolean {
@@ -109,7 +113,8 @@ export class PlayedGame {
 
   /** Started now or by an earlier run. What becomes of it is said next. */
   take(detail: RangeGameDetail, draft: RangeGameDraft | undefined): void {
-    this.change({ detail, draft, phase: this.phase === 'finished' ? 'idle' : this.phase });
+    const lostShots = detail.game.id === this.detail?.game.id ? this.shown.lostShots : 0;
+    this.change({ detail, draft, lostShots, phase: this.phase === 'finished' ? 'idle' : this.phase });
   }
 
   /** The same game, as it is known now. */
@@ -126,7 +131,7 @@ export class PlayedGame {
   }
 
   /** It waits for its boards or for the operator. */
-  fail(errorMessage = this.errorMessage): void {
+  fail(errorMessage = this.shown.errorMessage): void {
     this.change({ phase: 'error', errorMessage });
   }
 
@@ -149,7 +154,7 @@ export class PlayedGame {
 
   /** Nothing of it stays on the screen but a failure. */
   forget(): void {
-    this.shown = { ...nothing, errorMessage: this.errorMessage };
+    this.shown = { ...nothing, errorMessage: this.shown.errorMessage };
     this.changed();
   }
 
@@ -158,6 +163,11 @@ export class PlayedGame {
   /** Nothing: the last failure is forgotten. */
   say(errorMessage: string | undefined): void {
     this.change({ errorMessage });
+  }
+
+  /** The operator is told for as long as the game can be seen. */
+  loseShots(count: number): void {
+    this.change({ lostShots: this.shown.lostShots + count });
   }
 
   /** Live input stops at once, long before the boards do, and goes on when the game runs on after all. */

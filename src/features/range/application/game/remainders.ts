@@ -1,6 +1,7 @@
 import { RangeApiException } from '@/core/api';
 import {
   isConnected,
+  type KeloLimitAllowanceAdjustmentResult,
   type KeloLimitAllowanceChange,
   type KeloLimitsSnapshot,
   unlimited,
@@ -34,6 +35,8 @@ interface Followed {
 export class Remainders {
   private readonly sources: Sources;
   private readonly followed = new Map<string, Followed>();
+  /** The shots with which the lanes were armed, and those that were added since. Unknown after a restart. */
+  private readonly given = new Map<string, number>();
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -66,6 +69,16 @@ export class Remainders {
     const { stored = new Map(), shown } = this;
     const left = this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
     return [...left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
+  }
+
+  /** What the boards were seen to fire and have forgotten before it was stored. */
+  get forgottenShots(): number {
+    const { captures } = this.sources;
+    const forgotten = [...this.given].map(([deviceId, given]) => {
+      const left = this.followed.get(deviceId)?.sure?.remainingShots ?? given;
+      return given === unlimited || captures.isRead(deviceId) ? 0 : given - left - captures.storedShots(deviceId);
+    });
+    return forgotten.reduce((sum, shots) => sum + Math.max(0, shots), 0);
   }
 
   private get lanes(): readonly string[] {
@@ -113,6 +126,8 @@ export class Remainders {
       }),
     );
     this.followed.clear();
+    this.given.clear();
+    for (const [deviceId, { remainingShots }] of devices) this.given.set(deviceId, remainingShots);
     this.trustBoards();
     await this.sources.stored.change((state) => state.copyWith({ devices, boardsLocked: false }));
   }
@@ -172,17 +187,27 @@ export class Remainders {
   // --- Corrections
 
   /** What the board was given on top. On disk before anybody else hears of it. */
-  async keepCorrected(serverDeviceId: string, limits: KeloLimitsSnapshot): Promise<void> {
-    await this.correct(serverDeviceId, () => deviceStateOf(limits));
+  async keepCorrected(
+    serverDeviceId: string,
+    { change, after }: Pick<KeloLimitAllowanceAdjustmentResult, 'change' | 'after'>,
+  ): Promise<void> {
+    this.give(serverDeviceId, change.shots);
+    await this.correct(serverDeviceId, () => deviceStateOf(after));
   }
 
   /** The board was blocked again: nobody knows of what it was given. */
   async withdraw(serverDeviceId: string, { shots, timeSeconds }: KeloLimitAllowanceChange): Promise<void> {
     const less = (counter: number, by: number) => (counter === unlimited ? counter : Math.max(0, counter - by));
+    this.give(serverDeviceId, -shots);
     await this.keepFired();
     await this.correct(serverDeviceId, ({ remainingShots, remainingTimeSeconds }) =>
       deviceStateOf({ shots: less(remainingShots, shots), timeSeconds: less(remainingTimeSeconds, timeSeconds) }),
     );
+  }
+
+  private give(serverDeviceId: string, shots: number): void {
+    const given = this.given.get(serverDeviceId);
+    if (given !== undefined && given !== unlimited) this.given.set(serverDeviceId, given + shots);
   }
 
   private async correct(

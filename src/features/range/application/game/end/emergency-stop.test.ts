@@ -67,6 +67,36 @@ describe('an emergency stop', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
+  it('says how many shots a board has forgotten before they could be read, also when the game is over', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.board(1).faults.answerDelayMs = 3000;
+    on.board(1).fire(3, 50);
+    await passTime(1000);
+    on.board(1).faults.answerDelayMs = 0;
+    on.board(1).powerCycle();
+    await on.becomes('paused');
+    const errorMessage = 'Плата теряла питание. Не записано выстрелов: 3.';
+    expect(on.game.errorMessage).toBe(errorMessage);
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(11);
+    await done(on.game.finish());
+    expect(on.game).toMatchObject({ phase: 'finished', errorMessage });
+    await on.start();
+    expect(on.game.errorMessage).toBeUndefined();
+  });
+
+  it('notices a board that was lost while the end of its game failed', async () => {
+    await on.start();
+    on.board(1).faults.answerDelayMs = 500;
+    const end = failureOf(on.game.finish());
+    await passTime(100);
+    on.board(1).moveInRange(false);
+    expect(await end).toBeDefined();
+    await passTime(1000);
+    expect(on.game).toMatchObject({ phase: 'error', isHardwareRecoveryPending: true });
+  });
+
   it.each([
     ['plays on', false],
     ['starts again', true],

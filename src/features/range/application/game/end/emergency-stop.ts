@@ -112,7 +112,7 @@ async function tryFlush(game: GameRuntime): Promise<boolean> {
 }
 
 async function recordPause(game: GameRuntime, detail: RangeGameDetail, reason: StopReason): Promise<void> {
-  const pausedAt = game.now();
+  const pausedAt = game.nowInGame();
   const { elapsedMs } = game.clock;
   await recordTransition(game, {
     action: 'game.pause',

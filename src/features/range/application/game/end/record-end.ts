@@ -16,7 +16,7 @@ export interface GameEnd {
 export async function recordEnd(game: GameRuntime, detail: RangeGameDetail, end: GameEnd): Promise<RangeGameDetail> {
   const { offlineGameGateway } = game.collaborators;
   if (offlineGameGateway?.ownsGame(detail.game.id)) {
-    const ended = await offlineGameGateway.finishGame({ game: detail, at: game.now(), ...end });
+    const ended = await offlineGameGateway.finishGame({ game: detail, at: game.nowInGame(), ...end });
     game.records.announceLocal();
     return ended;
   }

@@ -345,7 +345,7 @@ type Deeds = readonly (readonly [weight: number, name: string, deed: () => unkno
 
 const blocked = { shots: 0, timeSeconds: 0 };
 const settled = (work: Promise<unknown>) => work.then(() => undefined).catch((error: Error) => error);
-const wrongMoment = ['Активная игра не найдена.', 'Игра сейчас не находится на паузе.'];
+const wrongMoment = ['Активная игра не найдена.', 'Игра сейчас не находится на паузе.', 'Запуск игры отменён.'];
 const serverActions = [
   'game.create',
   'game.start',

@@ -131,7 +131,7 @@ async function recordOrStop(
   try {
     const adjustment = adjustmentOf(game, found, result);
     // First what the player has now: a restart must not find him given something that he has not got.
-    await remainders.keepCorrected(deviceId, result.after);
+    await remainders.keepCorrected(deviceId, result);
     await record(game, adjustment);
     return adjustment;
   } catch (error) {

@@ -1,6 +1,7 @@
 import { unawaited } from '@/core/log';
 import type { RangeGameDetail } from '@/features/range/domain';
 import { finishAutomatically } from '../end/finish';
+import { boardTrouble } from '../fleet-watch';
 import type { GameRuntime } from '../game-runtime';
 import { type LimitCompletion, limitCompletion } from './lane-completion';
 
@@ -15,6 +16,11 @@ export function maybeFinishByLimits(game: GameRuntime): void {
   }
   if (game.records.recorder?.hasFailed) {
     game.background.emergencyStop('local_statistics_failure');
+    return;
+  }
+  const trouble = boardTrouble(game);
+  if (trouble) {
+    game.background.emergencyStop(trouble);
     return;
   }
   if (detail.game.finishRule === 'manual' || game.boards.areLocked) return;

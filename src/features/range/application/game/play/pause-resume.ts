@@ -32,7 +32,7 @@ async function pauseNow(game: GameRuntime): Promise<void> {
     await game.intake.finish();
     await remainders.keepFired();
     await flushShotTelemetry(game);
-    const pausedAt = game.now();
+    const pausedAt = game.nowInGame();
     const { elapsedMs } = clock;
     await recordPause(game, pausedAt);
     const paused = detailWithStatus(played.require(), 'paused', pausedAt);
@@ -76,7 +76,7 @@ async function resumeNow(game: GameRuntime): Promise<void> {
     requireHardwareArming(game);
     const resumed = played.beginResume();
     const launch = resumeLaunchConfiguration(game, paused, draft);
-    const at = game.now();
+    const at = game.nowInGame();
     const { id: gameId } = paused.game;
     await recordTransition(game, { action: 'game.resume', gameId, clientEventId: game.ids.nextEventId(), at });
     boards.take(launch);
@@ -112,7 +112,7 @@ async function armAgain(
 async function pauseAgain(game: GameRuntime): Promise<void> {
   // Otherwise they still stand as the pause has left them.
   if (!game.boards.areLocked) await takeLimitsBack(game);
-  const at = game.now();
+  const at = game.nowInGame();
   try {
     await recordPause(game, at);
   } catch (error) {

@@ -20,7 +20,9 @@ export async function closeSourceShots(game: GameRuntime, { proven, mayLoseShots
       await game.intake.finish();
     });
   } catch (error) {
-    if (!mayLoseShots || !isForgotten(error)) throw error;
+    if (!isForgotten(error)) throw error;
+    game.played.loseShots(game.remainders.forgottenShots);
+    if (!mayLoseShots) throw error;
     logFailure('read the last shots of a game', error);
     // The fleet tells a forgotten session once. Whatever else can be read is still required.
     await game.intake.finish();

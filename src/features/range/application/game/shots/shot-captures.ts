@@ -83,6 +83,13 @@ export class ShotCaptures {
     return this.sources.fleet.currentSourceShotCapture(bleId) === undefined;
   }
 
+  /** Of the lane's present session. */
+  storedShots(serverDeviceId: string): number {
+    const bleId = this.sources.boards.byDevice.get(serverDeviceId);
+    const session = bleId && this.sources.fleet.currentSourceShotCapture(bleId);
+    return session ? session.nextSequence - 1 : 0;
+  }
+
   // --- Start
 
   /** Decides for the whole game how each lane's shots are read. */
