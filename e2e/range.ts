@@ -67,8 +67,21 @@ export function card(page: Page, lane: number): Locator {
   return page.getByTestId(/^device-card-/).filter({ hasText: `РУБЕЖ ${lane}` });
 }
 
+/** Cards that have just moved, and buttons that have just changed their meaning, ignore a finger. */
+async function atRest(button: Locator): Promise<void> {
+  await expect(button).toBeEnabled({ timeout: 15_000 });
+  await button.page().waitForTimeout(800);
+}
+
+/** Of a game button. */
+export async function tap(button: Locator): Promise<void> {
+  await atRest(button);
+  await button.click();
+}
+
 /** A long press. */
 export async function hold(button: Locator): Promise<void> {
+  await atRest(button);
   await button.hover();
   const { mouse } = button.page();
   await mouse.down();

@@ -1,4 +1,4 @@
-import { card, expect, hold, test } from './range';
+import { card, expect, hold, tap, test } from './range';
 
 test('an operator sells games, tops one up and ends it', async ({ page, range }) => {
   await range.openConsole();
@@ -6,7 +6,7 @@ test('an operator sells games, tops one up and ends it', async ({ page, range })
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
   const [first, second] = [card(page, 1), card(page, 2)];
 
-  await first.getByTestId('start-game-button').click();
+  await tap(first.getByTestId('start-game-button'));
   await expect(first.getByText('Игра запущена · 20 выстрелов')).toBeVisible();
   await range.board(1, { fire: 3, intervalMs: 200 });
   await expect(first.getByText('17', { exact: true })).toBeVisible();
@@ -21,9 +21,25 @@ test('an operator sells games, tops one up and ends it', async ({ page, range })
   await page.getByTestId('confirm-manual-limit-allowance').click();
   await expect(first.getByText('22', { exact: true })).toBeVisible();
 
-  await first.getByTestId('stop-game-button').click();
+  await tap(first.getByTestId('stop-game-button'));
   await expect(first.getByText('Игра завершена · результат сохранён')).toBeVisible();
   await expect(first.getByTestId('start-game-button')).toBeEnabled();
+});
+
+test('a gun without power keeps no other lane from selling after everything was stopped', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('owner');
+  await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
+  for (const lane of [1, 2]) {
+    await tap(card(page, lane).getByTestId('start-game-button'));
+    await expect(card(page, lane).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+  }
+  await range.board(1, { power: false });
+  await page.getByTestId('stop-all-games-button').click();
+  await page.getByTestId('confirm-stop-all-games').click();
+  await expect(page.getByTestId('snack')).toContainText('Нет связи: рубеж 1.');
+  await tap(card(page, 2).getByTestId('start-game-button'));
+  await expect(card(page, 2).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
 });
 
 test('a game made without the server is sold with one tap', async ({ page, range }) => {
@@ -44,7 +60,7 @@ test('a game made without the server is sold with one tap', async ({ page, range
   await page.getByRole('button', { name: 'Назад' }).click();
 
   await boards.click();
-  await play.click();
+  await tap(play);
   await expect(card(page, 1).getByText('Игра запущена · Вечерняя')).toBeVisible();
 });
 

@@ -118,7 +118,8 @@ export class Connector {
   /** One at a time: its end asks for the next connection. */
   private makePlace(): void {
     const guests = [...this.fleet.links.values()].filter((link) => link.session && this.isHeldElsewhere(link));
-    if (guests.every(({ session }) => session?.open)) guests[0]?.session?.hangUp();
+    if (guests.some(({ session }) => !session?.open)) return;
+    guests.find((guest) => !mayBeArmed(guest))?.session?.hangUp();
   }
 
   private async connect(link: BoardLink): Promise<void> {
