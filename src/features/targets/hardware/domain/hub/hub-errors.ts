@@ -17,6 +17,15 @@ export class TargetHubSessionEndedException extends TargetHubException {
   override readonly name = 'TargetHubSessionEndedException';
 }
 
+/** Something else has the hub for itself: the same may be tried again in a moment. */
+export class TargetHubBusyException extends TargetHubException {
+  override readonly name = 'TargetHubBusyException';
+
+  constructor(message = 'Another target command is in progress') {
+    super(message);
+  }
+}
+
 /** A target refused a command, or the command did not reach it. The link to the hub works. */
 export class TargetCommandException extends TargetHubException {
   override readonly name = 'TargetCommandException';

@@ -1,0 +1,48 @@
+import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import type {
+  MicrosecondClock,
+  TargetFirmwareCatalog,
+  TargetFirmwareRelease,
+  TargetHubClient,
+  TargetOperationAuditEvent,
+  TargetPlacement,
+} from '../../domain';
+
+/** Remembers where targets hang, for those that do not tell it themselves at the moment. */
+export interface TargetPlacements {
+  read(uidHex: string): Promise<TargetPlacement | undefined>;
+  write(uidHex: string, placement: TargetPlacement): Promise<void>;
+  remove(uidHex: string): Promise<void>;
+}
+
+export interface TargetFirmwareCatalogSource {
+  fetch(): Promise<TargetFirmwareCatalog>;
+  download(release: TargetFirmwareRelease, progress?: (fraction: number) => void): Promise<Uint8Array>;
+}
+
+/** Which hubs belong to the location, by the structure of its targets on the server. */
+export interface HubBinding {
+  /** The structure is known. */
+  readonly hubBindingReady: () => boolean;
+  /** Why it is not. */
+  readonly hubBindingErrorText: () => string | undefined;
+  readonly reloadHubBinding: () => Promise<void>;
+  readonly hubSerialAllowed: (serial: string) => boolean;
+  /** The structure names a hub: one that cannot tell its serial number does not do. */
+  readonly hubSerialBindingRequired: () => boolean;
+}
+
+export interface TargetHubOptions extends HubBinding {
+  readonly client: TargetHubClient;
+  /** By the server's time. */
+  readonly clock: MicrosecondClock;
+  readonly serverClockAvailable: () => boolean;
+  /** Infinite while nothing is known of the server's time. */
+  readonly serverClockUncertaintyUs: () => number;
+  readonly maintenanceGate: EquipmentMaintenanceGate;
+  readonly firmwareCatalog: TargetFirmwareCatalogSource;
+  readonly placements: TargetPlacements;
+  /** A board's firmware update has the tablet's radio for itself. */
+  readonly externalBleBusy: () => boolean;
+  readonly recordTargetOperation: (event: TargetOperationAuditEvent) => Promise<void>;
+}

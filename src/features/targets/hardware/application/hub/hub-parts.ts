@@ -1,0 +1,28 @@
+import type { HubClock } from './hub-clock';
+import type { HubConnection } from './hub-connection';
+import type { HubNews } from './hub-news';
+import type { TargetHubOptions } from './hub-options';
+import type { HubTraffic } from './hub-traffic';
+import type { JournalFences } from './journal-fence';
+import type { OperationDoor } from './operation-door';
+import type { ShotCorrelation } from './shot-correlation';
+import type { TargetInventory } from './target-inventory';
+import type { TargetJournal } from './target-journal';
+import type { TargetNodes } from './target-nodes';
+import type { TargetReader } from './target-reader';
+
+/** What the hub is made of. Each part alone changes its own state; procedures call their verbs. */
+export interface HubParts {
+  readonly options: TargetHubOptions;
+  readonly news: HubNews;
+  readonly traffic: HubTraffic;
+  readonly nodes: TargetNodes;
+  readonly connection: HubConnection;
+  readonly reader: TargetReader;
+  readonly inventory: TargetInventory;
+  readonly clock: HubClock;
+  readonly correlation: ShotCorrelation;
+  readonly fences: JournalFences;
+  readonly journal: TargetJournal;
+  readonly door: OperationDoor;
+}

@@ -1,0 +1,100 @@
+import { pollUntil } from '@/core/async';
+import { TargetHubBusyException, TargetHubException } from '../../domain';
+
+/** Gives back what was taken. Only the first call counts, and it never frees what somebody else took since. */
+export type Release = () => void;
+
+/**
+ * `download`: firmware for the hub or a target is fetched and then installed. `transfer`: it goes to the device.
+ * `hubUpdate`: the hub is being updated, and whoever does it also connects to it. `demo`: the hub plays with the targets.
+ */
+export type HubOccupation = 'download' | 'transfer' | 'hubUpdate' | 'demo';
+
+interface TargetWork {
+  readonly address: number;
+  readonly end: Promise<void>;
+  readonly pausesDiscovery: boolean;
+}
+
+const laneCheckMs = 250;
+
+/** Who uses the hub, and the radio to it, at the moment. */
+export class HubTraffic {
+  private readonly isRadioTaken: () => boolean;
+  private readonly changed: () => void;
+  private readonly occupations = new Set<{ readonly by: HubOccupation }>();
+  private targetWork: TargetWork | undefined;
+
+  constructor(isRadioTaken: () => boolean, changed: () => void) {
+    this.isRadioTaken = isRadioTaken;
+    this.changed = changed;
+  }
+
+  get busyTargetAddress(): number | undefined {
+    return this.targetWork?.address;
+  }
+
+  /** Neither targets nor their inventory are touched beside it. */
+  get isFirmwareAtWork(): boolean {
+    return this.isOccupied('download') || this.isOccupied('transfer') || this.isOccupied('hubUpdate');
+  }
+
+  isOccupied(by: HubOccupation): boolean {
+    return [...this.occupations].some((one) => one.by === by);
+  }
+
+  occupy(by: HubOccupation): Release {
+    const occupation = { by };
+    this.occupations.add(occupation);
+    return () => {
+      if (this.occupations.delete(occupation)) this.changed();
+    };
+  }
+
+  /** One target at a time. While the hub still looks for its targets, the search waits where `pausesDiscovery` says so. */
+  takeTarget(address: number, { pausesDiscovery = false } = {}): Release {
+    if (this.targetWork) throw new TargetHubBusyException();
+    let finish = () => {};
+    const end = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    const work = { address, end, pausesDiscovery };
+    this.targetWork = work;
+    this.changed();
+    return () => {
+      finish();
+      if (this.targetWork !== work) return;
+      this.targetWork = undefined;
+      this.changed();
+    };
+  }
+
+  /** What was at work has no hub any more. */
+  linkLost(): void {
+    this.targetWork = undefined;
+  }
+
+  // --- The radio
+
+  /** For what the operator asked for: it does not wait. */
+  requireRadio(): void {
+    if (!this.isRadioTaken()) return;
+    throw new TargetHubException('Bluetooth занят обновлением прошивки привода. Повторите позже');
+  }
+
+  get isRadioFree(): boolean {
+    return !this.isRadioTaken();
+  }
+
+  async radioFree(whileWanted: () => boolean = () => true): Promise<void> {
+    if (this.isRadioFree) return;
+    const isOver = () => this.isRadioFree || !whileWanted() || undefined;
+    await pollUntil(isOver, { everyMs: laneCheckMs, withinMs: Number.POSITIVE_INFINITY });
+  }
+
+  /** The search for targets gives way to the radio's other users and to a command of the operator. */
+  async discoveryTurn(whileWanted: () => boolean): Promise<void> {
+    await this.radioFree(whileWanted);
+    while (this.targetWork?.pausesDiscovery) await this.targetWork.end;
+  }
+}

@@ -1,0 +1,107 @@
+import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
+import type { HubConnection } from './hub-connection';
+import type { HubNews } from './hub-news';
+import type { HubTraffic, Release } from './hub-traffic';
+import { type AuditedOperation, OperationAudit } from './operation-audit';
+import type { TargetInventory } from './target-inventory';
+import type { TargetNodes } from './target-nodes';
+
+interface DoorParts {
+  readonly connection: HubConnection;
+  readonly traffic: HubTraffic;
+  readonly news: HubNews;
+  readonly nodes: TargetNodes;
+  readonly inventory: TargetInventory;
+  readonly record: ConstructorParameters<typeof OperationAudit>[0]['record'];
+}
+
+export interface Entry {
+  /** A target that was found and has answered can be moved while the hub still looks for the others. */
+  readonly duringDiscovery?: boolean;
+  /** To stop a target nothing has to be waited for that moves targets itself. */
+  readonly duringDemo?: boolean;
+}
+
+/**
+ * Every operation on a target goes through here, one at a time: a second one is refused, never queued. What is done
+ * inside belongs to one session, and fails at once when that ends.
+ */
+export class OperationDoor {
+  private readonly parts: DoorParts;
+  private readonly audit: OperationAudit;
+
+  constructor(parts: DoorParts) {
+    this.parts = parts;
+    this.audit = new OperationAudit(parts);
+  }
+
+  /** Records the work for the server, refusals too. */
+  audited<T>(operation: AuditedOperation, work: () => Promise<T>): Promise<T> {
+    return this.audit.run(operation, work);
+  }
+
+  /** Runs work on a target that is online. */
+  async enter<T>(address: number, work: (session: TargetHubSession) => Promise<T>, entry: Entry = {}): Promise<T> {
+    const session = this.requireReady(address, entry);
+    const { traffic, nodes, connection } = this.parts;
+    const isDiscovering = connection.phase === 'discovering';
+    const release = traffic.takeTarget(address, { pausesDiscovery: isDiscovering });
+    return this.workInside(session, release, async () => {
+      const result = await work(session);
+      // What the search for targets read before shows the target as it was.
+      if (isDiscovering) nodes.observe(address);
+      return result;
+    });
+  }
+
+  /**
+   * For work that changes where targets hang: it holds the address as long as it runs, and may have the hub look for its
+   * targets in between. Whether the target may be worked with is for the work to say.
+   */
+  async hold<T>(address: number, work: (session: TargetHubSession) => Promise<T>, notReady: string): Promise<T> {
+    const { connection, traffic } = this.parts;
+    const { session } = connection;
+    if (!session?.open || connection.phase !== 'ready') throw new TargetHubException(notReady);
+    if (this.isTaken({})) throw new TargetHubBusyException('Другая операция уже выполняется');
+    traffic.requireRadio();
+    return this.workInside(session, traffic.takeTarget(address), () => work(session));
+  }
+
+  isVerified(address: number): boolean {
+    const { connection, nodes, inventory } = this.parts;
+    if (!connection.session?.open || !nodes.get(address)?.online) return false;
+    return connection.phase === 'ready' || (connection.phase === 'discovering' && inventory.isVerified(address));
+  }
+
+  private requireReady(address: number, entry: Entry): TargetHubSession {
+    const { connection, traffic, nodes } = this.parts;
+    const { session, phase } = connection;
+    const isReady = phase === 'ready' || (phase === 'discovering' && entry.duringDiscovery);
+    if (!session?.open || !isReady) throw new TargetHubException('Target Hub сейчас не готов к командам');
+    const isReachable = entry.duringDiscovery ? this.isVerified(address) : nodes.get(address)?.online;
+    if (!isReachable) throw new TargetHubException(`Мишень №${address} не в сети`);
+    if (this.isTaken(entry)) throw new TargetHubBusyException();
+    traffic.requireRadio();
+    return session;
+  }
+
+  private isTaken({ duringDemo = false }: Entry): boolean {
+    const { traffic } = this.parts;
+    const isDemoInTheWay = traffic.isOccupied('demo') && !duringDemo;
+    return traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork || isDemoInTheWay;
+  }
+
+  private async workInside<T>(session: TargetHubSession, release: Release, work: () => Promise<T>): Promise<T> {
+    const { connection, news } = this.parts;
+    news.clearError();
+    news.changed();
+    try {
+      return await connection.exchange(session, work);
+    } catch (error) {
+      if (!connection.disposed) news.fail(error);
+      throw error;
+    } finally {
+      release();
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import { TargetHubException, type TargetHubSession, type TargetNode } from '../../domain';
+import type { HubParts } from './hub-parts';
+import { hasUid } from './target-hydration';
+
+/** The board at an address as somebody chose it: nothing meant for it ever reaches another one. */
+export interface PinnedTarget {
+  readonly session: TargetHubSession;
+  readonly address: number;
+  readonly uidHex: string;
+  /** The target as it is now; fails when the session or the board is another one, or the board is gone. */
+  require(): TargetNode;
+}
+
+export interface PinWords {
+  readonly unidentified: string;
+  readonly changed: string;
+}
+
+export function pinTarget(
+  { connection, nodes }: Pick<HubParts, 'connection' | 'nodes'>,
+  address: number,
+  { unidentified, changed }: PinWords,
+): PinnedTarget {
+  const { session } = connection;
+  const chosen = nodes.get(address);
+  if (!session?.open || !chosen || !hasUid(chosen)) throw new TargetHubException(unidentified);
+  const { uidHex } = chosen.identity;
+  const require = () => {
+    const node = nodes.get(address);
+    if (connection.session === session && session.open && node?.online && node.identity.uidHex === uidHex) return node;
+    throw new TargetHubException(changed);
+  };
+  return { session, address, uidHex, require };
+}

@@ -1,0 +1,139 @@
+import { StateError } from '@/core/errors';
+import type { Broadcast, Unsubscribe } from '@/core/state';
+import type { KeloSourceShotEvent } from '@/features/devices/domain';
+import { type ShotTargetCorrelation, ShotTargetCorrelator, TimedShot, type TimedTargetTransition } from '../../domain';
+import type { HubNews } from './hub-news';
+
+const mostHeld = 4096;
+const mostFinalizedShots = 4096;
+const mostFinalizedTransitions = 8192;
+const mostUncertainUs = 75_000;
+
+/** The shots and the movements of targets that are not settled yet, and which belong together. */
+export class ShotCorrelation {
+  private readonly news: HubNews;
+  private readonly correlator = new ShotTargetCorrelator();
+  private readonly shots = new Map<string, { readonly event: KeloSourceShotEvent; readonly timed: TimedShot }>();
+  private held: TimedTargetTransition[] = [];
+  private readonly finalizedShots = new Set<string>();
+  private readonly finalizedTransitions = new Set<string>();
+  private result: ShotTargetCorrelation | undefined;
+  private unsubscribe: Unsubscribe | undefined;
+
+  constructor(news: HubNews) {
+    this.news = news;
+  }
+
+  /** By the key of the shot, in the order of their arrival. */
+  get sourceShotEvents(): ReadonlyMap<string, KeloSourceShotEvent> {
+    return new Map([...this.shots].map(([key, { event }]) => [key, event]));
+  }
+
+  get transitions(): readonly TimedTargetTransition[] {
+    return this.held;
+  }
+
+  get shotCorrelation(): ShotTargetCorrelation {
+    this.result ??= this.correlator.correlate(
+      [...this.shots.values()].map(({ timed }) => timed).sort((a, b) => a.timeUs - b.timeUs),
+      this.held,
+    );
+    return this.result;
+  }
+
+  attach(events: Broadcast<KeloSourceShotEvent>): void {
+    this.unsubscribe?.();
+    this.unsubscribe = events.listen(
+      (event) => this.addShot(event),
+      (error) => this.news.fail(error),
+    );
+  }
+
+  detach(): void {
+    this.unsubscribe?.();
+    this.unsubscribe = undefined;
+  }
+
+  /** A shot may come again: from its board, and from what is stored of it. */
+  addShot(event: KeloSourceShotEvent): void {
+    const key = event.captureKey;
+    if (this.finalizedShots.has(key)) return;
+    const known = this.shots.get(key);
+    this.shots.set(key, { event, timed: known?.timed ?? timedShot(event) });
+    if (!known) this.result = undefined;
+    if (this.shots.size > mostHeld) {
+      const full =
+        'Target correlation source capacity is exhausted; finish or recover the active games before continuing';
+      this.news.fail(new StateError(full));
+    }
+    this.news.changed();
+  }
+
+  addTransition(transition: TimedTargetTransition): void {
+    const key = transition.provenanceKey;
+    if (key !== undefined && this.finalizedTransitions.has(key)) return;
+    if (this.held.length >= mostHeld) {
+      const full = 'Target correlation transition capacity is exhausted; no unresolved event was discarded';
+      this.news.fail(new StateError(full));
+    }
+    this.held = [...this.held, transition];
+    this.result = undefined;
+  }
+
+  /** They are of no more use: no shot can have caused them. */
+  dropTransitions(transitions: ReadonlySet<TimedTargetTransition>): void {
+    if (transitions.size === 0) return;
+    this.held = this.held.filter((one) => !transitions.has(one));
+    this.result = undefined;
+  }
+
+  finalize(sourceShotKeys: ReadonlySet<string>, transitions: ReadonlySet<TimedTargetTransition>): void {
+    const before = this.shots.size + this.held.length + this.finalizedShots.size;
+    for (const key of sourceShotKeys) {
+      this.finalizedShots.add(key);
+      this.shots.delete(key);
+    }
+    for (const { provenanceKey } of transitions) {
+      if (provenanceKey !== undefined) this.finalizedTransitions.add(provenanceKey);
+    }
+    this.dropTransitions(transitions);
+    const hasChanged = before !== this.shots.size + this.held.length + this.finalizedShots.size;
+    keepNewest(this.finalizedShots, mostFinalizedShots);
+    keepNewest(this.finalizedTransitions, mostFinalizedTransitions);
+    if (!hasChanged) return;
+    this.result = undefined;
+    this.news.changed();
+  }
+
+  /** As a restart finds them. */
+  restoreFinalized(sourceShotKeys: ReadonlySet<string>, transitionKeys: ReadonlySet<string>): void {
+    for (const key of sourceShotKeys) {
+      this.finalizedShots.add(key);
+      this.shots.delete(key);
+    }
+    for (const key of transitionKeys) this.finalizedTransitions.add(key);
+    this.held = this.held.filter(({ provenanceKey: key }) => key === undefined || !transitionKeys.has(key));
+    this.result = undefined;
+  }
+}
+
+/** A shot whose time is not known well enough belongs to no hit. */
+function timedShot(event: KeloSourceShotEvent): TimedShot {
+  const { deviceIdentity, bootId, sessionId, sequence, occurredAt, clockUncertaintyUs } = event;
+  const isTimed = event.serverClockAnchored && clockUncertaintyUs <= mostUncertainUs;
+  return new TimedShot({
+    deviceIdentity,
+    bootId,
+    sessionId,
+    sequence,
+    timeUs: occurredAt,
+    uncertaintyUs: isTimed ? clockUncertaintyUs : Number.POSITIVE_INFINITY,
+  });
+}
+
+function keepNewest(keys: Set<string>, most: number): void {
+  for (const key of keys) {
+    if (keys.size <= most) return;
+    keys.delete(key);
+  }
+}

@@ -1,0 +1,160 @@
+import { hubEventCodes, journalFlags, TargetJournalNotification } from '@/platform/hub-wire';
+import { type TargetHubEvent, type TargetNode, TimedTargetTransition } from '../../domain';
+import type { HubClock } from './hub-clock';
+import { clockCapabilities } from './hub-clock';
+import type { HubConnection } from './hub-connection';
+import type { JournalFences } from './journal-fence';
+import type { ShotCorrelation } from './shot-correlation';
+import { hasUid } from './target-hydration';
+import type { TargetNodes } from './target-nodes';
+
+const mostEarlyEvents = 8192;
+const mostUntimed = 4096;
+const mostKeys = 8192;
+/** By when the hub has noticed a movement on its bus. */
+const busDelayUs = 51_000;
+
+interface JournalParts {
+  readonly connection: HubConnection;
+  readonly nodes: TargetNodes;
+  readonly clock: HubClock;
+  readonly fences: JournalFences;
+  readonly correlation: ShotCorrelation;
+  readonly serverClockUncertaintyUs: () => number;
+}
+
+interface Entry extends TargetJournalNotification {
+  /** The same each time the hub tells of this movement. */
+  readonly key: string;
+}
+
+/** The hub's record of the targets' movements, brought onto the time line of the shots. */
+export class TargetJournal {
+  private readonly parts: JournalParts;
+  /** They wait until it is known which targets there are. */
+  private early: TargetHubEvent[] = [];
+  /** They wait until the hub's clock is understood. */
+  private untimed: Entry[] = [];
+  private readonly keys = new Set<string>();
+  private discarded = 0;
+
+  constructor(parts: JournalParts) {
+    this.parts = parts;
+  }
+
+  /** Entries that were of no use: without a valid time, or of an unknown target. */
+  get discardedCount(): number {
+    return this.discarded;
+  }
+
+  static tells({ code }: TargetHubEvent): boolean {
+    return code === hubEventCodes.journal || code === hubEventCodes.journalV2;
+  }
+
+  /** False when it changes nothing now: it waits, is known, or is of no use. */
+  hear(event: TargetHubEvent): boolean {
+    const isV2 = event.code === hubEventCodes.journalV2;
+    const told = isV2
+      ? TargetJournalNotification.decodeV2(event.payload)
+      : TargetJournalNotification.decode(event.payload);
+    if (!this.parts.connection.session || !this.parts.nodes.isComplete) {
+      this.early.push(event);
+      if (this.early.length > mostEarlyEvents) this.discarded += this.early.splice(0, 1).length;
+      return false;
+    }
+    const node = this.parts.nodes.get(told.address);
+    if (!node || !isOf(node, told)) {
+      this.discarded += 1;
+      return false;
+    }
+    const entry = { ...told, key: keyOf(told, node) };
+    if (this.keys.has(entry.key) || this.untimed.some(({ key }) => key === entry.key)) return false;
+    this.apply(entry, node);
+    return true;
+  }
+
+  /** The session is over: the hub tells again what it did not see arrive. */
+  forgetWaiting(): void {
+    this.early = [];
+    this.untimed = [];
+  }
+
+  takeEarly(): readonly TargetHubEvent[] {
+    const events = this.early;
+    this.early = [];
+    return events;
+  }
+
+  /** The hub's clock is understood. */
+  timeWaiting(): void {
+    const entries = this.untimed;
+    this.untimed = [];
+    for (const entry of entries) this.time(entry);
+  }
+
+  private apply(entry: Entry, { status }: TargetNode): void {
+    const { connection, nodes, fences, clock } = this.parts;
+    const { address, raised } = entry;
+    nodes.heard(address, { online: nodes.get(address)?.online, status: status && { ...status, raised } });
+    nodes.update(address, { journalCaughtUp: false });
+    fences.invalidate();
+    if (clock.estimate || !connection.session?.offers(clockCapabilities)) {
+      this.time(entry);
+      return;
+    }
+    this.untimed.push(entry);
+    if (this.untimed.length > mostUntimed) this.discarded += this.untimed.splice(0, 1).length;
+  }
+
+  private time(entry: Entry): void {
+    this.keys.add(entry.key);
+    for (const oldest of this.keys) {
+      if (this.keys.size <= mostKeys) break;
+      this.keys.delete(oldest);
+    }
+    const transition = this.transitionOf(entry);
+    if (transition) this.parts.correlation.addTransition(transition);
+    else this.discarded += 1;
+  }
+
+  private transitionOf(entry: Entry): TimedTargetTransition | undefined {
+    const { connection, nodes, clock, serverClockUncertaintyUs } = this.parts;
+    const { session, fleetInfo } = connection;
+    const { estimate } = clock;
+    const hubTimeUs = Number(entry.hubTimeUs);
+    const bootId = session?.info.bootId;
+    const isTimed = (entry.flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0;
+    if (!isTimed || !estimate || entry.syncId !== bootId || estimate.bootId !== bootId) return undefined;
+    const node = nodes.get(entry.address);
+    const { uidHex, serialNumber, firmwareVersion } = node?.identity ?? {};
+    return new TimedTargetTransition({
+      address: entry.address,
+      sequence: entry.sequence,
+      raised: entry.raised,
+      timeUs: hubTimeUs + estimate.offsetUs,
+      uncertaintyUs: estimate.uncertaintyAtDeviceUs(hubTimeUs) + busDelayUs + serverClockUncertaintyUs(),
+      actuatorDriven: (entry.flags & journalFlags.actuatorDriven) !== 0,
+      hubSerial: fleetInfo?.serialNumber,
+      hubBootId: bootId,
+      syncId: entry.syncId,
+      targetLocalUs: Number(entry.targetLocalTimeUs),
+      targetUid: entry.targetUidHex ?? (uidHex || undefined),
+      targetSerial: serialNumber,
+      firmwareVersion,
+      cabinet: node?.placement?.cabinet,
+      shelf: node?.placement?.shelf,
+      position: node?.placement?.position,
+      journalEpoch: entry.epoch,
+    });
+  }
+}
+
+function isOf(node: TargetNode, { targetUidHex }: TargetJournalNotification): boolean {
+  return targetUidHex === undefined ? node.online && hasUid(node) : node.identity.uidHex === targetUidHex;
+}
+
+function keyOf(entry: TargetJournalNotification, { identity }: TargetNode): string {
+  const { targetUidHex, epoch, sequence, syncId, raised } = entry;
+  if (targetUidHex !== undefined) return `${targetUidHex}:${epoch}:${sequence}`;
+  return `${identity.uidHex}:${syncId}:${sequence}:${raised}`;
+}

@@ -1,0 +1,103 @@
+import { instantFromMs } from '@/core/time/instant';
+import type { TargetNode, TargetStatus } from '../../domain';
+
+/** The latest look at a target. What an earlier one finds out late is dropped. */
+export type Observation = object;
+
+/** The hub's targets by their address on the bus. They stay, offline, when the link is lost. */
+export class TargetNodes {
+  private readonly nodes = new Map<number, TargetNode>();
+  private readonly observations = new Map<number, Observation>();
+  /** The hub's present inventory stands here. */
+  isComplete = false;
+
+  get all(): ReadonlyMap<number, TargetNode> {
+    return this.nodes;
+  }
+
+  /** In the order of their places, those without one last. */
+  get ordered(): readonly TargetNode[] {
+    return [...this.nodes.values()].sort((a, b) => {
+      const byAddress = a.identity.address - b.identity.address;
+      if (!a.placement || !b.placement) return Number(!a.placement) - Number(!b.placement) || byAddress;
+      return a.placement.compareTo(b.placement) || byAddress;
+    });
+  }
+
+  get(address: number): TargetNode | undefined {
+    return this.nodes.get(address);
+  }
+
+  put(address: number, node: TargetNode): void {
+    this.nodes.set(address, node);
+  }
+
+  update(address: number, changes: Partial<TargetNode>): void {
+    const node = this.nodes.get(address);
+    if (node) this.nodes.set(address, { ...node, ...changes });
+  }
+
+  /** The target answered just now. */
+  heard(address: number, changes: Partial<TargetNode>): void {
+    this.update(address, { online: true, lastSeen: instantFromMs(Date.now()), ...changes });
+  }
+
+  heardStatus(address: number, status: TargetStatus): void {
+    const node = this.nodes.get(address);
+    if (node) this.heard(address, { status, lighting: lightingAfter(node, status) });
+  }
+
+  delete(address: number): void {
+    this.nodes.delete(address);
+  }
+
+  replaceAll(nodes: Iterable<readonly [number, TargetNode]>): void {
+    const next = [...nodes];
+    this.nodes.clear();
+    for (const [address, node] of next) this.nodes.set(address, node);
+  }
+
+  /** Last known as they are, but none of them can be reached. */
+  allOffline(): void {
+    for (const address of this.nodes.keys()) this.update(address, { online: false, journalCaughtUp: false });
+  }
+
+  forgetJournalState(): void {
+    for (const address of this.nodes.keys()) this.update(address, { journalCaughtUp: false });
+  }
+
+  // --- Observations
+
+  observe(address: number): Observation {
+    const observation = {};
+    this.observations.set(address, observation);
+    return observation;
+  }
+
+  latest(address: number): Observation | undefined {
+    return this.observations.get(address);
+  }
+
+  /** Whatever is still being found out is out of date. */
+  forgetObservations(): void {
+    this.observations.clear();
+  }
+}
+
+interface Seen {
+  readonly identity?: TargetNode['identity'];
+  /** The hub tells of a fault that the status does not show yet. */
+  readonly faultReported?: boolean;
+}
+
+/** The lamps go out when a target restarts, fails or is replaced: then nobody knows any more what they show. */
+export function lightingAfter(
+  { identity: known, status: before, lighting }: TargetNode,
+  status: TargetStatus | undefined,
+  { identity, faultReported = false }: Seen = {},
+): TargetNode['lighting'] {
+  if (faultReported || (status && status.fault !== 'none')) return undefined;
+  if (identity && identity.uidHex !== known.uidHex) return undefined;
+  const hasRestarted = before && status && status.statusStamp < before.statusStamp;
+  return hasRestarted ? undefined : lighting;
+}

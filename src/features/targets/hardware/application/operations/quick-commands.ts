@@ -1,0 +1,123 @@
+import { sleep } from '@/core/async';
+import { requireInRange } from '@/core/errors';
+import { CycleCount, type TestLeds, targetCommands } from '@/platform/hub-wire';
+import {
+  TargetHubBusyException,
+  type TargetHubSession,
+  type TargetLighting,
+  type TargetNode,
+  type TargetOperationAuditKind,
+} from '../../domain';
+import type { HubParts } from '../hub/hub-parts';
+import type { Entry } from '../hub/operation-door';
+import type { TargetButtonCommand } from '../target-hub';
+
+const mostCycles = 50_000;
+const stopAttempts = 20;
+const stopRetryMs = 50;
+
+const auditKinds: Readonly<Record<TargetButtonCommand, TargetOperationAuditKind>> = {
+  [targetCommands.raise]: 'raise',
+  [targetCommands.lower]: 'lower',
+  [targetCommands.stop]: 'stop',
+  [targetCommands.clearFault]: 'clearFault',
+};
+
+/** What is sent to a target by a single tap. */
+export class QuickCommands {
+  private readonly hub: HubParts;
+
+  constructor(hub: HubParts) {
+    this.hub = hub;
+  }
+
+  run(address: number, command: TargetButtonCommand): Promise<void> {
+    const send = (entry?: Entry) => this.move(address, (session) => session.command(address, command), entry);
+    const work = command === targetCommands.stop ? () => insist(() => send({ duringDemo: true })) : () => send();
+    return this.hub.door.audited({ kind: auditKinds[command], address }, work);
+  }
+
+  async cycle(address: number, count: number): Promise<void> {
+    requireInRange(count, 1, mostCycles, 'count');
+    const payload = CycleCount.encode(count);
+    await this.hub.door.audited({ kind: 'cycle', address, details: { cycles: count } }, () =>
+      this.move(address, (session) => session.command(address, targetCommands.cycle, { payload })),
+    );
+  }
+
+  setLighting(address: number, lighting: TargetLighting): Promise<void> {
+    const { front, red, green, blue } = lighting;
+    return this.hub.door.audited({ kind: 'lighting', address, details: { front, red, green, blue } }, () =>
+      this.change(address, async (session) => ({ lighting: await session.targets.setLighting(address, lighting) })),
+    );
+  }
+
+  setTestLeds(address: number, leds: TestLeds): Promise<void> {
+    const { green, red } = leds;
+    const details = { mode: ledsMode(leds), green, red };
+    return this.hub.door.audited({ kind: 'indicators', address, details }, () =>
+      this.move(address, (session) => session.targets.setTestLeds(address, leds)),
+    );
+  }
+
+  setStatusIndicationEnabled(address: number, enabled: boolean): Promise<void> {
+    const details = { mode: enabled ? 'auto' : 'disabled', status_indication_enabled: enabled };
+    return this.hub.door.audited({ kind: 'indicators', address, details }, () =>
+      this.change(address, async (session) => {
+        await session.targets.setStatusIndicationEnabled(address, enabled);
+        const status = await this.hub.reader.status(session, address);
+        const identity = this.hub.nodes.get(address)?.identity.copyWith({ statusIndicationEnabled: enabled });
+        return { ...(identity && { identity }), ...(status && { status }) };
+      }),
+    );
+  }
+
+  /** Sends, then asks how the target is. */
+  private move(address: number, send: (session: TargetHubSession) => Promise<unknown>, entry?: Entry): Promise<void> {
+    const work = async (session: TargetHubSession) => {
+      await send(session);
+      const status = await this.hub.reader.status(session, address);
+      return status ? { status } : {};
+    };
+    return this.change(address, work, entry);
+  }
+
+  /** What came of it shows, unless the hub has told something newer of this target meanwhile. */
+  private async change(
+    address: number,
+    work: (session: TargetHubSession) => Promise<Partial<TargetNode>>,
+    entry?: Entry,
+  ): Promise<void> {
+    const { door, nodes } = this.hub;
+    const seen = nodes.latest(address);
+    const uidHex = nodes.get(address)?.identity.uidHex;
+    const enter = { duringDiscovery: true, ...entry };
+    const show = async (session: TargetHubSession) => {
+      const changes = await work(session);
+      const node = nodes.get(address);
+      if (!node?.online || nodes.latest(address) !== seen || node.identity.uidHex !== uidHex) return;
+      if (changes.status) nodes.heardStatus(address, changes.status);
+      nodes.heard(address, changes);
+    };
+    await door.enter(address, show, enter);
+  }
+}
+
+/** A calibration leaves the door free between two of its steps: there the stop gets through. */
+async function insist(work: () => Promise<void>): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!(error instanceof TargetHubBusyException) || attempt === stopAttempts) throw error;
+      await sleep(stopRetryMs);
+    }
+  }
+}
+
+function ledsMode({ override, green, red }: TestLeds): string {
+  if (!override) return 'auto';
+  if (green && red) return 'green_red';
+  if (green) return 'green';
+  return red ? 'red' : 'off';
+}

@@ -1,0 +1,299 @@
+import { unawaited } from '@/core/log';
+import { type Broadcast, ChangeNotifier } from '@/core/state';
+import type { KeloSourceShotEvent } from '@/features/devices/domain';
+import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
+import {
+  type TargetConfigField,
+  TargetHubException,
+  type TargetHubSession,
+  type TargetJournalFence,
+  type TargetLighting,
+  type TargetNode,
+  type TimedTargetTransition,
+} from '../domain';
+import { HubClock } from './hub/hub-clock';
+import { HubConnection, logPrefix } from './hub/hub-connection';
+import { HubEvents } from './hub/hub-events';
+import { HubNews } from './hub/hub-news';
+import type { TargetHubOptions } from './hub/hub-options';
+import type { HubParts } from './hub/hub-parts';
+import { HubTraffic } from './hub/hub-traffic';
+import { JournalFences } from './hub/journal-fence';
+import { OperationDoor } from './hub/operation-door';
+import { ShotCorrelation } from './hub/shot-correlation';
+import { TargetHydration } from './hub/target-hydration';
+import { TargetInventory } from './hub/target-inventory';
+import { TargetJournal } from './hub/target-journal';
+import { TargetNodes } from './hub/target-nodes';
+import { TargetReader } from './hub/target-reader';
+import { QuickCommands } from './operations/quick-commands';
+import { TargetSettings } from './operations/target-settings';
+import type { HubDiagnostics, HubOverview, TargetButtonCommand, TargetOperations } from './target-hub';
+
+type Built = HubOverview &
+  HubDiagnostics &
+  Omit<
+    TargetOperations,
+    | 'positionTargetMotorSetting'
+    | 'jogTargetMotorSetting'
+    | 'autoCalibrateTargetMotorSpeed'
+    | 'autoCalibrateTargetHall'
+    | 'captureTargetHallCalibration'
+  >;
+
+/** The one hub of a location, with its targets. */
+export class TargetHubController extends ChangeNotifier implements Built {
+  private readonly hub: HubParts;
+  private readonly events: HubEvents;
+  private readonly quick: QuickCommands;
+  private readonly settings: TargetSettings;
+  private shutdownDone: Promise<void> | undefined;
+
+  constructor(options: TargetHubOptions) {
+    super();
+    this.hub = this.assemble(options);
+    this.events = new HubEvents(this.hub, () => undefined);
+    this.quick = new QuickCommands(this.hub);
+    this.settings = new TargetSettings(this.hub);
+  }
+
+  private assemble(options: TargetHubOptions): HubParts {
+    const news = new HubNews(() => this.notify());
+    const traffic = new HubTraffic(options.externalBleBusy, news.changed);
+    const nodes = new TargetNodes();
+    const correlation = new ShotCorrelation(news);
+    const connection: HubConnection = new HubConnection({
+      options,
+      news,
+      traffic,
+      nodes,
+      arrival: [
+        {
+          stage: 'TIME_SYNC',
+          needs: hubCapabilities.timeSync | hubCapabilities.fleet,
+          run: (one) => clock.synchronize(one),
+        },
+        { stage: 'automation', needs: hubCapabilities.fleet, run: ({ fleet }) => fleet.setAutomation() },
+      ],
+      opened: (session) => session.onEnded(() => this.sessionEnded()),
+      readTargets: (session) => inventory.begin(session),
+      ready: (session) => this.ready(session),
+    });
+    const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.timeWaiting() });
+    const fences = new JournalFences({ connection, nodes, correlation, generation: () => inventory.generation });
+    const { serverClockUncertaintyUs, recordTargetOperation: record, placements } = options;
+    const journal = new TargetJournal({ connection, nodes, clock, fences, correlation, serverClockUncertaintyUs });
+    const reader = new TargetReader(connection, placements);
+    const hydration = new TargetHydration(nodes, reader, traffic);
+    const targetsKnown = () => {
+      this.events.hearEarly();
+      fences.renew();
+    };
+    const journalDoubtful = (of?: { readonly ofAll: boolean }) => fences.invalidate(of);
+    const inventory = new TargetInventory(
+      { connection, traffic, news, nodes, hydration, targetsKnown, journalDoubtful },
+      reader,
+    );
+    const door = new OperationDoor({ connection, traffic, news, nodes, inventory, record });
+    return { options, news, traffic, nodes, connection, reader, inventory, clock, correlation, fences, journal, door };
+  }
+
+  private ready(session: TargetHubSession): void {
+    this.hub.clock.keepInStep(session);
+  }
+
+  private sessionEnded(): void {
+    this.hub.traffic.linkLost();
+    this.events.sessionEnded();
+  }
+
+  // --- Its life
+
+  start(): void {
+    if (!this.disposed) this.hub.connection.start();
+  }
+
+  retryNow(): Promise<void> {
+    return this.hub.connection.retryNow();
+  }
+
+  notifyHubBindingChanged(): void {
+    this.hub.connection.hubBindingChanged();
+  }
+
+  /** Completes when the hub's radio is free for the next location. */
+  shutdown(): Promise<void> {
+    this.dispose();
+    return this.shutdownDone ?? Promise.resolve();
+  }
+
+  override dispose(): void {
+    if (this.shutdownDone) return;
+    this.hub.connection.dispose();
+    this.hub.correlation.detach();
+    this.shutdownDone = this.hub.options.client.dispose();
+    unawaited(this.shutdownDone, 'close the target hub', logPrefix);
+    super.dispose();
+  }
+
+  // --- What is known
+
+  get phase() {
+    return this.hub.connection.phase;
+  }
+
+  get session() {
+    return this.hub.connection.session;
+  }
+
+  get hubFleetInfo() {
+    return this.hub.connection.fleetInfo;
+  }
+
+  get hubClockEstimate() {
+    return this.hub.clock.estimate;
+  }
+
+  get lastError() {
+    return this.hub.news.lastError;
+  }
+
+  get pairingCompletedEvents() {
+    return this.hub.options.client.pairingCompletedEvents;
+  }
+
+  get nodes() {
+    return this.hub.nodes.all;
+  }
+
+  get orderedTargets(): readonly TargetNode[] {
+    return this.hub.nodes.ordered;
+  }
+
+  get busyTargetAddress() {
+    return this.hub.traffic.busyTargetAddress;
+  }
+
+  externalBleBusy(): boolean {
+    return this.hub.options.externalBleBusy();
+  }
+
+  get maintenanceGate() {
+    return this.hub.options.maintenanceGate;
+  }
+
+  refreshInventory(): Promise<void> {
+    return this.hub.inventory.refreshByOperator();
+  }
+
+  // --- Journal and hits
+
+  get recentEvents() {
+    return this.events.recent;
+  }
+
+  get discardedJournalCount() {
+    return this.hub.journal.discardedCount;
+  }
+
+  get hubScanRunning() {
+    return this.events.hubScanRunning;
+  }
+
+  get journalFence(): TargetJournalFence | undefined {
+    return this.hub.fences.fence;
+  }
+
+  get journalFenceSequence() {
+    return this.hub.fences.lastNumber;
+  }
+
+  /** Has the hub tell everything that it knows of the targets' movements. */
+  async requestFreshJournalFence(): Promise<void> {
+    if (!this.session?.offers(hubCapabilities.fleet)) {
+      throw new TargetHubException('Эта версия Target Hub не поддерживает журнал мишеней');
+    }
+    await this.refreshInventory();
+  }
+
+  get serverClockAvailable(): boolean {
+    return this.hub.options.serverClockAvailable();
+  }
+
+  attachSourceShotEvents(events: Broadcast<KeloSourceShotEvent>): void {
+    if (!this.disposed) this.hub.correlation.attach(events);
+  }
+
+  restoreDurableSourceShot(event: KeloSourceShotEvent): void {
+    if (!this.disposed) this.hub.correlation.addShot(event);
+  }
+
+  restoreFinalizedCorrelationEvidence(sourceShotKeys: ReadonlySet<string>, transitionKeys: ReadonlySet<string>): void {
+    if (!this.disposed) this.hub.correlation.restoreFinalized(sourceShotKeys, transitionKeys);
+  }
+
+  finalizeCorrelationEvidence(
+    sourceShotKeys: ReadonlySet<string>,
+    transitions: ReadonlySet<TimedTargetTransition>,
+  ): void {
+    this.hub.correlation.finalize(sourceShotKeys, transitions);
+  }
+
+  get sourceShotEvents() {
+    return this.hub.correlation.sourceShotEvents;
+  }
+
+  get transitions() {
+    return this.hub.correlation.transitions;
+  }
+
+  get shotCorrelation() {
+    return this.hub.correlation.shotCorrelation;
+  }
+
+  // --- Operations
+
+  targetVerifiedForQuickCommands(address: number): boolean {
+    return this.hub.door.isVerified(address);
+  }
+
+  runTargetCommand(address: number, command: TargetButtonCommand): Promise<void> {
+    return this.quick.run(address, command);
+  }
+
+  runTargetCycles(address: number, count: number): Promise<void> {
+    return this.quick.cycle(address, count);
+  }
+
+  setLighting(address: number, lighting: TargetLighting): Promise<void> {
+    return this.quick.setLighting(address, lighting);
+  }
+
+  setTestLeds(address: number, leds: TestLeds): Promise<void> {
+    return this.quick.setTestLeds(address, leds);
+  }
+
+  setStatusIndicationEnabled(address: number, enabled: boolean): Promise<void> {
+    return this.quick.setStatusIndicationEnabled(address, enabled);
+  }
+
+  readTargetStatus(address: number) {
+    return this.settings.readStatus(address);
+  }
+
+  readTargetSensors(address: number) {
+    return this.settings.readSensors(address);
+  }
+
+  readTargetSettings(address: number) {
+    return this.settings.readSettings(address);
+  }
+
+  readTargetLifetimeStatistics(address: number) {
+    return this.settings.readLifetimeStatistics(address);
+  }
+
+  updateTargetConfiguration(address: number, field: TargetConfigField, value: number) {
+    return this.settings.update(address, field, value);
+  }
+}
