@@ -13,10 +13,13 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   await page.getByRole('button', { name: /^Запустить Дуэль 10/ }).click();
   const start = page.getByTestId('start-duel-button');
   await expect(start).toHaveText('Выберите второй привод');
+  await play(2).focus();
+  await expect(play(2), 'the keyboard sells nothing on the list below').not.toBeFocused();
   await page.getByTestId('duel-second-device-dev_2').click();
   await start.click();
   // Nobody gets to the list, where the same boards could be sold, before the duel has them.
   await page.getByRole('button', { name: 'Назад' }).click();
+  await expect(page.getByText('ПРИГОТОВИТЬСЯ')).toBeVisible({ timeout: 15_000 });
 
   await expect(page.getByTestId('active-game-phase')).toHaveText('ИДЁТ', { timeout: 15_000 });
   await range.board(1, { fire: 2, intervalMs: 100 });

@@ -8,6 +8,8 @@ test('an operator sells games, tops one up and ends it', async ({ page, range })
 
   await tap(first.getByTestId('start-game-button'));
   await expect(first.getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+  const told = await page.getByTestId('snack').boundingBox();
+  expect((told?.y ?? 999) + (told?.height ?? 999), 'the message stays on the logo bar').toBeLessThanOrEqual(60);
   await range.board(1, { fire: 3, intervalMs: 200 });
   await expect(first.getByText('17', { exact: true })).toBeVisible();
 

@@ -9,6 +9,7 @@ import { RangeGameOrchestrator } from '@/features/range/application/game/game-or
 import { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '@/features/range/application/game/operation-gate';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { OpenedLocation } from './open-location';
@@ -43,6 +44,7 @@ export class LocationRuntime {
   readonly autoBinder: RangeDeviceAutoBinder;
   hasFreshOfflineAccess: boolean;
   private disposed = false;
+  private silence = () => {};
 
   constructor(needs: LocationNeeds) {
     const { run, key, operations, workspace, fleet, reconnect } = needs;
@@ -73,6 +75,7 @@ export class LocationRuntime {
     this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
     this.members = new RangeMembersController({ session, workspace, clock });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
+    this.followWithSound(run.shotSound, fleet);
     const leaveOthersBoards = () => {
       const others = operations.pendingDeviceResolutions.filter(({ isHeldElsewhere }) => isHeldElsewhere);
       fleet.leaveToOthers(new Set(others.flatMap(({ serialNumber }) => serialKey(serialNumber) ?? [])));
@@ -89,8 +92,19 @@ export class LocationRuntime {
   dispose(): void {
     if (this.disposed) return;
     this.disposed = true;
+    this.silence();
     const { autoBinder, laneGames, orchestrator, operations, members, gameProfiles } = this;
     for (const part of [autoBinder, laneGames, orchestrator, operations, members, gameProfiles]) part.dispose();
+  }
+
+  private followWithSound(shotSound: RangeShotSoundController, fleet: MultiKeloFleetController): void {
+    const games = [this.laneGames, this.orchestrator];
+    shotSound.attachFleet(fleet, {
+      acceptsLiveAcousticInput: () => games.some((game) => game.acceptsLiveAcousticInput),
+      isActivelyRunningGameDevice: (boardId) => games.some((game) => game.isActivelyRunningGameDevice(boardId)),
+    });
+    for (const game of games) game.listen(() => shotSound.refreshGameActivity());
+    this.silence = () => shotSound.detachFleet();
   }
 
   /** Takes back the games that were running when the console was left. */

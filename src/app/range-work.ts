@@ -1,10 +1,13 @@
 import { SerialQueue } from '@/core/async';
+import { unawaited } from '@/core/log';
+import type { Unsubscribe } from '@/core/state';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { ArmedBoards } from '@/features/devices/data/armed-boards';
 import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
+import { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
 import { BoardGuard } from './board-guard';
 import { PairingNotices, type ShowPairingNotice } from './pairing-notices';
@@ -14,6 +17,7 @@ import { UserRuntime } from './user-runtime';
 /** Everything behind the sign-in. It is most of the console, so it is loaded beside the sign-in, not before it. */
 export class RangeWork {
   private readonly run: RunScope;
+  private readonly leaveWindow: Unsubscribe;
 
   constructor(platform: Platform, session: RangeSessionController, showPairingNotice: ShowPairingNotice) {
     const { openPreferences } = platform;
@@ -26,7 +30,11 @@ export class RangeWork {
       maintenanceGate: new EquipmentMaintenanceGate(),
       pairingNotices: new PairingNotices(showPairingNotice),
       pairingQuestions: new SerialQueue(),
+      shotSound: new RangeShotSoundController(platform),
     };
+    const { shotSound } = this.run;
+    this.leaveWindow = platform.lifecycle.onResumed((resumed) => shotSound.setAppForeground(resumed));
+    unawaited(shotSound.initialize(), 'load shot sound setting');
   }
 
   beginUser(userId: string): UserRuntime {
@@ -42,6 +50,8 @@ export class RangeWork {
   }
 
   dispose(): void {
+    this.leaveWindow();
+    this.run.shotSound.dispose();
     this.run.maintenanceGate.dispose();
   }
 }

@@ -3,6 +3,7 @@ import type { RangeSessionController } from '@/features/auth/application/session
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
+import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
 import type { PairingNotices } from './pairing-notices';
 
@@ -17,4 +18,5 @@ export interface RunScope {
   readonly pairingNotices: PairingNotices;
   /** Boards and target hub ask the person to pair them one after another. */
   readonly pairingQuestions: SerialQueue;
+  readonly shotSound: RangeShotSoundController;
 }

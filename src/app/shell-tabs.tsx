@@ -1,5 +1,6 @@
 import { useNotifier } from '@/core/state';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { ShotSoundSettingsCard } from '@/features/settings/presentation/shot-sound-settings-card';
 import { RangeAccountScreen } from '@/features/shell/presentation/account/account-screen';
 import { openRangeLocationDevices } from '@/features/shell/presentation/location-devices';
 import type { ShellTabs } from '@/features/shell/presentation/range-app-shell';
@@ -25,6 +26,7 @@ export function shellTabs({ session, user, location }: AtLocation): ShellTabs {
         workspace={user.workspace}
         operations={location.operations}
         games={location.gameProfiles}
+        shotSound={<ShotSoundSettingsCard sound={user.shotSound} />}
         onDeleteAccount={(password) => user.deleteAccount(password)}
       />
     ),

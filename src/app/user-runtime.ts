@@ -8,6 +8,7 @@ import type { RangeOutboxService } from '@/features/offline/application/outbox-s
 import { RangeOfflineScope } from '@/features/offline/domain';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { runtimeKey } from '@/features/range/domain';
+import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { CurrentLocation, type Place } from './current-location';
 import { closedTexts, LocationClosed } from './location-closed';
@@ -33,6 +34,7 @@ export class UserRuntime extends ChangeNotifier {
   readonly workspace: RangeWorkspaceController;
   readonly fleet: MultiKeloFleetController;
   readonly location: CurrentLocation<LocationRuntime>;
+  readonly shotSound: RangeShotSoundController;
   private readonly run: RunScope;
   private readonly outbox: OpeningStore<RangeOutboxService>;
   private readonly offline: OpeningStore<RangeOfflineCoordinator>;
@@ -47,6 +49,7 @@ export class UserRuntime extends ChangeNotifier {
     const { platform, session } = run;
     this.run = run;
     this.userId = userId;
+    this.shotSound = run.shotSound;
     this.workspace = new RangeWorkspaceController({ session, openPreferences: platform.openPreferences });
     this.fleet = createFleet(run);
     this.outbox = new OpeningStore(

@@ -32,6 +32,8 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       data-testid={`device-card-${device.id}`}
       aria-label={`${device.name}, ${status.label}`}
       sx={{
+        // What changes in one card is laid out and painted without the others.
+        contain: 'content',
         display: 'flex',
         flexDirection: 'column',
         gap: `${rowGap}px`,

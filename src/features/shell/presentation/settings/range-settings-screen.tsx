@@ -25,6 +25,7 @@ export interface RangeSettingsScreenProps {
   readonly games: GameProfilesController;
   readonly operations: RangeOperationsController;
   readonly onDeleteAccount: DeleteAccount;
+  readonly shotSound?: ReactNode;
 }
 
 /** The tab "Настройки": what a person may not change is not shown to them. */
@@ -39,6 +40,7 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
         </Typography>
         <SettingsAccountCard session={session} />
         <Section label="ПРИЛОЖЕНИЕ">
+          {account.shotSound}
           <SelectionCard
             testId="account-privacy-settings"
             icon={<PrivacyTipIcon />}
