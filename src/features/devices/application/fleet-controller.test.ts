@@ -309,6 +309,12 @@ describe('pairing', () => {
     range.board(1).bonds.board = false;
     await range.fleet.retryPairing(range.id(1));
     await range.ready(1);
+    range.board(1).bonds.phone = false;
+    range.board(1).dropLink();
+    await until(() => range.device(1).phase === 'failed');
+    range.board(1).bonds.board = false;
+    await passTime(62_000); // Reset without a word to the console.
+    await range.ready(1);
     expect(range.fleet.pairingRecoveryIssueFor(range.id(1))).toBeUndefined();
   });
 });

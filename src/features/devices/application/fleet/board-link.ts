@@ -16,6 +16,8 @@ export class BoardLink {
   pairingIssue: BlePairingRecoveryIssue | undefined;
   connectFailures = 0;
   heardAtUs = 0;
+  /** When it was last left to somebody's help. */
+  givenUpAtUs = 0;
   /** After a rename the board goes on advertising this name until it is switched off. */
   outdatedName: string | undefined;
   /** How often the board told its statistics by itself. */

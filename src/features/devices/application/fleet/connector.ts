@@ -10,6 +10,7 @@ const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 const silentRetryMs = 30_000;
 const leftAloneMs = 30_000;
 const restartUs = 3e6;
+const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
 
@@ -35,17 +36,23 @@ export class Connector {
   /** The board advertises: it is there and has no link. */
   heard(link: BoardLink): void {
     const { phase } = link.snapshot;
-    const nowUs = this.fleet.options.clock.monotonicUs();
-    // Somebody has switched it off and on, perhaps to reset its pairing.
-    const isBack = phase === 'failed' && nowUs - link.heardAtUs >= restartUs;
-    if (isBack) link.pairingIssue = undefined;
-    if (phase === 'discovered' || isBack || this.silent.has(link)) this.request(link);
+    if (phase === 'discovered' || this.silent.has(link) || this.mayBePairedAgain(link)) this.request(link);
   }
 
-  /** The board needs somebody's help: it is tried again on demand, or when it was silent meanwhile. */
+  /** The board needs somebody's help: it is tried again on demand, or when there is a sign that it was helped. */
   givenUp(link: BoardLink): void {
-    link.heardAtUs = this.fleet.options.clock.monotonicUs();
+    const nowUs = this.fleet.options.clock.monotonicUs();
+    link.heardAtUs = nowUs;
+    link.givenUpAtUs = nowUs;
     this.connectNext();
+  }
+
+  /** It was silent as while it is switched off. One that belongs to another phone is looked after: that asks nobody. */
+  private mayBePairedAgain(link: BoardLink): boolean {
+    if (link.snapshot.phase !== 'failed') return false;
+    const nowUs = this.fleet.options.clock.monotonicUs();
+    const isDue = link.pairingIssue?.reason === 'phoneBondMissing' && nowUs - link.givenUpAtUs >= lookAgainUs;
+    return isDue || nowUs - link.heardAtUs >= restartUs;
   }
 
   request(link: BoardLink, first = mayBeArmed(link)): void {

@@ -56,8 +56,10 @@ async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
   const answered = await stopBoards(lanes, boards);
   const silent = boards.filter((board) => !answered.has(board) || !isConfirmedZero(lanes.board(board.id)));
   if (silent.length === 0) return;
-  const { devices } = lanes.collaborators.operations;
-  const names = silent.map((board) => laneOfBoard(board, devices)).join(', ');
+  const { fleet, operations } = lanes.collaborators;
+  // Also one that was only busy with another command: nobody may have to ask twice for a stop.
+  for (const { id } of silent) fleet.blockWhenReached(id);
+  const names = silent.map((board) => laneOfBoard(board, operations.devices)).join(', ');
   throw new StateError(`Не все платы подтвердили нулевые лимиты: ${names}. Повторите остановку.`);
 }
 
