@@ -24,7 +24,8 @@ export async function cancelAskedStart(game: GameRuntime, known?: RangeGameDraft
   if (!draft) return;
   try {
     const { gameId } = await game.server(() => game.collaborators.operations.createGame(draft));
-    if ((await stored.loadGameId()) !== gameId) await cancelOnServer(game, gameId);
+    const isOther = (await stored.loadGameId()) !== gameId;
+    if (isOther && !(await cancelOnServer(game, gameId))) return;
   } catch (error) {
     if (mayHaveBeenCreated(error) || isBusy(error)) throw error;
   }
@@ -70,22 +71,24 @@ export async function cancelUnarmedStart(game: GameRuntime, gameId: string): Pro
   await forgetGame(game);
 }
 
-/** What cannot be cancelled now waits in the queue. */
-export async function cancelOnServer(game: GameRuntime, gameId: string): Promise<void> {
+/** What cannot be cancelled now waits in the queue. False: not even that was possible. */
+export async function cancelOnServer(game: GameRuntime, gameId: string): Promise<boolean> {
   const { operations } = game.collaborators;
   const cancel = { gameId, clientEventId: game.ids.nextEventId(), payload: { reason: startRollback } };
   try {
     if (operations.canPerformServerMutations) {
       await game.server(() => operations.cancelGame(cancel));
-      return;
+      return true;
     }
   } catch (error) {
-    if (isEndedAlready(error)) return;
+    if (isEndedAlready(error)) return true;
   }
   try {
     await queueTransition(game, { action: 'game.cancel', ...cancel });
+    return true;
   } catch (error) {
     logFailure('queue the cancel of a failed start', error);
+    return false;
   }
 }
 

@@ -156,6 +156,19 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
+  it('cancels the game at the next contact when the disk refused the queue too', async () => {
+    const start = on.game.createAndStart(on.console_.draft());
+    await until(() => on.game.phase === 'countdown');
+    on.console_.tablet.play({ outage: true });
+    vi.spyOn(on.console_.outbox, 'enqueueRequest').mockRejectedValueOnce(new Error('The disk is full.'));
+    on.console_.boards.board(1).moveInRange(false);
+    expect(await failureOf(start)).toBeDefined();
+    on.console_.tablet.play({ outage: false });
+    await done(on.console_.outbox.resume());
+    await done(on.game.restoreActiveGame());
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+  });
+
   it('leaves a board alone that plays again while another one is still away armed', async () => {
     const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => on.game.phase === 'countdown');

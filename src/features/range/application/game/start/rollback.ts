@@ -36,12 +36,12 @@ export async function rollBackOnlineStart(
 ): Promise<void> {
   await blockLaunchedBoards(game, stopsBoards ? progress.launch : undefined, 'start_rollback_pending');
   if (progress.gameId !== undefined) {
-    await cancelOnServer(game, progress.gameId);
+    const isCancelled = await cancelOnServer(game, progress.gameId);
     await forgetStartedGame(game, progress);
-  }
-  if (progress.createAsked) {
-    const isUnanswered = progress.gameId === undefined && mayHaveBeenCreated(error);
-    await (isUnanswered ? tryCancelAskedStart(game, draft) : game.stored.asked.forget());
+    // The next restore or start asks for it once more, and cancels it then.
+    await (isCancelled ? game.stored.asked.forget() : game.stored.asked.remember(draft));
+  } else if (progress.createAsked) {
+    await (mayHaveBeenCreated(error) ? tryCancelAskedStart(game, draft) : game.stored.asked.forget());
   }
   dropGame(game);
 }
