@@ -64,6 +64,42 @@ describe('an estimate of the server time', () => {
   });
 });
 
+describe('an answer that took eight seconds', () => {
+  const slow = { roundTripUs: 8 * second };
+
+  it('does not move an estimate that agrees with it', () => {
+    const { clock, sample, now } = setUp();
+    sample('12:00:00', { roundTripUs: 20_000 });
+    sample('12:00:00', slow);
+    expect(now()).toBe('12:00:00.010Z');
+    expect(clock.estimatedUncertaintyUs).toBe(11_000);
+  });
+
+  it('was the first one: the next good one corrects it, and time runs slowly until then', () => {
+    const { phone, clock, sample, now } = setUp();
+    sample('12:00:00', slow);
+    expect(now()).toBe('12:00:04.000Z');
+    sample('12:00:00');
+    expect(now()).toBe('12:00:04.000Z');
+    expect(clock.estimatedUncertaintyUs).toBe(1000 + 4 * second);
+    phone.advance(2 * second);
+    expect(now()).toBe('12:00:05.000Z');
+    phone.advance(20 * second);
+    expect(now()).toBe('12:00:22.000Z');
+    expect(clock.estimatedUncertaintyUs).toBeLessThan(3000);
+  });
+});
+
+it('is set right by two answers when the clock of the machine had jumped ahead by hours', () => {
+  const { phone, sample, now } = setUp();
+  sample('12:00:00');
+  phone.advance(6 * 3600 * second);
+  expect(now()).toBe('18:00:00.000Z');
+  sample('12:00:30');
+  sample('12:00:31');
+  expect(now()).toBe('12:00:31.000Z');
+});
+
 describe('a restart', () => {
   function snapshot() {
     const { clock, sample } = setUp('12:00:00');
@@ -99,8 +135,9 @@ describe('a restart', () => {
     expect(now()).toBe('12:05:00.000Z');
   });
 
-  it('keeps the estimate when the first sample lies within both errors', () => {
+  it('takes the better first sample, without going behind what it has told since', () => {
     const { clock, sample, now } = restart(snapshot(), '12:00:10');
+    expect(now()).toBe('12:00:10.000Z');
     sample('12:00:08.500');
     expect(now()).toBe('12:00:10.000Z');
     expect(clock.estimatedUncertaintyUs).toBe(1000 + 1.5 * second);

@@ -9,6 +9,8 @@ const maxDriftPpm = 50;
 const restorePenaltyUs = 2_000_000;
 /** A phone clock standing further before the snapshot than this cannot tell how much time has passed. */
 const maxPhoneStepBackUs = 300_000_000;
+/** More than the slowest answer can mislead the estimate. */
+const maxLeadUs = 15_000_000;
 const yearUs = 31_536_000_000_000;
 
 export type RangeServerClockQuality = 'unavailable' | 'networkSynchronized' | 'restored';
@@ -84,6 +86,11 @@ interface Anchor {
   readonly uncertaintyUs: number;
 }
 
+interface GivenOut {
+  readonly utc: Instant;
+  readonly monotonicUs: number;
+}
+
 /**
  * The range server's time on this machine, with a bound of its error. It learns from the time stamp of
  * every answer and runs on the monotonic clock between them, so a wrong wall clock does not reach games and shots.
@@ -91,7 +98,7 @@ interface Anchor {
 export class RangeServerClock {
   private readonly clock: Clock;
   private anchor?: Anchor;
-  private lastReturnedUtc?: Instant;
+  private lastGiven?: GivenOut;
   private lastNetworkSampleAtUtc?: Instant;
   private currentQuality: RangeServerClockQuality = 'unavailable';
 
@@ -103,9 +110,12 @@ export class RangeServerClock {
     return this.currentQuality;
   }
 
-  /** Grows by the largest drift since the last sample; nothing before the first one. */
+  /** Of what `nowUtc` gives. Grows by the largest drift since the last sample; nothing before the first one. */
   get estimatedUncertaintyUs(): number | undefined {
-    return this.anchor && uncertaintyAt(this.anchor, this.clock.monotonicUs());
+    if (!this.anchor) return undefined;
+    const monotonicUs = this.clock.monotonicUs();
+    const leadUs = this.steady(project(this.anchor, monotonicUs), monotonicUs) - project(this.anchor, monotonicUs);
+    return uncertaintyAt(this.anchor, monotonicUs) + leadUs;
   }
 
   observe(serverTime: Instant | undefined, resolutionUs: number | undefined, timing: RangeApiTiming): void {
@@ -119,17 +129,28 @@ export class RangeServerClock {
       monotonicUs,
       uncertaintyUs: resolution + timing.oneWayUncertaintyUs,
     };
+    const isFirst = !this.anchor;
     this.anchor = this.reconcile(sample);
-    this.lastReturnedUtc = this.anchor.serverUtc;
+    // A clock that was set forward by hours would otherwise run slowly for hours.
+    const leadUs = (this.lastGiven?.utc ?? 0) - this.anchor.serverUtc;
+    if (isFirst || leadUs > maxLeadUs) this.lastGiven = undefined;
     this.lastNetworkSampleAtUtc = timing.receivedAtUtc;
     this.currentQuality = 'networkSynchronized';
   }
 
-  /** Never earlier than the value given before, until the next sample. */
+  /** Never goes back, unless the clock turns out to have been set: an estimate that was ahead runs slowly until then. */
   nowUtc(): Instant {
-    const now = this.anchor ? project(this.anchor, this.clock.monotonicUs()) : instantFromUs(this.clock.wallUs());
-    this.lastReturnedUtc = Math.max(now, this.lastReturnedUtc ?? now) as Instant;
-    return this.lastReturnedUtc;
+    const monotonicUs = this.clock.monotonicUs();
+    const now = this.anchor ? project(this.anchor, monotonicUs) : instantFromUs(this.clock.wallUs());
+    const utc = this.steady(now, monotonicUs);
+    this.lastGiven = { utc, monotonicUs };
+    return utc;
+  }
+
+  private steady(now: Instant, monotonicUs: number): Instant {
+    const last = this.lastGiven;
+    if (!last || now >= last.utc) return now;
+    return Math.max(now, last.utc + Math.floor((monotonicUs - last.monotonicUs) / 2)) as Instant;
   }
 
   /** How far the server is ahead of the phone. */
@@ -168,18 +189,25 @@ export class RangeServerClock {
 
   reset(): void {
     this.anchor = undefined;
-    this.lastReturnedUtc = undefined;
+    this.lastGiven = undefined;
     this.lastNetworkSampleAtUtc = undefined;
     this.currentQuality = 'unavailable';
   }
 
-  /** Server time does not go back: a sample before the estimate widens the error instead. */
+  /**
+   * A slow answer tells the time badly: half of its way may lie before or behind the server's stamp. So an estimate
+   * that is as good and agrees with it stays, and one that was ahead goes back for a clearly better sample only.
+   */
   private reconcile(sample: Anchor): Anchor {
     if (!this.anchor) return sample;
-    const projected = project(this.anchor, sample.monotonicUs);
-    const behindUs = projected - sample.serverUtc;
-    if (behindUs <= 0 || this.wasMisledByPhoneClock(behindUs, sample)) return sample;
-    return { ...sample, serverUtc: projected, uncertaintyUs: sample.uncertaintyUs + behindUs };
+    const serverUtc = project(this.anchor, sample.monotonicUs);
+    const uncertaintyUs = uncertaintyAt(this.anchor, sample.monotonicUs);
+    const behindUs = serverUtc - sample.serverUtc;
+    const agrees = Math.abs(behindUs) <= sample.uncertaintyUs;
+    if (agrees && uncertaintyUs <= sample.uncertaintyUs) return { ...sample, serverUtc, uncertaintyUs };
+    const isClearlyBetter = sample.uncertaintyUs * 2 <= uncertaintyUs;
+    if (behindUs <= 0 || isClearlyBetter || this.wasMisledByPhoneClock(behindUs, sample)) return sample;
+    return { ...sample, serverUtc, uncertaintyUs: sample.uncertaintyUs + behindUs };
   }
 
   /**
