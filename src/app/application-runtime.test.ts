@@ -2,6 +2,8 @@ import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { SimCentral } from '@/platform/sim/sim-central';
+import { type RangeDeviceRecord, RangeDeviceUpdate } from '@/features/range/domain';
+import { done } from '@/features/range/testing/game-tablet';
 import { ApplicationRuntime } from './application-runtime';
 import { presentScreen } from './present-screen';
 import { RangeWork } from './range-work';
@@ -27,6 +29,27 @@ it('works at the location of the last time, also after a restart without the ser
   await until(() => tablet.screen === 'shell', 'the shell');
   expect(tablet.location.operations.scope.locationId).toBe('loc_north');
   expect(tablet.location.operations.devices).not.toEqual([]);
+});
+
+it.each([
+  ['fetched the access since', false],
+  ['got no new access', true],
+])('knows after a restart without the server which boards were taken off or moved (%s)', async (_, isAccessOld) => {
+  tablet = await WholeConsole.signedIn();
+  const { operations } = tablet.location;
+  if (isAccessOld) tablet.play({ fail: { 'offline.bootstrap': { status: 500, code: 'internal_error' } } });
+  const [moved, detached] = operations.devices as [RangeDeviceRecord, RangeDeviceRecord];
+  const update = new RangeDeviceUpdate({ displayName: 'У окна', laneNumber: 42, status: 'active' });
+  await done(operations.updateDevice({ deviceId: moved.id, update }));
+  await done(operations.detachDevice(detached));
+  await passTime(1000);
+
+  tablet.play({ outage: true });
+  await tablet.restart();
+  await until(() => tablet.screen === 'shell', 'the shell');
+  const known = tablet.location.operations.devices;
+  expect(known.map(({ id }) => id)).not.toContain(detached.id);
+  expect(known.find(({ id }) => id === moved.id)).toMatchObject({ displayName: 'У окна', laneNumber: 42 });
 });
 
 it('goes where the person went last, whatever arrives later of the places before', async () => {

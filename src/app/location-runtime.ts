@@ -25,6 +25,8 @@ export interface LocationNeeds extends OpenedLocation {
   readonly outbox: RangeOutboxService | undefined;
   /** Something waits for the server. */
   readonly reconnect: () => Promise<void>;
+  /** Downloads the location's offline access anew. */
+  readonly renewOfflineAccess: () => Promise<void>;
 }
 
 /** No range of this console has targets yet: no shot can belong to a hit. */
@@ -86,6 +88,9 @@ export class LocationRuntime {
       // What was downloaded for the opening does not name this board, and it may play only under a grant that does.
       this.hasFreshOfflineAccess = false;
       unawaited(reconnect(), 'refresh the offline access for a new board');
+    });
+    operations.deviceChanges.listen(() => {
+      unawaited(needs.renewOfflineAccess(), 'refresh the offline access for a changed board');
     });
   }
 

@@ -143,6 +143,7 @@ export class UserRuntime extends ChangeNotifier {
       offline,
       outbox: this.outbox.current,
       reconnect: () => this.reconnect(),
+      renewOfflineAccess: () => this.renewOfflineAccess(),
     });
   }
 
@@ -218,6 +219,13 @@ export class UserRuntime extends ChangeNotifier {
     if (failure !== undefined) throw failure;
     this.resumeBinding();
     await location.autoBinder.retry();
+  }
+
+  private async renewOfflineAccess(): Promise<void> {
+    const location = this.location.runtime;
+    if (!location) return;
+    location.hasFreshOfflineAccess = false;
+    await this.refreshOfflineAccess(location);
   }
 
   /** The location goes on under the access that it has when there is no newer one. */

@@ -2,6 +2,7 @@ import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import {
   armed,
+  deviceMayNotStart,
   ended,
   newLocalGame,
   noOfflineAccess,
@@ -46,7 +47,8 @@ export class LocalGames implements RangeOfflineGameGateway {
   }
 
   startBlockedReason({ device, at }: Call<'startBlockedReason'>): string | undefined {
-    return this.blockedReason(device.id, at);
+    // It may have been taken out of use since the grant was given.
+    return this.blockedReason(device.id, at) ?? (device.status === 'active' ? undefined : deviceMayNotStart);
   }
 
   async prepareGame({ at, draft }: Call<'prepareGame'>): Promise<RangeGameDetail> {

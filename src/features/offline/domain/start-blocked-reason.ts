@@ -9,6 +9,8 @@ const endingMs = 600_000;
 
 export const noOfflineAccess = 'Нет подтверждённого офлайн-доступа. Подключитесь к интернету.';
 
+export const deviceMayNotStart = 'Для этого устройства офлайн-запуск запрещён.';
+
 export interface OfflineStartCheck {
   readonly bootstrap: RangeVerifiedOfflineBootstrap | undefined;
   readonly user: RangeUser | undefined;
@@ -36,6 +38,6 @@ export function offlineStartBlockedReason(check: OfflineStartCheck): string | un
   if (clockQuality === 'unavailable') return 'Невозможно надёжно проверить время на устройстве.';
   if (snapshot.startableDevices.has(deviceId)) return undefined;
   return snapshot.devices.some(({ id }) => id === deviceId)
-    ? 'Для этого устройства офлайн-запуск запрещён.'
+    ? deviceMayNotStart
     : 'Устройство отсутствует в подтверждённом снимке точки.';
 }

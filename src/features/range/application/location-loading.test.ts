@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { instantFromMs } from '@/core/time/instant';
+import { addMs, instantFromMs } from '@/core/time/instant';
 import { RangeDeviceBinding } from '@/features/range/domain';
 import { north, SignedInTablet } from '../testing/signed-in-location';
 
@@ -65,18 +65,22 @@ describe('with the server cut off', () => {
     expect((await tablet.openReady(north)).state).toBe('error');
   });
 
-  it('the boards of a verified offline grant take their place, but never that of the present list', async () => {
+  it('the boards of a verified offline grant take their place, but never that of a younger list', async () => {
     const tablet = await SignedInTablet.of('owner');
     const ready = await tablet.openReady();
-    const granted = { devices: ready.devices.slice(0, 1), fetchedAt: instantFromMs(1_700_000_000_000) };
-    await ready.applyVerifiedOfflineDevices(granted);
+    const fetchedAt = ready.devicesCachedAt ?? instantFromMs(0);
+    const earlier = { devices: ready.devices.slice(0, 1), fetchedAt: addMs(fetchedAt, -1) };
+    const later = { ...earlier, fetchedAt: addMs(fetchedAt, 1) };
+    await ready.applyVerifiedOfflineDevices(later);
     expect(ready.devices).toHaveLength(3);
 
     tablet.play({ outage: true });
-    const operations = await tablet.openReady();
-    await operations.applyVerifiedOfflineDevices(granted);
+    const operations = tablet.open();
+    await operations.applyVerifiedOfflineDevices(earlier);
+    expect(operations.devices).toHaveLength(3);
+    await operations.applyVerifiedOfflineDevices(later);
     expect(ids(operations.devices)).toEqual(['dev_1']);
-    expect(operations.devicesCachedAt).toBe(granted.fetchedAt);
+    expect(operations.devicesCachedAt).toBe(later.fetchedAt);
   });
 });
 

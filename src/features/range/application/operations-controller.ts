@@ -51,6 +51,8 @@ export type { RangeOperationsSession } from './operations/session';
 export class RangeOperationsController extends ChangeNotifier {
   /** Each board that the server has just bound to the location. */
   readonly boundDevices = new Broadcast<RangeDeviceRecord>();
+  /** A board was taken off, renamed, moved to another lane, or taken out of use or back. */
+  readonly deviceChanges = new Broadcast<void>();
   private readonly context: OperationsContext;
   private readonly refreshes = new SingleFlight<void>();
 
@@ -212,7 +214,13 @@ export class RangeOperationsController extends ChangeNotifier {
   }
 
   detachDevice(device: RangeDeviceRecord): Promise<RangeDeviceDetachResult> {
-    return this.context.mutate('device.detach', () => detachDevice(this.context, device));
+    return this.changeDevice('device.detach', () => detachDevice(this.context, device));
+  }
+
+  private async changeDevice<T>(label: string, change: Work<T>): Promise<T> {
+    const result = await this.context.mutate(label, change);
+    this.deviceChanges.emit();
+    return result;
   }
 
   deviceOwnershipHistory(deviceId: string): Promise<readonly RangeDeviceOwnershipEvent[]> {
@@ -220,7 +228,7 @@ export class RangeOperationsController extends ChangeNotifier {
   }
 
   updateDevice(change: { readonly deviceId: string; readonly update: RangeDeviceUpdate }): Promise<void> {
-    return this.context.mutate('device.update', () => updateDevice(this.context, change));
+    return this.changeDevice('device.update', () => updateDevice(this.context, change));
   }
 
   // --- Games
@@ -260,11 +268,11 @@ export class RangeOperationsController extends ChangeNotifier {
   }
 
   openDeviceMaintenance(opening: MaintenanceOpening): Promise<RangeMaintenanceRecord> {
-    return this.context.mutate('device.maintenance.open', () => openDeviceMaintenance(this.context, opening));
+    return this.changeDevice('device.maintenance.open', () => openDeviceMaintenance(this.context, opening));
   }
 
   closeDeviceMaintenance(closing: MaintenanceClosing): Promise<RangeMaintenanceRecord> {
-    return this.context.mutate('device.maintenance.close', () => closeDeviceMaintenance(this.context, closing));
+    return this.changeDevice('device.maintenance.close', () => closeDeviceMaintenance(this.context, closing));
   }
 
   listAudit(offset: number): Promise<RangeAuditPage> {

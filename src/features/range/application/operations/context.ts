@@ -2,14 +2,13 @@ import { RangeApiException } from '@/core/api';
 import { ExclusiveGuard, pollUntil, type Work } from '@/core/async';
 import type { RandomBytes } from '@/core/crypto';
 import { FormatError } from '@/core/errors';
-import { instantFromUs } from '@/core/time/instant';
 import {
   ClientIdGenerator,
   RangeDeviceCacheScope,
   type RangeGameModeRecord,
   type RangeLocationScope,
 } from '@/features/range/domain';
-import type { Clock, OpenPreferences } from '@/platform/ports';
+import type { OpenPreferences } from '@/platform/ports';
 import { SharedPreferencesRangeDeviceCacheStore } from '../../data/device-cache-store';
 import { RangeOperationsRepository } from '../../data/operations-repository';
 import { LocationAccess } from './access';
@@ -26,7 +25,6 @@ export interface RangeOperationsInit {
   readonly scope: RangeLocationScope;
   readonly session: RangeOperationsSession;
   readonly openPreferences: OpenPreferences;
-  readonly clock: Clock;
   readonly random?: RandomBytes;
 }
 
@@ -49,7 +47,7 @@ export class OperationsContext {
   private asksItself = false;
   private readonly guard = new ExclusiveGuard('Дождитесь завершения текущей операции.');
 
-  constructor({ scope, session, openPreferences, clock, random }: RangeOperationsInit, notify: () => void) {
+  constructor({ scope, session, openPreferences, random }: RangeOperationsInit, notify: () => void) {
     const userId = session.user?.id;
     this.scope = scope;
     this.session = session;
@@ -59,7 +57,7 @@ export class OperationsContext {
     this.devices = new LocationDevices({
       cache: new SharedPreferencesRangeDeviceCacheStore(openPreferences),
       cacheScope: userId === undefined ? undefined : new RangeDeviceCacheScope({ userId, ...scope }),
-      now: () => instantFromUs(clock.wallUs()),
+      now: () => session.serverClock.nowUtc(),
     });
     this.notify = notify;
   }

@@ -99,6 +99,16 @@ export class LocationDevices {
     return this.cacheScope && new RangeDeviceCacheSnapshot({ scope: this.cacheScope, fetchedAt, devices });
   }
 
+  /** The stored list, when it is younger: the boards may have been renamed, moved or taken off since. */
+  async storedAfter(instant: Instant): Promise<RangeDeviceCacheSnapshot | undefined> {
+    const scope = this.cacheScope;
+    let stored: RangeDeviceCacheSnapshot | undefined;
+    await this.tryCache('read the device cache', async () => {
+      stored = scope && (await this.cache.read(scope));
+    });
+    return stored && stored.fetchedAt > instant ? stored : undefined;
+  }
+
   async adopt(snapshot: RangeDeviceCacheSnapshot): Promise<void> {
     await this.tryCache('persist verified offline devices', () => this.cache.replace(snapshot));
   }

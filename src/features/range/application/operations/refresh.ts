@@ -77,17 +77,21 @@ function deniesAccess(error: unknown): boolean {
   return error.statusCode === 401 || error.statusCode === 403 || denials.includes(error.code);
 }
 
-/** Takes the boards of a verified offline grant, unless the server's own list is at hand. */
+/**
+ * Takes the boards of a verified offline grant, unless the server's own list is at hand or was stored since. Which of
+ * them may start is for the grant alone to say.
+ */
 export async function applyVerifiedOfflineDevices(
   context: OperationsContext,
   { devices, fetchedAt }: { devices: readonly RangeDeviceRecord[]; fetchedAt: Instant },
 ): Promise<void> {
   context.access.requireVisibleLocation();
-  const snapshot = context.devices.offlineSnapshot(devices, fetchedAt);
-  if (!snapshot) throw new StateError('Authenticated user is required for offline devices.');
+  const granted = context.devices.offlineSnapshot(devices, fetchedAt);
+  if (!granted) throw new StateError('Authenticated user is required for offline devices.');
+  const stored = await context.devices.storedAfter(fetchedAt);
   if (context.isOnline) return;
-  context.devices.showCached(snapshot);
+  context.devices.showCached(stored ?? granted);
   context.state = 'offlineReady';
   context.notify();
-  await context.devices.adopt(snapshot);
+  if (!stored) await context.devices.adopt(granted);
 }
