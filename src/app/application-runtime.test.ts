@@ -1,9 +1,9 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { SimCentral } from '@/platform/sim/sim-central';
 import { type RangeDeviceRecord, RangeDeviceUpdate } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
+import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from './application-runtime';
 import { presentScreen } from './present-screen';
 import { RangeWork } from './range-work';
@@ -52,19 +52,18 @@ it.each([
   expect(known.find(({ id }) => id === moved.id)).toMatchObject({ displayName: 'У окна', laneNumber: 42 });
 });
 
-it('goes where the person went last, whatever arrives later of the places before', async () => {
-  tablet = await WholeConsole.signedIn();
-  const { workspace } = tablet.user;
+it('goes where the person went last, whatever arrives later of the place before', async () => {
+  tablet = new WholeConsole();
   const arrive = tablet.wire.hold('offline.bootstrap');
-  await workspace.selectLocation('loc_north');
-  await until(() => tablet.wire.sent.filter((action) => action === 'offline.bootstrap').length > 1, 'the download');
+  await tablet.signIn('owner');
+  await until(() => tablet.wire.sent.includes('offline.bootstrap'), 'the download');
   expect(tablet.screen).toBe('Подготавливаем оборудование…');
-  await workspace.selectLocation('loc_arena');
-  await tablet.atLocation('loc_arena');
+  await done(tablet.user.workspace.selectLocation('loc_north'));
+  await tablet.atLocation('loc_north');
   arrive();
   await passTime(1000);
-  expect(tablet.location.operations.scope.locationId).toBe('loc_arena');
-  expect(tablet.location.operations.devices.map(({ id }) => id)).toContain('dev_1');
+  expect(tablet.location.operations.scope.locationId).toBe('loc_north');
+  expect(tablet.location.operations.devices.map(({ id }) => id)).not.toContain('dev_1');
 });
 
 it('lets a person leave in the middle of an opening and come back at once', async () => {

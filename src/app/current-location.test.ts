@@ -110,6 +110,18 @@ it('holds the retry back for as long as the server asks', async () => {
   expect(location.runtime).toBe('A');
 });
 
+it('counts the time that the tablet slept, while its timers stood still', async () => {
+  const { location, failWith } = range();
+  failWith(new LocationClosed('Позже.', refused({ retry_after: 3600 })));
+  void location.goTo(place('A'), 'scope_access_lost');
+  await vi.advanceTimersByTimeAsync(100);
+  failWith(undefined);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  void location.retry();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(location.runtime).toBe('A');
+});
+
 it.each([
   [refused(), 60],
   [refused({ retry_after: 0 }), 1],

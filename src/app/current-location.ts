@@ -86,7 +86,7 @@ export class CurrentLocation<Runtime> extends ChangeNotifier {
   async retry(): Promise<void> {
     const gate = this.shownGate;
     const place = this.wanted;
-    if (!gate || !place || gate.isRetrying || gate.retryAvailableAt !== undefined) return;
+    if (!gate || !place || gate.isRetrying || this.mustWait(gate)) return;
     this.showGate({ ...gate, isRetrying: true });
     this.notify();
     const { signal } = this.turn;
@@ -107,6 +107,11 @@ export class CurrentLocation<Runtime> extends ChangeNotifier {
       this.close(error instanceof LocationClosed ? error : new LocationClosed(closedTexts.unreadableStorage));
     }
     this.notify();
+  }
+
+  /** The timer stands still while the tablet sleeps; the clock goes on. */
+  private mustWait({ retryAvailableAt }: LocationGate): boolean {
+    return retryAvailableAt !== undefined && retryAvailableAt > instantFromUs(this.clock.wallUs());
   }
 
   private close({ message, retryAfterMs }: LocationClosed): void {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { done } from '@/features/range/testing/game-tablet';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
@@ -55,4 +55,39 @@ it('waits after a restart until the server has confirmed the session, before it 
   answer();
   await until(() => tablet.screen !== 'Подготавливаем оборудование…', 'the end of the opening');
   expect(tablet.screen).toBe('shell');
+});
+
+it.each([
+  ['without the internet', { outage: true }, 'Для первой подготовки этой точки один раз подключитесь к интернету.'],
+  [
+    'while the server cannot prepare it',
+    { fail: { 'offline.bootstrap': { status: 500, code: 'internal_error' } } },
+    'Сервер не завершил подготовку этой точки. Проверьте интернет и повторите.',
+  ],
+])('does not leave the location for one that cannot be opened (%s)', async (_, fault, message) => {
+  tablet = await WholeConsole.signedIn();
+  tablet.play(fault);
+  await passTime(60_000);
+  expect(await failureOf(tablet.user.workspace.selectLocation('loc_north'))).toMatchObject({ message });
+  expect(tablet.screen).toBe('shell');
+
+  tablet.play({ outage: false, fail: {} });
+  await tablet.user.workspace.selectLocation('loc_north');
+  await tablet.atLocation('loc_north');
+});
+
+it('offers the way back from a closed location to the last one that can be opened', async () => {
+  tablet = await WholeConsole.signedIn();
+  const { entries } = tablet.platform.secure;
+  const grants = () => [...entries.keys()].filter((key) => key.includes('offline_grant'));
+  const [first] = grants();
+  await tablet.user.workspace.selectLocation('loc_north');
+  await tablet.atLocation('loc_north');
+  tablet.play({ outage: true });
+  for (const key of grants()) if (key !== first) entries.delete(key);
+  await tablet.restart();
+  await until(() => tablet.screen === 'closedLocation', 'the gate');
+  expect(tablet.user.wayBack?.name).toBe('Арена');
+  await done(tablet.user.workspace.selectLocation('loc_arena'));
+  await until(() => tablet.screen === 'shell', 'the shell');
 });

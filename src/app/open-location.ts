@@ -1,3 +1,4 @@
+import { refusal } from '@/core/api';
 import { logFailure } from '@/core/log';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
@@ -52,6 +53,20 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
     operations.dispose();
     gameProfiles.dispose();
     throw error;
+  }
+}
+
+/** Refused while the location could not be opened: a tap on it would put the tablet out of work. */
+export async function requireOpenable(
+  session: RangeSessionController,
+  offline: RangeOfflineCoordinator,
+  scope: RangeOfflineScope,
+): Promise<void> {
+  try {
+    await offline.prepareBootstrap(scope);
+  } catch (failure) {
+    logFailure('prepare another location', failure);
+    throw refusal('location_not_prepared', closedFor(session, failure).message);
   }
 }
 

@@ -10,10 +10,11 @@ import type { StopReason } from '@/features/range/application/game/game-orchestr
 import { runtimeKey } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import type { RangeLocation } from '@/features/workspace/domain';
 import { CurrentLocation, type Place } from './current-location';
 import { closedTexts, LocationClosed } from './location-closed';
 import { LocationRuntime } from './location-runtime';
-import { openLocation, showSignedDevices } from './open-location';
+import { openLocation, requireOpenable, showSignedDevices } from './open-location';
 import { OpeningStore } from './opening-store';
 import type { RunScope } from './run-scope';
 import {
@@ -40,6 +41,7 @@ export class UserRuntime extends ChangeNotifier {
   private readonly offline: OpeningStore<RangeOfflineCoordinator>;
   private readonly refreshes = new SingleFlight<void>();
   private offlineScope: RangeOfflineScope | undefined;
+  private openable: RangeOfflineScope | undefined;
   private hasBegun = false;
   private hasEnded = false;
   private loggingOut = false;
@@ -68,7 +70,11 @@ export class UserRuntime extends ChangeNotifier {
       },
       platform.clock,
     );
-    this.workspace.locationChangeGuard = () => stopForLocationChange(this.equipment);
+    this.workspace.locationChangeGuard = async (next) => {
+      const offline = this.offline.current;
+      if (next && offline) await requireOpenable(session, offline, new RangeOfflineScope(next));
+      await stopForLocationChange(this.equipment);
+    };
   }
 
   /** The person signs out: everything is being stopped for that. */
@@ -93,6 +99,11 @@ export class UserRuntime extends ChangeNotifier {
   }
 
   // --- Location
+
+  /** In place of a closed location: the last one that could be opened. */
+  get wayBack(): RangeLocation | undefined {
+    return this.workspace.locations.find(({ id }) => id === this.openable?.locationId);
+  }
 
   private get equipment() {
     return { fleet: this.fleet, location: this.location.runtime };
@@ -128,11 +139,24 @@ export class UserRuntime extends ChangeNotifier {
   }
 
   private async openLocation(place: Place, signal: AbortSignal): Promise<LocationRuntime> {
-    const { run, workspace, fleet } = this;
     this.offlineScope = new RangeOfflineScope(place);
     const offline = await this.offline.open();
     signal.throwIfAborted();
     if (!offline) throw new LocationClosed(closedTexts.noStorage);
+    try {
+      return await this.openWith(offline, place, signal);
+    } catch (error) {
+      if (!signal.aborted) this.openable = await offline.lastPrepared(this.offlineScope).catch(() => undefined);
+      throw error;
+    }
+  }
+
+  private async openWith(
+    offline: RangeOfflineCoordinator,
+    place: Place,
+    signal: AbortSignal,
+  ): Promise<LocationRuntime> {
+    const { run, workspace, fleet } = this;
     const opened = await openLocation({ run, place, offline, signal });
     return new LocationRuntime({
       ...opened,

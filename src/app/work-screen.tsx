@@ -23,6 +23,8 @@ export default function WorkScreen({ screen, application: { session, platform } 
           retry={() => unawaited(screen.user.location.retry(), 'retry the offline readiness')}
           logout={() => screen.user.logout()}
           busy={screen.gate.isRetrying || screen.user.isLoggingOut}
+          wayBack={screen.user.wayBack?.name}
+          goBack={async () => screen.user.workspace.selectLocation(screen.user.wayBack?.id ?? '')}
           retryAvailableAt={screen.gate.retryAvailableAt}
           clock={platform.clock}
         />

@@ -42,6 +42,17 @@ export class OfflineAccess {
     return loaded;
   }
 
+  /** Makes sure that another location could be opened; the present one keeps its access. Fails like a download. */
+  async prepare(scope: RangeOfflineScope): Promise<void> {
+    const stored = await this.storage.run(() => this.repository.load(scope));
+    if (!stored) await this.refresh(scope);
+  }
+
+  /** The other location that was prepared last. */
+  lastPrepared(except: RangeOfflineScope): Promise<RangeOfflineScope | undefined> {
+    return this.storage.run(() => this.repository.lastStored(except));
+  }
+
   refresh(scope: RangeOfflineScope): Promise<void> {
     const key = JSON.stringify(scope);
     const download = this.downloads.get(key) ?? new SingleFlight<void>();

@@ -112,6 +112,16 @@ export class RangeOfflineCoordinator extends LocalGames {
     return this.context.access.refresh(scope);
   }
 
+  /** Another location of the user can be opened afterwards. Fails like `refreshBootstrap`. */
+  prepareBootstrap(scope: RangeOfflineScope): Promise<void> {
+    return this.context.access.prepare(scope);
+  }
+
+  /** The location of the same organisation that could be opened instead. */
+  lastPrepared(except: RangeOfflineScope): Promise<RangeOfflineScope | undefined> {
+    return this.context.access.lastPrepared(except);
+  }
+
   /** Games stay owned: when the sign-out fails after all, the operator still has to end them. */
   deactivateBootstrapOnLogout(scope: RangeOfflineScope): Promise<void> {
     return this.context.access.deactivate(scope);

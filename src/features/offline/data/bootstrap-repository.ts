@@ -3,10 +3,10 @@ import { parseJson } from '@/core/errors';
 import { answerFamily, Fields } from '@/core/json';
 import { logFailure, unawaited } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
-import type {
-  Ed25519OfflineGrantVerifier,
+import {
+  type Ed25519OfflineGrantVerifier,
   RangeOfflineScope,
-  RangeVerifiedOfflineBootstrap,
+  type RangeVerifiedOfflineBootstrap,
 } from '@/features/offline/domain';
 import type { SqlDatabase, SqlExecutor } from '@/platform/ports';
 import type { SecureRangeOfflineGrantTokenStore } from './grant-token-store';
@@ -52,6 +52,17 @@ export class BootstrapRepository {
       logFailure('verify the stored offline access', error);
       return undefined;
     }
+  }
+
+  async lastStored(except: RangeOfflineScope): Promise<RangeOfflineScope | undefined> {
+    const [row] = await this.sources.database.all(
+      `SELECT organization_id, location_id FROM range_offline_bootstraps
+       WHERE user_id = ? AND organization_id = ? AND location_id <> ? ORDER BY stored_at DESC LIMIT 1`,
+      this.key(except),
+    );
+    return (
+      row && new RangeOfflineScope({ organizationId: String(row.organization_id), locationId: String(row.location_id) })
+    );
   }
 
   async download(scope: RangeOfflineScope): Promise<DownloadedBootstrap> {

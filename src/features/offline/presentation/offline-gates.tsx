@@ -25,6 +25,9 @@ export interface RangeOfflineReadinessGateProps {
   readonly retry: () => void;
   readonly logout: () => Promise<void>;
   readonly busy: boolean;
+  /** The name of the location that can be opened instead. */
+  readonly wayBack?: string;
+  readonly goBack?: () => Promise<void>;
   /** By the tablet's own clock. */
   readonly retryAvailableAt?: Instant;
   readonly clock: Pick<Clock, 'wallUs'>;
@@ -32,10 +35,10 @@ export interface RangeOfflineReadinessGateProps {
 
 /** Stands in place of a location that could not go on if the server were lost. */
 export function RangeOfflineReadinessGate(props: RangeOfflineReadinessGateProps) {
-  const { message, retry, logout, busy, retryAvailableAt, clock } = props;
+  const { message, retry, logout, busy, wayBack, goBack, retryAvailableAt, clock } = props;
   useTick(1000, retryAvailableAt !== undefined);
   const waitSeconds = secondsUntil(retryAvailableAt, clock);
-  const signOut = () => logout().catch((error) => showSnack(operatorText(error, 'Не удалось выйти из аккаунта.')));
+  const tell = (fallback: string) => (error: unknown) => void showSnack(operatorText(error, fallback));
   return (
     <GatePage icon={<CloudDownloadIcon />} title="Подготовьте автономную работу" message={message}>
       <Typography variant="body2" color="textSecondary">
@@ -50,7 +53,23 @@ export function RangeOfflineReadinessGate(props: RangeOfflineReadinessGateProps)
         onClick={retry}
         fullWidth
       />
-      <Button data-testid="offline-readiness-logout" disabled={busy} onClick={signOut} fullWidth>
+      {wayBack !== undefined && (
+        <Button
+          data-testid="offline-readiness-way-back"
+          variant="outlined"
+          disabled={busy}
+          onClick={() => goBack?.().catch(tell('Не удалось сменить точку. Попробуйте ещё раз.'))}
+          fullWidth
+        >
+          Вернуться на точку «{wayBack}»
+        </Button>
+      )}
+      <Button
+        data-testid="offline-readiness-logout"
+        disabled={busy}
+        onClick={() => logout().catch(tell('Не удалось выйти из аккаунта.'))}
+        fullWidth
+      >
         Выйти из аккаунта
       </Button>
     </GatePage>

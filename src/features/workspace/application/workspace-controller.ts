@@ -1,6 +1,7 @@
 import { ChangeNotifier } from '@/core/state';
 import type { RangeLocation, RangeOrganization } from '../domain';
 import {
+  type LocationChangeGuard,
   type RangeWorkspaceInit,
   type RangeWorkspaceSession,
   type RangeWorkspaceState,
@@ -84,7 +85,7 @@ export class RangeWorkspaceController extends ChangeNotifier {
   }
 
   /** Awaited before the current location is left; its failure keeps the location and reaches who wanted to leave. */
-  set locationChangeGuard(guard: (() => Promise<void>) | undefined) {
+  set locationChangeGuard(guard: LocationChangeGuard | undefined) {
     this.context.locationChangeGuard = guard;
   }
 

@@ -29,6 +29,12 @@ export interface RangeWorkspaceInit {
   readonly openPreferences: OpenPreferences;
 }
 
+/** Gets the location that is to be next, if it is known yet. */
+export type LocationChangeGuard = (next?: {
+  readonly organizationId: string;
+  readonly locationId: string;
+}) => Promise<void>;
+
 /** Work for one person. It must change nothing more once `isLive` says no. */
 export interface WorkspaceTurn {
   readonly store: RangeWorkspaceStore;
@@ -51,7 +57,7 @@ export class WorkspaceContext {
   isChangingLocation = false;
   updatingLocationId?: string;
   /** Must agree before the current location is left. */
-  locationChangeGuard?: () => Promise<void>;
+  locationChangeGuard?: LocationChangeGuard;
 
   private readonly openPreferences: OpenPreferences;
   private readonly lives = new Epoch();

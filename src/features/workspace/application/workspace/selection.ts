@@ -25,7 +25,7 @@ export async function selectLocation(context: WorkspaceContext, locationId: stri
   if (!organization || context.location?.id === locationId) return;
   const turn = context.begin();
   await changingLocation(context, async () => {
-    if (context.location) await context.locationChangeGuard?.();
+    if (context.location) await context.locationChangeGuard?.({ organizationId: organization.id, locationId });
     await turn.store.chooseLocation(organization.id, locationId);
     context.requireLive(turn);
     context.location = listed(context.locations, locationId, 'locationId');
