@@ -1,5 +1,7 @@
-import { useCallback, useMemo } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
+import type { RangeApiException } from '@/core/api';
 import { useNotifier } from '@/core/state';
+import { showSnack } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
@@ -25,6 +27,7 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
     (board: KeloDeviceSnapshot, profile: GameProfile) => openDuelSetup(duels, board, profile),
     [duels],
   );
+  useEffect(() => gameProfiles.refusedEdits.listen(tellRefusedEdits), [gameProfiles]);
   return (
     <DeviceListScreen
       fleet={fleet}
@@ -39,4 +42,9 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
       duelLaunchPanel={<DuelLaunchPanel duels={duels} />}
     />
   );
+}
+
+/** Somebody has set a price that nobody will pay. */
+function tellRefusedEdits({ message }: RangeApiException): void {
+  showSnack(`Сервер не принял изменения игр, действует его список. ${message}`, { tone: 'error', ms: 12_000 });
 }

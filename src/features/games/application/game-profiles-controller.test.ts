@@ -201,3 +201,16 @@ describe('one console', () => {
     expect(heard).not.toHaveBeenCalled();
   });
 });
+
+it.each([
+  ['forbidden', 403],
+  ['validation_failed', 422],
+])('sells at the prices of the server again when it refuses an edit for good (%s)', async (code, status) => {
+  const told: unknown[] = [];
+  here.games.refusedEdits.listen((refusal) => told.push(refusal.code));
+  tablet.play({ fail: { 'gameProfile.replace': { status, code } } });
+  await here.games.updateProfile(priced(here.game('twenty-shots'), 100));
+  await settle(here);
+  expect(here.game('twenty-shots').priceAmountMinor).toBe(there.game('twenty-shots').priceAmountMinor);
+  expect(told).toEqual([code]);
+});

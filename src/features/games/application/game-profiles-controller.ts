@@ -1,6 +1,7 @@
+import type { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
-import { ChangeNotifier } from '@/core/state';
+import { type Broadcast, ChangeNotifier } from '@/core/state';
 import type { Clock } from '@/platform/ports';
 import { type GameCatalogue, GameProfile, type GameProfileInit } from '../domain';
 import { type GameProfilesInit, GameProfilesRepository } from './game-profiles-repository';
@@ -49,6 +50,11 @@ export class GameProfilesController extends ChangeNotifier {
 
   isNameAvailable(name: string, excludingProfileId?: string): boolean {
     return this.catalogue?.isNameAvailable(name, excludingProfileId) ?? false;
+  }
+
+  /** Tells of edits that the server has refused for good. The server's games are sold again by then. */
+  get refusedEdits(): Broadcast<RangeApiException> {
+    return this.repository.refusals;
   }
 
   /** Edits fail with a text for the operator; the games are then as before. */

@@ -3,12 +3,14 @@ import { Rerun } from '@/core/async';
 import { hex } from '@/core/bytes';
 import { secureRandom } from '@/core/crypto';
 import { StateError } from '@/core/errors';
+import { Broadcast } from '@/core/state';
 import type { Clock, OpenPreferences } from '@/platform/ports';
 import { RangeApiGameProfilesRemoteDataSource } from '../data/game-profiles-server';
 import { GameProfilesStore } from '../data/game-profiles-store';
 import {
   acceptRemote,
   acceptUpload,
+  dropRefused,
   type GameCatalogue,
   type GameCatalogueState,
   type GameProfilesRemoteSnapshot,
@@ -26,6 +28,8 @@ export interface GameProfilesInit {
 
 /** Keeps the games on this device in step with the server's. */
 export class GameProfilesRepository {
+  /** Edits that the server will never take; its own games are shown instead. */
+  readonly refusals = new Broadcast<RangeApiException>();
   private readonly store: GameProfilesStore;
   private readonly remote: RangeApiGameProfilesRemoteDataSource;
   private readonly clock: Clock;
@@ -88,17 +92,27 @@ export class GameProfilesRepository {
     const sentId = state?.pendingRequestId;
     if (!state || sentId === undefined) throw new StateError('Dirty game catalog has no idempotency key.');
     const { catalogue, serverVersion: baseVersion } = state;
-    const held: GameProfilesRemoteSnapshot = await this.remote.replace({
-      catalogue,
-      baseVersion,
-      clientRequestId: sentId,
-    });
+    let held: GameProfilesRemoteSnapshot;
+    try {
+      held = await this.remote.replace({ catalogue, baseVersion, clientRequestId: sentId });
+    } catch (error) {
+      if (!isRefusedForGood(error)) throw error;
+      const remote = await this.remote.fetch();
+      await this.store.change((now) => dropRefused(now, { sentId, remote }));
+      this.refusals.emit(error);
+      return;
+    }
     await this.store.change((now) => acceptUpload(now, { sentId, held, nextId: this.nextRequestId() }));
   }
 
   private nextRequestId(): string {
     return `gpf_${this.clock.wallUs()}_${hex(secureRandom(12))}`;
   }
+}
+
+/** The person may no longer change the games, or the server does not take such ones. */
+function isRefusedForGood(error: unknown): error is RangeApiException {
+  return error instanceof RangeApiException && [403, 422].includes(error.statusCode ?? 0);
 }
 
 function isConflict(error: unknown): boolean {

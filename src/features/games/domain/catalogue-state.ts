@@ -68,6 +68,14 @@ export function acceptUpload(
   return { ...state, baseline: held.catalogue, serverVersion: held.version, pendingRequestId: nextId };
 }
 
+/** The server will never take what was sent under `sentId`: its own catalogue counts again. */
+export function dropRefused(
+  state: GameCatalogueState,
+  { sentId, remote }: { sentId: string; remote: GameProfilesRemoteSnapshot },
+): GameCatalogueState {
+  return state.pendingRequestId === sentId ? confirmed(remote) : state;
+}
+
 function confirmed({ catalogue, version }: GameProfilesRemoteSnapshot): GameCatalogueState {
   return { catalogue, baseline: catalogue, serverVersion: version };
 }
