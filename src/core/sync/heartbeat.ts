@@ -43,6 +43,12 @@ export class Heartbeat {
     else this.connectionLost();
   }
 
+  /** One answer may have been lost by chance: whether the server is gone shows the next beat. */
+  answerLost(): void {
+    this.connectionLost();
+    this.beatSoon();
+  }
+
   connectionLost(): void {
     this.connected = false;
     this.arm();

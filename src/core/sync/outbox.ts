@@ -26,6 +26,8 @@ export interface OutboxPorts {
   readonly server: Pick<RangeServerCalls, 'authorizedPost'>;
   readonly serverNow: () => Instant;
   readonly availability: NetworkAvailability;
+  /** Tells that another part of the console got no answer. */
+  readonly onAnswerLost?: (told: () => void) => Unsubscribe;
   readonly rules: DeliveryRules;
   /** Throws when nothing may be added at present. */
   readonly checkMayAdd: () => void;
@@ -40,7 +42,7 @@ export class Outbox {
   private readonly store: OutboxStore;
   private readonly delivery: Delivery;
   private readonly heartbeat: Heartbeat;
-  private readonly leaveNetwork: Unsubscribe;
+  private readonly leaveSources: readonly (Unsubscribe | undefined)[];
   private hooks?: OnlineHooks;
   private closing?: Promise<void>;
 
@@ -49,7 +51,10 @@ export class Outbox {
     this.store = store;
     this.delivery = new Delivery({ ...ports, store, onUnreachable: () => this.heartbeat.connectionLost() });
     this.heartbeat = new Heartbeat({ probe: ports.probe, reached: ({ resumed }) => this.catchUp(resumed) });
-    this.leaveNetwork = ports.availability.listen((available) => this.heartbeat.networkChanged(available));
+    this.leaveSources = [
+      ports.availability.listen((available) => this.heartbeat.networkChanged(available)),
+      ports.onAnswerLost?.(() => this.heartbeat.answerLost()),
+    ];
   }
 
   static async open(ports: OutboxPorts): Promise<Outbox> {
@@ -131,7 +136,7 @@ export class Outbox {
   }
 
   private async closeNow(): Promise<void> {
-    this.leaveNetwork();
+    for (const leave of this.leaveSources) leave?.();
     this.heartbeat.close();
     this.delivery.close();
     this.hooks = undefined;

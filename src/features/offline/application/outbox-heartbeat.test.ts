@@ -1,5 +1,6 @@
 import type { SimGame } from '@sim/server/games/game-records';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { arena } from '@/features/range/testing/signed-in-location';
 import { OutboxTablet } from '../testing/outbox-tablet';
 
 let tablet: OutboxTablet;
@@ -49,6 +50,21 @@ it('imports, delivers and refreshes when the server is back, and only looks afte
   await seconds(61);
   expect(calls).toEqual(['import due, game finished', 'import due, game finished']);
   expect(probes() - before).toBe(2);
+});
+
+it('looks for the server at once when another part of the console got no answer', async () => {
+  tablet.play({ lose: { 'device.list': 1 } });
+  await tablet.session.authorizedGet('device.list', { ...arena.toParameters() }).catch(() => undefined);
+  expect(tablet.session.state).toBe('signedInOffline');
+  await seconds(1);
+  expect(tablet.session.state).toBe('signedIn');
+
+  tablet.play({ outage: true });
+  await tablet.session.authorizedGet('device.list', { ...arena.toParameters() }).catch(() => undefined);
+  await seconds(1);
+  tablet.play({ outage: undefined });
+  await seconds(5);
+  expect(tablet.session.state).toBe('signedIn');
 });
 
 it('looks for the server at once when a network appears', async () => {

@@ -4,14 +4,14 @@ import type { NetworkAvailability } from '@/core/network/availability';
 import { Outbox } from '@/core/sync/outbox';
 import { verdictOf } from '@/core/sync/refusals';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
-import type { Platform } from '@/platform/ports';
+import type { Platform, Unsubscribe } from '@/platform/ports';
 import { userFiles } from '../../data/user-files';
 import { deliveryRules } from './delivery-rules';
 
 /** What the outbox needs of the signed-in session. */
 export type OutboxSession = Pick<
   RangeSessionController,
-  'state' | 'user' | 'serverClock' | 'authorizedGet' | 'authorizedPost' | 'revalidate'
+  'state' | 'user' | 'serverClock' | 'authorizedGet' | 'authorizedPost' | 'revalidate' | 'listen'
 >;
 
 export interface OutboxOpening {
@@ -28,6 +28,7 @@ export async function openOutbox({ platform, session, availability }: OutboxOpen
     file: userFiles(userId).outbox,
     server: session,
     availability,
+    onAnswerLost: (told) => whenOffline(session, told),
     rules: deliveryRules,
     serverNow: () => session.serverClock.nowUtc(),
     checkMayAdd: () => {
@@ -43,6 +44,16 @@ export async function openOutbox({ platform, session, availability }: OutboxOpen
 
 function isSignedIn({ state, user }: OutboxSession, userId: string): boolean {
   return user?.id === userId && (state === 'signedIn' || state === 'signedInOffline');
+}
+
+/** Every unanswered call takes the session offline, and nobody may change equipment until it is confirmed again. */
+function whenOffline(session: OutboxSession, told: () => void): Unsubscribe {
+  let { state } = session;
+  return session.listen(() => {
+    const before = state;
+    state = session.state;
+    if (state === 'signedInOffline' && before === 'signedIn') told();
+  });
 }
 
 /** Only a confirmed session ends the offline state; a successful call alone does not. */
