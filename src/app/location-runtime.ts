@@ -25,8 +25,8 @@ export interface LocationNeeds extends OpenedLocation {
   readonly outbox: RangeOutboxService | undefined;
   /** Something waits for the server. */
   readonly reconnect: () => Promise<void>;
-  /** Downloads the location's offline access anew. */
-  readonly renewOfflineAccess: () => Promise<void>;
+  /** A board was taken off or changed: the offline access and the counts of boards are old. */
+  readonly refreshAfterChange: () => Promise<void>;
 }
 
 /** No range of this console has targets yet: no shot can belong to a hit. */
@@ -90,7 +90,7 @@ export class LocationRuntime {
       unawaited(reconnect(), 'refresh the offline access for a new board');
     });
     operations.deviceChanges.listen(() => {
-      unawaited(needs.renewOfflineAccess(), 'refresh the offline access for a changed board');
+      unawaited(needs.refreshAfterChange(), 'refresh what a changed board concerns');
     });
   }
 

@@ -167,7 +167,7 @@ export class UserRuntime extends ChangeNotifier {
       offline,
       outbox: this.outbox.current,
       reconnect: () => this.reconnect(),
-      renewOfflineAccess: () => this.renewOfflineAccess(),
+      refreshAfterChange: () => this.refreshAfterChange(),
     });
   }
 
@@ -245,11 +245,11 @@ export class UserRuntime extends ChangeNotifier {
     await location.autoBinder.retry();
   }
 
-  private async renewOfflineAccess(): Promise<void> {
+  private async refreshAfterChange(): Promise<void> {
     const location = this.location.runtime;
     if (!location) return;
     location.hasFreshOfflineAccess = false;
-    await this.refreshOfflineAccess(location);
+    await Promise.all([this.workspace.retry(), this.refreshOfflineAccess(location)]);
   }
 
   /** The location goes on under the access that it has when there is no newer one. */

@@ -58,6 +58,18 @@ describe('a board that connects', () => {
     expect((await binding).outcome).toBe('bound');
   });
 
+  it('lets a person go first who waits, before the next board is asked about', async () => {
+    const tablet = await SignedInTablet.of('owner');
+    const operations = await tablet.openReady();
+    tablet.play({ delay: { 'device.resolve': 100 } });
+    const binding = operations.ensureDeviceBound(boardNumber(4));
+    const work = operations.loadGameDetail(operations.games[0]?.id ?? '');
+    await binding;
+    expect((await operations.ensureDeviceBound(boardNumber(9))).outcome).toBe('busy');
+    await work;
+    expect((await operations.ensureDeviceBound(boardNumber(9))).outcome).toBe('bound');
+  });
+
   it('waits while another operation runs, unless it is already listed', async () => {
     const operations = await (await SignedInTablet.of('owner')).openReady();
     const other = operations.loadGameDetail(operations.games[0]?.id ?? '');
@@ -209,4 +221,21 @@ it('a board keeps its firmware version and loses its lane when its settings say 
     firmwareVersion: '10.7.0',
   });
   expect(tablet.world.devices.get('dev_1')?.displayName).toBe('Новый');
+});
+
+it('changes boards after a running refresh instead of asking for the internet', async () => {
+  const tablet = await SignedInTablet.of('owner');
+  const operations = await tablet.openReady();
+  const refresh = operations.refresh();
+  expect(operations.state).toBe('refreshing');
+  await operations.detachDevice(listed(operations, 'dev_1'));
+  await refresh;
+  expect(operations.devices.map(({ id }) => id)).not.toContain('dev_1');
+
+  tablet.play({ outage: true });
+  const lost = operations.refresh();
+  await expect(operations.detachDevice(listed(operations, 'dev_2'))).rejects.toMatchObject({
+    code: 'network_required',
+  });
+  await lost;
 });

@@ -144,6 +144,11 @@ export class RangeOperationsController extends ChangeNotifier {
     return this.context.access.hasAnyRole('owner');
   }
 
+  /** The server can be asked, or a refresh is finding out: changes of equipment wait for it. */
+  get mayBeOnline(): boolean {
+    return this.context.mayBeOnline;
+  }
+
   get canPerformServerMutations(): boolean {
     return this.context.isOnline;
   }

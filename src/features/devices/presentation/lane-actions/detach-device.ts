@@ -16,7 +16,7 @@ export function deviceDetachBlockedReason(
   if (!canConfigureEquipment || !operations.canConfigureEquipment) {
     return 'Отвязать устройство может только владелец или техник.';
   }
-  if (!operations.canPerformServerMutations) return 'Для отвязки устройства подключитесь к интернету.';
+  if (!operations.mayBeOnline) return 'Для отвязки устройства подключитесь к интернету.';
   if (record.bindingState === 'handoverPending') return 'Сначала отмените начатую передачу устройства.';
   if (hasActiveGame(list, current)) return 'Сначала остановите активную игру на этом приводе.';
   const isBusy = isGameBusy(list, current) || operations.isMutating;

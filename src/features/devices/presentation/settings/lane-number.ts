@@ -15,7 +15,7 @@ interface LaneEdit {
 /** Gives what to tell the operator, if anything. */
 export async function editLaneNumber(edit: LaneEdit): Promise<string | undefined> {
   const { operations, record } = edit;
-  if (record && !operations.canPerformServerMutations) {
+  if (record && !operations.mayBeOnline) {
     return 'Для изменения номера рубежа нужен интернет. Сохранённый номер доступен офлайн.';
   }
   const saved = await editDeviceSetting({

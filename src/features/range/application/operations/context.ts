@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import { ExclusiveGuard, pollUntil, type Work } from '@/core/async';
 import type { RandomBytes } from '@/core/crypto';
 import { FormatError } from '@/core/errors';
@@ -28,6 +28,10 @@ export interface RangeOperationsInit {
   readonly random?: RandomBytes;
 }
 
+const operationRunning = 'Дождитесь завершения текущей операции.';
+/** The few requests that follow one another when a board is bound or the location is loaded. */
+const longestWaitMs = 60_000;
+
 /** What the operations of one location share: its state, its lists, and the rule that only one runs at a time. */
 export class OperationsContext {
   readonly scope: RangeLocationScope;
@@ -45,7 +49,8 @@ export class OperationsContext {
   readonly games = new LocationGames();
   readonly devices: LocationDevices;
   private asksItself = false;
-  private readonly guard = new ExclusiveGuard('Дождитесь завершения текущей операции.');
+  private waitingPeople = 0;
+  private readonly guard = new ExclusiveGuard(operationRunning);
 
   constructor({ scope, session, openPreferences, random }: RangeOperationsInit, notify: () => void) {
     const userId = session.user?.id;
@@ -62,16 +67,28 @@ export class OperationsContext {
     this.notify = notify;
   }
 
+  /** An operation runs, or a person waits for the end of the console's own: that one is not followed by another. */
   get isMutating(): boolean {
-    return this.guard.busy;
+    return this.guard.busy || this.waitingPeople > 0;
   }
 
   get isOnline(): boolean {
     return this.state === 'ready' && this.session.state !== 'signedInOffline';
   }
 
-  requireOnline(message: string): void {
+  /** Also while a refresh is still finding out. */
+  get mayBeOnline(): boolean {
+    return this.isOnline || (this.isRefreshing && this.session.state !== 'signedInOffline');
+  }
+
+  /** Waits for a running refresh: it says whether the server is there. */
+  async requireOnline(message: string): Promise<void> {
+    if (this.mayBeOnline) await this.until(() => !this.isRefreshing);
     if (!this.isOnline) throw networkRequired(message);
+  }
+
+  private get isRefreshing(): boolean {
+    return this.state === 'loading' || this.state === 'refreshing';
   }
 
   /**
@@ -79,6 +96,7 @@ export class OperationsContext {
    * connects. It shows and clears no message, and a user waits for its end instead of being refused.
    */
   async mutate<T>(label: string, work: Work<T>, { silent = false } = {}): Promise<T> {
+    if (silent && this.waitingPeople > 0) throw refusal('operation_in_progress', operationRunning);
     if (!silent && this.asksItself) await this.ownQuestionEnded();
     const changed = () => {
       this.activeMutation = this.guard.busy ? label : undefined;
@@ -98,8 +116,13 @@ export class OperationsContext {
   }
 
   private async ownQuestionEnded(): Promise<void> {
-    const isFree = () => !this.asksItself || undefined;
-    await pollUntil(isFree, { everyMs: 50, withinMs: 5000 }).catch(() => undefined);
+    this.waitingPeople += 1;
+    await this.until(() => !this.asksItself);
+    this.waitingPeople -= 1;
+  }
+
+  private async until(isSo: () => boolean): Promise<void> {
+    await pollUntil(() => isSo() || undefined, { everyMs: 50, withinMs: longestWaitMs }).catch(() => undefined);
   }
 
   async reloadDevices(): Promise<void> {
@@ -108,9 +131,9 @@ export class OperationsContext {
 }
 
 export function invalidResponse(message: string): RangeApiException {
-  return new RangeApiException({ code: 'invalid_response', message });
+  return refusal('invalid_response', message);
 }
 
 export function networkRequired(message: string): RangeApiException {
-  return new RangeApiException({ code: 'network_required', message, statusCode: 503 });
+  return refusal('network_required', message, 503);
 }

@@ -19,7 +19,7 @@ export async function detachDevice(
 ): Promise<RangeDeviceDetachResult> {
   const { access, server, scope, devices } = context;
   access.requireEquipmentEditor();
-  context.requireOnline('Для отвязки устройства от точки подключитесь к интернету.');
+  await context.requireOnline('Для отвязки устройства от точки подключитесь к интернету.');
   const expectedBindingVersion = detachableVersion(device, scope);
   const parts = [device.id, expectedBindingVersion, detachReason];
   const clientRequestId = deviceRequestId(context, 'detach', parts);

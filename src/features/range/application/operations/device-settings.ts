@@ -7,7 +7,7 @@ export async function updateDevice(
 ): Promise<void> {
   const { access, server, scope, devices } = context;
   access.requireEquipmentEditor();
-  context.requireOnline('Для изменения настроек привода подключитесь к интернету.');
+  await context.requireOnline('Для изменения настроек привода подключитесь к интернету.');
   await server.updateDevice(scope, { deviceId, update });
   if (!devices.withId(deviceId)) return context.reloadDevices();
   await devices.replace(devices.list.map((device) => (device.id === deviceId ? device.withUpdate(update) : device)));

@@ -40,7 +40,7 @@ export async function openDeviceMaintenance(
   context: OperationsContext,
   { deviceId, reason, note, dueAt }: MaintenanceOpening,
 ): Promise<RangeMaintenanceRecord> {
-  requireMaintenance(context, 'Для открытия обслуживания подключитесь к интернету.');
+  await requireMaintenance(context, 'Для открытия обслуживания подключитесь к интернету.');
   return update(context, { operation: 'open', deviceId, reason, note, dueAt });
 }
 
@@ -54,14 +54,14 @@ export async function closeDeviceMaintenance(
   context: OperationsContext,
   { record, reason, note }: MaintenanceClosing,
 ): Promise<RangeMaintenanceRecord> {
-  requireMaintenance(context, 'Для завершения обслуживания подключитесь к интернету.');
+  await requireMaintenance(context, 'Для завершения обслуживания подключитесь к интернету.');
   const { deviceId, id: maintenanceId, version: expectedVersion } = record;
   return update(context, { operation: 'close', deviceId, reason, note, maintenanceId, expectedVersion });
 }
 
-function requireMaintenance(context: OperationsContext, offlineMessage: string): void {
+async function requireMaintenance(context: OperationsContext, offlineMessage: string): Promise<void> {
   requireRight(canManageMaintenance(context), 'Недостаточно прав для обслуживания оборудования.');
-  context.requireOnline(offlineMessage);
+  await context.requireOnline(offlineMessage);
 }
 
 type Change = Omit<Parameters<OperationsContext['server']['updateDeviceMaintenance']>[1], 'clientRequestId'>;
