@@ -30,6 +30,8 @@ export interface BlePairingSteps {
 const knownDeviceMs = 12_000;
 const newDeviceMs = 45_000;
 const bondPollMs = 250;
+/** A lost link fails the question before the phone tells of the loss, and needs no operator. */
+const lossIsToldMs = 200;
 const verification = { everyMs: 250, reads: 32, withinMs: 8000 };
 
 /** Brings phone and device to a bonded, encrypted link. True when they paired in this connection. */
@@ -72,6 +74,7 @@ async function askPerson(steps: BlePairingSteps): Promise<void> {
   try {
     await steps.createBond();
   } catch {
+    await sleep(lossIsToldMs);
     steps.checkActive();
     throw recoveryRequired(steps, 'pairingRequestFailed');
   }

@@ -1,7 +1,6 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import { seedHub } from '@sim/hub/seed-hub';
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
-import type { VirtualHub } from '@sim/hub/virtual-hub';
 import type { Peripheral } from '@sim/radio/peripheral';
 import { RangeAir } from '@sim/radio/range-air';
 import { vi } from 'vitest';
@@ -26,24 +25,38 @@ export function transportTo(hubs: readonly Peripheral[]) {
   return { central, boards, rules, transport };
 }
 
-export interface ConnectedHub {
-  readonly hub: VirtualHub;
+/** The seed world's hub with its five targets, and the console's client before it: they meet only in bytes. */
+export class SimulatedHub {
+  readonly hub = seedHub();
   readonly client: BleTargetHubClient;
-  target(address: number): VirtualTarget;
+  private readonly radio: SimCentral;
+
+  constructor() {
+    const { central, transport } = transportTo([this.hub.radio]);
+    this.radio = central;
+    this.client = new BleTargetHubClient(transport);
+  }
+
+  /** By its address on the bus. */
+  target(address: number): VirtualTarget {
+    const target = this.hub.bus.targets.find((one) => one.address === address);
+    if (!target) throw new Error(`There is no target ${address}.`);
+    return target;
+  }
+
+  async end(): Promise<void> {
+    await this.client.dispose();
+    await this.radio.stopScan();
+    this.hub.switchPower(false);
+  }
 }
 
-/** The seed world's hub with its five targets, and a client that has shaken hands with it. In faked time. */
-export async function connectToSeedHub(): Promise<ConnectedHub> {
-  const hub = seedHub();
-  const client = new BleTargetHubClient(transportTo([hub.radio]).transport);
-  const session = await outcome(client.connectAndHandshake());
-  if (session !== client.session) throw new Error(`No session with the hub: ${session}`);
-  const target = (address: number) => {
-    const [found] = hub.bus.targets.filter((one) => one.address === address);
-    if (!found) throw new Error(`No target at ${address}.`);
-    return found;
-  };
-  return { hub, client, target };
+/** With a session. In faked time. */
+export async function connectToSeedHub(): Promise<SimulatedHub> {
+  const range = new SimulatedHub();
+  const session = await outcome(range.client.connectAndHandshake());
+  if (session !== range.client.session) throw new Error(`No session with the hub: ${session}`);
+  return range;
 }
 
 /** Lets faked time pass until the work has ended, and tells how: with its result, or with the text of its failure. */

@@ -3,14 +3,14 @@ import { newTarget } from '@sim/hub/seed-hub';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TargetFirmwarePackage } from '../../domain';
-import { type ConnectedHub, connectToSeedHub, outcome } from '../../testing/connected-hub';
+import { connectToSeedHub, outcome, type SimulatedHub } from '../../testing/connected-hub';
 import { TargetFirmwareUpdater } from './target-firmware-updater';
 
 const firmware = TargetFirmwarePackage.decode(targetPackage('1.18.0', 500));
 const old = { major: 1, minor: 17, patch: 0 };
 const updated = { major: 1, minor: 18, patch: 0 };
 
-let range: ConnectedHub;
+let range: SimulatedHub;
 beforeEach(async () => {
   vi.useFakeTimers();
   range = await connectToSeedHub();

@@ -10,7 +10,7 @@ import {
   TargetLighting,
   TargetPlacement,
 } from '../../domain';
-import { SimulatedHub } from '../../testing/simulated-hub';
+import { SimulatedHub } from '../../testing/connected-hub';
 
 let range: SimulatedHub;
 let session: TargetHubSession;
