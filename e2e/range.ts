@@ -1,4 +1,5 @@
 import { test as base, expect, type Locator, type Page } from '@playwright/test';
+import type { HubState } from '../simulator/hub/control.ts';
 
 export const password = 'range-dev-2025';
 
@@ -13,10 +14,12 @@ interface Letter {
 export class Range {
   private readonly page: Page;
   private readonly world: string;
+  private readonly origin: string;
 
-  constructor(page: Page, world: string) {
+  constructor(page: Page, world: string, origin: string) {
     this.page = page;
     this.world = world;
+    this.origin = origin;
   }
 
   async openConsole(): Promise<void> {
@@ -36,6 +39,20 @@ export class Range {
   /** Fires, or turns anything else that a person could turn on the board: "PLX-0001" is number 1. */
   async board(number: number, change: object): Promise<void> {
     await this.control('POST', `boards/PLX-000${number}`, change);
+  }
+
+  /** Turns anything that a person could turn on the location's hub. */
+  async hub(change: object): Promise<void> {
+    await this.control('POST', 'hubs/KTH-0001', change);
+  }
+
+  async hubs(): Promise<readonly HubState[]> {
+    return (await this.control('GET', 'hubs')).hubs;
+  }
+
+  /** Whoever stands in the range hears its devices there. */
+  get radioUrl(): string {
+    return `${this.origin.replace('http', 'ws')}/__range/radio?world=${this.world}`;
   }
 
   /** All eight boards belong to the location, each on the lane of its number. */
@@ -91,7 +108,7 @@ export async function hold(button: Locator): Promise<void> {
 
 /** Every test has a range of its own. */
 export const test = base.extend<{ range: Range }>({
-  range: async ({ page }, use, { testId }) => use(new Range(page, `${testId}-${Date.now()}`)),
+  range: async ({ page, baseURL }, use, { testId }) => use(new Range(page, `${testId}-${Date.now()}`, baseURL ?? '')),
 });
 
 export { expect };

@@ -1,0 +1,194 @@
+import type { Browser, CDPSession, Page } from '@playwright/test';
+import { WebSocket as NodeSocket } from 'ws';
+import type { AirCharacteristic, AirDevice, AirEvent } from '../../src/platform/sim/radio-air';
+import { SocketAir } from '../../src/platform/sim/socket-air';
+
+const address = '09:09:09:09:09:09';
+const connectionFailed = 14;
+
+interface Operation {
+  readonly characteristicId: string;
+  readonly type: 'read' | 'write' | 'subscribe-to-notifications' | 'unsubscribe-from-notifications';
+  readonly data?: string;
+}
+
+interface Shown extends AirCharacteristic {
+  readonly id: string;
+  /** Told by the device, not yet taken by the page. */
+  readonly told: Uint8Array[];
+  /** The page's stand-in for notifications waits with an open read. */
+  waiting: boolean;
+  heard: boolean;
+}
+
+/**
+ * A device of the simulated range, shown to a real Chromium as a peripheral of its own Bluetooth. Chromium's virtual
+ * peripherals cannot notify: a read that is held until the device has something to say stands in for it.
+ */
+export class VirtualPeripheral {
+  private readonly bluetooth: CDPSession;
+  private readonly device: AirDevice;
+  private readonly air: SocketAir;
+  private shown: Shown[] = [];
+
+  private constructor(bluetooth: CDPSession, radioUrl: string, id: string) {
+    this.bluetooth = bluetooth;
+    const open = () => new NodeSocket(radioUrl, { allowSynchronousEvents: false });
+    this.air = new SocketAir(() => open() as unknown as WebSocket);
+    this.device = this.air.device(id, (event) => this.hear(event));
+    bluetooth.on('BluetoothEmulation.gattOperationReceived' as never, (event: { type: string }) =>
+      this.serveLink(event.type),
+    );
+    bluetooth.on('BluetoothEmulation.characteristicOperationReceived' as never, (operation: Operation) =>
+      this.serve(operation),
+    );
+  }
+
+  static async show(browser: Browser, page: Page, radioUrl: string, id: string, name: string) {
+    const peripheral = new VirtualPeripheral(await browser.newBrowserCDPSession(), radioUrl, id);
+    await page.addInitScript(holdReadsForNotifications);
+    await peripheral.send('enable', { state: 'powered-on', leSupported: true });
+    const advertised = { address, name, manufacturerData: [], knownServiceUuids: [] };
+    await peripheral.send('simulatePreconnectedPeripheral', advertised);
+    await chooseFirstDevice(page);
+    return peripheral;
+  }
+
+  end(): void {
+    this.air.close();
+  }
+
+  private send(method: string, parameters: object): Promise<Record<string, string>> {
+    return this.bluetooth.send(`BluetoothEmulation.${method}` as never, parameters as never);
+  }
+
+  // --- The link
+
+  private async serveLink(type: string): Promise<void> {
+    if (type === 'connection') await this.connect();
+    if (type === 'disconnection') await this.device.ask({ do: 'disconnect' });
+    await this.send('simulateGATTOperationResponse', { address, type, code: 0 });
+  }
+
+  private async connect(): Promise<void> {
+    await this.device.ask({ do: 'connect' });
+    await this.device.ask({ do: 'requestMtu', mtu: 185 });
+    const found = await this.device.ask({ do: 'discover' });
+    this.shown = [];
+    for (const uuid of new Set(found.map(({ service }) => service))) {
+      const { serviceId } = await this.send('addService', { address, serviceUuid: uuid });
+      for (const one of found.filter(({ service }) => service === uuid)) {
+        const properties = { ...one.can };
+        const added = { serviceId, characteristicUuid: one.uuid, properties };
+        const { characteristicId = '' } = await this.send('addCharacteristic', added);
+        if (one.can.notify) await this.send('addDescriptor', { characteristicId, descriptorUuid: standard('2902') });
+        this.shown.push({ ...one, id: characteristicId, told: [], waiting: false, heard: false });
+      }
+    }
+  }
+
+  private hear(event: AirEvent): void {
+    if (event.is === 'closed') void this.loseLink();
+    else {
+      const characteristic = this.shown.find(({ handle }) => handle === event.handle);
+      characteristic?.told.push(event.value);
+      if (characteristic) this.deliver(characteristic);
+    }
+  }
+
+  /** A read that is still open when the link ends would end the page's whole Bluetooth. */
+  private async loseLink(): Promise<void> {
+    for (const { id, waiting } of this.shown) if (waiting) await this.answer(id, 'read', connectionFailed);
+    this.shown = [];
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    await this.send('simulateGATTDisconnection', { address }).catch(() => undefined);
+  }
+
+  // --- Its characteristics
+
+  private async serve({ characteristicId, type, data }: Operation): Promise<void> {
+    const characteristic = this.shown.find(({ id }) => id === characteristicId);
+    if (!characteristic) return;
+    const { handle } = characteristic;
+    try {
+      if (type === 'read') return await this.serveRead(characteristic);
+      if (type === 'write') {
+        const value = new Uint8Array(Buffer.from(data ?? '', 'base64'));
+        await this.device.ask({ do: 'write', handle, value, answered: characteristic.can.write });
+      } else {
+        characteristic.heard = type === 'subscribe-to-notifications';
+        await this.device.ask({ do: 'notify', handle, on: characteristic.heard });
+      }
+      await this.answer(characteristicId, type, 0);
+    } catch {
+      await this.answer(characteristicId, type, connectionFailed);
+    }
+  }
+
+  private async serveRead(characteristic: Shown): Promise<void> {
+    if (characteristic.heard && !characteristic.waiting) {
+      characteristic.waiting = true;
+      this.deliver(characteristic);
+      return;
+    }
+    const value = await this.device.ask({ do: 'read', handle: characteristic.handle });
+    // One answer serves all open reads.
+    characteristic.waiting = false;
+    await this.answer(characteristic.id, 'read', 0, value);
+  }
+
+  private deliver(characteristic: Shown): void {
+    if (!characteristic.waiting || characteristic.told.length === 0) return;
+    characteristic.waiting = false;
+    void this.answer(characteristic.id, 'read', 0, characteristic.told.shift());
+  }
+
+  private async answer(characteristicId: string, type: string, code: number, value?: Uint8Array): Promise<void> {
+    const data = value && { data: Buffer.from(value).toString('base64') };
+    await this.send('simulateCharacteristicOperationResponse', { characteristicId, type, code, ...data });
+  }
+}
+
+function standard(number: string): string {
+  return `0000${number}-0000-1000-8000-00805f9b34fb`;
+}
+
+/** In place of the person at the browser's chooser, which tells of each device that it finds. A second choice crashes it. */
+async function chooseFirstDevice(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('DeviceAccess.enable');
+  const answered = new Set<string>();
+  session.on('DeviceAccess.deviceRequestPrompted', async ({ id, devices }) => {
+    const [device] = devices;
+    if (!device || answered.has(id)) return;
+    answered.add(id);
+    await session.send('DeviceAccess.selectPrompt', { id, deviceId: device.id });
+  });
+}
+
+/**
+ * Runs in the page. A value that was read comes as an event, too, which is all that a listener sees. A hub that has told
+ * nothing yet answers a read with nothing; no device notifies that.
+ */
+function holdReadsForNotifications(): void {
+  interface Characteristic extends EventTarget {
+    readonly value?: DataView;
+    readValue(): Promise<DataView>;
+    startNotifications(): Promise<Characteristic>;
+  }
+  const { prototype } = (globalThis as unknown as { BluetoothRemoteGATTCharacteristic: { prototype: Characteristic } })
+    .BluetoothRemoteGATTCharacteristic;
+  const { startNotifications, readValue } = prototype;
+  prototype.addEventListener = function (this: Characteristic, type: string, listener: (event: Event) => void) {
+    const hear = (event: Event) => this.value?.byteLength !== 0 && listener(event);
+    EventTarget.prototype.addEventListener.call(this, type, hear);
+  };
+  prototype.startNotifications = async function (this: Characteristic) {
+    await startNotifications.call(this);
+    const listen = async () => {
+      for (;;) await readValue.call(this);
+    };
+    listen().catch(() => undefined);
+    return this;
+  };
+}
