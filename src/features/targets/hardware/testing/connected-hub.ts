@@ -1,55 +1,6 @@
-import { BoardYard } from '@sim/boards/board-yard';
-import { seedHub } from '@sim/hub/seed-hub';
-import type { VirtualTarget } from '@sim/hub/target/virtual-target';
-import type { Peripheral } from '@sim/radio/peripheral';
-import { RangeAir } from '@sim/radio/range-air';
 import { vi } from 'vitest';
-import { SerialQueue } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
-import { SimCentral } from '@/platform/sim/sim-central';
-import { BleTargetHubClient } from '../data/client/ble-target-hub-client';
-import { BleTargetHubTransport } from '../data/transport/ble-target-hub-transport';
-
-/** The way from a tablet to hubs that stand on a simulated range. */
-export function transportTo(hubs: readonly Peripheral[]) {
-  const central = new SimCentral(new RangeAir(new BoardYard([]), () => hubs));
-  const boards = new Set<string>();
-  const rules = { bound: true };
-  const transport = new BleTargetHubTransport({
-    ble: central,
-    isBoardPeripheral: (id) => boards.has(id),
-    hubSerialBindingRequired: () => rules.bound,
-    resumeBoardFleet: () => central.startScan(),
-    pairingQuestions: new SerialQueue(),
-  });
-  return { central, boards, rules, transport };
-}
-
-/** The seed world's hub with its five targets, and the console's client before it: they meet only in bytes. */
-export class SimulatedHub {
-  readonly hub = seedHub();
-  readonly client: BleTargetHubClient;
-  private readonly radio: SimCentral;
-
-  constructor() {
-    const { central, transport } = transportTo([this.hub.radio]);
-    this.radio = central;
-    this.client = new BleTargetHubClient(transport);
-  }
-
-  /** By its address on the bus. */
-  target(address: number): VirtualTarget {
-    const target = this.hub.bus.targets.find((one) => one.address === address);
-    if (!target) throw new Error(`There is no target ${address}.`);
-    return target;
-  }
-
-  async end(): Promise<void> {
-    await this.client.dispose();
-    await this.radio.stopScan();
-    this.hub.switchPower(false);
-  }
-}
+import { SimulatedHub } from './simulated-hub';
 
 /** With a session. In faked time. */
 export async function connectToSeedHub(): Promise<SimulatedHub> {

@@ -3,7 +3,8 @@ import { newTarget } from '@sim/hub/seed-hub';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TargetFirmwarePackage } from '../../domain';
-import { connectToSeedHub, outcome, type SimulatedHub } from '../../testing/connected-hub';
+import { connectToSeedHub, outcome } from '../../testing/connected-hub';
+import type { SimulatedHub } from '../../testing/simulated-hub';
 import { TargetFirmwareUpdater } from './target-firmware-updater';
 
 const firmware = TargetFirmwarePackage.decode(targetPackage('1.18.0', 500));

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { BlePairingReconnectRequiredException, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { FormatError, StateError, TimeoutError } from '@/core/errors';
 import { TargetCommandException, TargetHubException, type TargetHubSession, TargetLighting } from '../../domain';
-import { outcome, SimulatedHub } from '../../testing/connected-hub';
+import { outcome } from '../../testing/connected-hub';
+import { SimulatedHub } from '../../testing/simulated-hub';
 
 beforeEach(() => {
   vi.useFakeTimers();

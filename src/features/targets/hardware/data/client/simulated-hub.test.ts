@@ -10,7 +10,7 @@ import {
   TargetLighting,
   TargetPlacement,
 } from '../../domain';
-import { SimulatedHub } from '../../testing/connected-hub';
+import { SimulatedHub } from '../../testing/simulated-hub';
 
 let range: SimulatedHub;
 let session: TargetHubSession;

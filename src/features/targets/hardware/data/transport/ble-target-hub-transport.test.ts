@@ -3,8 +3,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { messageOf } from '@/core/errors';
 import { hubCapabilities, hubGatt } from '@/platform/hub-wire';
-import { outcome, transportTo } from '../../testing/connected-hub';
+import { outcome } from '../../testing/connected-hub';
 import { deviceText, fastChannel, type HubMake, HubPeripheral, pairingStatus } from '../../testing/hub-peripheral';
+import { transportTo } from '../../testing/simulated-hub';
 import { allRejected, severalHubs } from './candidates';
 
 beforeEach(() => {
