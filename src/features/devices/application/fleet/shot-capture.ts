@@ -7,7 +7,7 @@ import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { type FleetContext, knownBoard, logPrefix } from './context';
 import { blockBoard } from './safety-stop';
-import { readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
+import { probeShotMemory, readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
 
 export interface PrepareSourceShotCaptureRequest {
   readonly deviceId: string;
@@ -65,8 +65,20 @@ async function resumeSession(
     await readOpenSession(fleet, link, session);
   } catch (error) {
     link.journal.drop();
+    await findMemoryAgain(fleet, link, session, error);
     throw error;
   }
+}
+
+/** Only the session is lost: the board can take the next one at once. */
+async function findMemoryAgain(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  error: unknown,
+): Promise<void> {
+  if (!(error instanceof KeloSourceShotSessionLostException)) return;
+  await probeShotMemory(fleet, link, session).catch(() => undefined);
 }
 
 function forget(link: BoardLink): void {
@@ -100,16 +112,14 @@ export async function drainCapture(fleet: FleetContext, deviceId: string): Promi
 export async function finishCapture(fleet: FleetContext, deviceId: string): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (!link.journal.isOpen) return;
+  const session = sessionForShots(link);
   try {
-    await withTimeout(
-      readToTheEnd(fleet, link, sessionForShots(link)),
-      settling.withinMs,
-      'Плата слишком долго передаёт выстрелы',
-    );
+    await withTimeout(readToTheEnd(fleet, link, session), settling.withinMs, 'Плата слишком долго передаёт выстрелы');
     link.journal.finish();
   } catch (error) {
     // Told once: what the board has forgotten must not keep its game from ever ending.
     if (error instanceof KeloSourceShotSessionLostException) link.journal.closeLost();
+    await findMemoryAgain(fleet, link, session, error);
     throw error;
   } finally {
     fleet.changed();

@@ -68,6 +68,7 @@ export class GameRuntime {
     const now = () => this.now();
     const tick = () => {
       changed();
+      this.remainders.keepPlayed();
       background.checkLimits();
     };
     this.collaborators = collaborators;
@@ -100,7 +101,7 @@ export class GameRuntime {
       changed,
       checkLimits: () => background.checkLimits(),
     });
-    this.recovery = new Recovery(changed);
+    this.recovery = new Recovery(changed, () => background.retryRecovery());
   }
 
   dispose(): void {
@@ -108,6 +109,7 @@ export class GameRuntime {
     this.clock.dispose();
     this.correction.reset();
     this.intake.dispose();
+    this.recovery.dispose();
     this.records.recorder?.dispose();
   }
 

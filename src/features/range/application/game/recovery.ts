@@ -1,4 +1,4 @@
-import { SingleFlight, type Work } from '@/core/async';
+import { delayAt, SingleFlight, type Work } from '@/core/async';
 
 /** What is still to be done with the boards of a game that an earlier run has left. */
 export interface RestoredEnd {
@@ -29,6 +29,9 @@ interface StopRule {
 const linkLost = 'Связь с платой потеряна. Рубеж остановлен.';
 const waitsForBoard =
   'Не удалось подтвердить остановку и получить все выстрелы. Игра сохранена; ожидаем готовность платы.';
+
+export const sessionLost =
+  'Журнал выстрелов платы недоступен. Игра сохранена; продолжение заблокировано до проверки данных платы.';
 
 const gameTrouble = {
   trouble: 'game',
@@ -76,6 +79,9 @@ export function stopRule(reason: StopReason): StopRule {
   return stopRules[reason];
 }
 
+/** An attempt may itself make a board look away for a moment. */
+const retryPausesMs = [1000, 2000, 5000, 10_000, 30_000];
+
 interface Pending {
   readonly reason: StopReason;
   readonly restoredEnd?: RestoredEnd | undefined;
@@ -86,14 +92,18 @@ export class Recovery {
   private pending: Pending | undefined;
   private retryArmed = true;
   private stopping = false;
+  private attempts = 0;
+  private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly changed: () => void;
+  private readonly retryDue: () => void;
   /** All who ask for an emergency stop share the one that runs. */
   readonly stops = new SingleFlight<void>();
   readonly restores = new SingleFlight<void>();
   readonly retries = new SingleFlight<void>();
 
-  constructor(changed: () => void) {
+  constructor(changed: () => void, retryDue: () => void) {
     this.changed = changed;
+    this.retryDue = retryDue;
   }
 
   get reason(): StopReason | undefined {
@@ -114,7 +124,7 @@ export class Recovery {
   }
 
   /** Resuming and live input are off until the boards are safe. */
-  wait(reason: StopReason, { retryArmed = false, restoredEnd }: WaitOptions = {}): void {
+  wait(reason: StopReason, { retryArmed = this.retryArmed, restoredEnd }: WaitOptions = {}): void {
     this.pending = { reason, restoredEnd };
     this.retryArmed = retryArmed;
   }
@@ -122,6 +132,12 @@ export class Recovery {
   done(): void {
     this.pending = undefined;
     this.retryArmed = true;
+    this.endPause();
+    this.attempts = 0;
+  }
+
+  dispose(): void {
+    this.endPause();
   }
 
   /** The boards are away: their return is a reason to try again. */
@@ -129,11 +145,24 @@ export class Recovery {
     this.retryArmed = true;
   }
 
-  /** True once for each time that the boards have become ready. */
+  /** True once for each time that the boards have become ready; less and less often when that does not help. */
   takeRetry(): boolean {
-    const { retryArmed } = this;
+    if (!this.retryArmed || this.pause !== undefined) return false;
     this.retryArmed = false;
-    return retryArmed;
+    this.pause = setTimeout(
+      () => {
+        this.endPause();
+        this.retryDue();
+      },
+      delayAt(retryPausesMs, this.attempts),
+    );
+    this.attempts += 1;
+    return true;
+  }
+
+  private endPause(): void {
+    clearTimeout(this.pause);
+    this.pause = undefined;
   }
 
   async stoppingNow(stop: Work<void>): Promise<void> {
@@ -148,6 +177,7 @@ export class Recovery {
 }
 
 interface WaitOptions {
-  readonly retryArmed?: boolean;
+  /** False: not before the boards have been away. After an attempt it is armed when they were away meanwhile. */
+  readonly retryArmed?: boolean | undefined;
   readonly restoredEnd?: RestoredEnd;
 }

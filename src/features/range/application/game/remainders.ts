@@ -14,6 +14,9 @@ import type { StoredGame } from './stored-game';
 
 export type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
 
+/** How much a killed page may forget. */
+const keepEveryMs = 1000;
+
 interface Sources {
   readonly played: PlayedGame;
   readonly boards: GameBoards;
@@ -37,6 +40,7 @@ export class Remainders {
   private readonly followed = new Map<string, Followed>();
   /** The shots with which the lanes were armed, and those that were added since. Unknown after a restart. */
   private readonly given = new Map<string, number>();
+  private keptAtMs = 0;
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -130,6 +134,23 @@ export class Remainders {
     for (const [deviceId, { remainingShots }] of devices) this.given.set(deviceId, remainingShots);
     this.trustBoards();
     await this.sources.stored.change((state) => state.copyWith({ devices, boardsLocked: false }));
+  }
+
+  /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */
+  keepPlayed(): void {
+    const { played, boards, stored } = this.sources;
+    const nowMs = performance.now();
+    if (played.phase !== 'running' || boards.areLocked || nowMs - this.keptAtMs < keepEveryMs) return;
+    this.keptAtMs = nowMs;
+    const known = this.stored ?? new Map();
+    const lower = [...this.followed].flatMap(([deviceId, { sure }]) => {
+      const before = known.get(deviceId);
+      const isLive = sure !== undefined && sure.remainingShots > 0 && sure.remainingTimeSeconds > 0;
+      return isLive && before && lowest(before, sure) !== before ? [[deviceId, sure] as const] : [];
+    });
+    if (lower.length > 0) {
+      stored.changeUnawaited((state) => state.copyWith({ devices: new Map([...state.devices, ...lower]) }));
+    }
   }
 
   /** Before a pause: every lane's board must have told what it has left. */

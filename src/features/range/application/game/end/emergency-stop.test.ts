@@ -98,6 +98,22 @@ describe('an emergency stop', () => {
   });
 
   it.each([
+    ['loseWrites', 5],
+    ['loseAnswers', 5],
+    ['loseAnswers', 30],
+  ])('keeps what was left though the returned board is hard to reach: %s, %i shots', async (fault, shots) => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.board(1).initialShots = shots;
+    on.board(1).powerCycle();
+    await on.becomes('error');
+    Object.assign(on.board(1).faults, { [fault]: 1 });
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
+  it.each([
     ['plays on', false],
     ['starts again', true],
   ])('takes no time from the players while a board has no power, and the console %s', async (_, isKilled) => {

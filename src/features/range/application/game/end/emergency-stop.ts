@@ -5,7 +5,7 @@ import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
-import { type StopReason, stopRule } from '../recovery';
+import { type StopReason, sessionLost, stopRule } from '../recovery';
 import { resumeLimitsUnavailable } from '../remainders';
 import { boardsAreReadyForRecovery } from '../restore/restored-hardware';
 import { closeSourceShots } from '../shots/close-source-shots';
@@ -56,7 +56,8 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
     await closeBoards(game, detail, reason);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
-    recovery.wait(reason, { retryArmed: !wasPending || !boardsAreReadyForRecovery(game, detail) });
+    const isFirst = !wasPending || !boardsAreReadyForRecovery(game, detail);
+    recovery.wait(reason, { retryArmed: isFirst || undefined });
     game.clock.changeStatus('paused');
     game.played.fail(pendingText(error, reason));
     throw error;
@@ -81,7 +82,8 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, reason: S
   );
   if (failure) throw failure;
   if (!allKnown) throw resumeLimitsUnavailable();
-  await closeSourceShots(game, { proven });
+  // A board that was without power has lost what was not read yet; the game goes on with what is known of it.
+  await closeSourceShots(game, { proven, mayLoseShots: true });
   await remainders.keepFired();
 }
 
@@ -131,5 +133,5 @@ function pendingText(error: unknown, reason: StopReason): string {
   if (!(error instanceof KeloSourceShotSessionLostException)) return stopRule(reason).pendingText;
   return error.kind === 'captureReplaced'
     ? 'Плата сменила журнал выстрелов во время игры. Игра сохранена; продолжение заблокировано до проверки данных платы.'
-    : 'Журнал выстрелов платы недоступен. Игра сохранена; продолжение заблокировано до проверки данных платы.';
+    : sessionLost;
 }

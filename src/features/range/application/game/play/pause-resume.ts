@@ -130,7 +130,7 @@ async function takeLimitsBack(game: GameRuntime): Promise<void> {
     await game.intake.finish();
     await game.remainders.keepFired();
   } catch (error) {
-    game.recovery.wait('resume_rollback_pending');
+    game.recovery.wait('resume_rollback_pending', { retryArmed: false });
     throw error;
   }
 }

@@ -11,12 +11,13 @@ export function maybeRetryTerminalRecovery(game: GameRuntime): void {
   const { recovery } = game;
   const { detail } = game.played;
   const { reason } = recovery;
-  if (game.disposed || recovery.isStopping || recovery.retries.busy || !reason || !detail) return;
+  if (game.disposed || !reason || !detail) return;
+  // Also during an attempt: it may fail because of that.
   if (!boardsAreReadyForRecovery(game, detail)) {
     recovery.armRetry();
     return;
   }
-  if (!recovery.takeRetry()) return;
+  if (recovery.isStopping || recovery.retries.busy || !recovery.takeRetry()) return;
   const retries = {
     stop: () => game.background.emergencyStop(reason),
     settleRestored: () => retryUnawaited(game, () => retryRestoredEnd(game, detail.game.id)),
@@ -43,6 +44,6 @@ async function retryRestoredEnd(game: GameRuntime, gameId: string): Promise<void
     await settle(game, detail, restoredEnd);
   } catch (error) {
     if (game.disposed || game.played.detail?.game.id !== gameId) return;
-    showSettlingFailure(game, error, restoredEnd, { retryArmed: false });
+    showSettlingFailure(game, error, restoredEnd);
   }
 }

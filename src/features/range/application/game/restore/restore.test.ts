@@ -35,6 +35,24 @@ describe('a restore while the game is played', () => {
     expect(on.game.shotCorrectionWindow?.remainingSeconds).toBeGreaterThan(25);
   });
 
+  it.each([0, 5, 30])(
+    'leaves it alone while a board gets a new battery: it comes back with %i shots',
+    async (shots) => {
+      await on.start({ boards: [1, 2], shotLimit: 20 });
+      await on.shoot(1, 6);
+      on.board(1).initialShots = shots;
+      on.board(1).switchPower(false);
+      await passTime(2000);
+      await done(on.game.restoreActiveGame());
+      await passTime(3000);
+      on.board(1).switchPower(true);
+      await on.becomes('paused');
+      expect([on.board(1).limits, on.board(2).limits]).toEqual([blocked, blocked]);
+      await done(on.game.resume());
+      expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+    },
+  );
+
   it('ends it when it has ended elsewhere', async () => {
     await on.start();
     await on.shoot(1, 3);
@@ -95,6 +113,39 @@ describe('a restart', () => {
     expect(on.board(1).limits).toEqual(blocked);
     await done(on.game.resume());
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
+  });
+
+  it.each([
+    ['one lane', [1], 0],
+    ['one lane', [1], 5],
+    ['a duel', [1, 2], 0],
+    ['a duel', [1, 2], 30],
+  ])('pauses %s whose board %j was without power meanwhile and has %i shots', async (_, boards, shots) => {
+    await on.start({ boards, shotLimit: 20 });
+    for (const board of boards) await on.shoot(board, 6);
+    await on.console_.crash();
+    on.board(1).initialShots = shots;
+    on.board(1).powerCycle();
+    await on.console_.boards.ready(...boards);
+    on.game = on.console_.orchestrator();
+    await done(on.game.restoreActiveGame());
+    await on.becomes('paused');
+    expect(boards.map((board) => on.board(board).limits)).toEqual(boards.map(() => blocked));
+    await done(on.game.resume());
+    expect(boards.map((board) => on.board(board).limits.shots)).toEqual(boards.map(() => 14));
+  });
+
+  it('takes the game back by itself though the first word to its board was lost', async () => {
+    await on.start({ shotLimit: 20, timeLimitMs: 90_000 });
+    on.board(1).moveInRange(false);
+    await passTime(3000);
+    await on.shoot(1, 6);
+    await on.restart();
+    on.board(1).faults.loseWrites = 1;
+    on.board(1).moveInRange(true);
+    await until(() => on.game.phase !== 'error', 'the game');
+    if (on.game.phase === 'paused') await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
   });
 
   it('waits for a board that is away, and goes on with all its shots when it comes', async () => {

@@ -7,7 +7,7 @@ import { loadEndedGame } from '../end/record-end';
 import { hasPendingTransition } from '../end/record-transition';
 import type { GameRuntime } from '../game-runtime';
 import { limitCompletion, storedLimitsCompleteGame } from '../play/lane-completion';
-import type { RestoredEnd } from '../recovery';
+import { type RestoredEnd, stopRule } from '../recovery';
 import { observeShotTelemetry } from '../shots/shot-telemetry';
 import { cancelUnarmedStart, tryCancelAskedStart } from '../start/cut-off-start';
 import { draftMatchesDetail } from '../start/launch';
@@ -15,11 +15,12 @@ import { cardText } from '../start/start-refusals';
 import {
   loadRestoredSourceShotState,
   mayHaveBeenArmed,
-  memoryLost,
   prepareRestoredSourceShotCaptures,
+  rememberSessions,
+  waitForBoards,
 } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
-import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+import { boardIsAway, requireExactRestoredHardware } from './restored-hardware';
 
 /**
  * Takes the game of an earlier run back. Asked again and again, after each reconnect and binding: a game that is
@@ -30,6 +31,7 @@ export function restoreActiveGame(game: GameRuntime): Promise<void> {
     // Whatever ran before is over.
     if (game.operations.busy && game.played.isLaunching) return;
     if (isPlayed(game)) return leaveGameEndedElsewhere(game);
+    if (isStopped(game)) return game.background.retryRecovery();
     await game.operations.schedule(
       async () => {
         if (!isPlayed(game)) await restore(game);
@@ -42,6 +44,11 @@ export function restoreActiveGame(game: GameRuntime): Promise<void> {
 function isPlayed({ played, recovery }: GameRuntime): boolean {
   const isInPlay = played.phase === 'running' || played.phase === 'paused' || played.phase === 'finishing';
   return played.detail !== undefined && !recovery.isPending && isInPlay;
+}
+
+/** This run has stopped it and knows what its players have left; a restart would have to guess. */
+function isStopped({ played, recovery }: GameRuntime): boolean {
+  return played.detail !== undefined && recovery.reason !== undefined && stopRule(recovery.reason).retry === 'stop';
 }
 
 async function leaveGameEndedElsewhere(game: GameRuntime): Promise<void> {
@@ -110,7 +117,7 @@ async function restoreServerGame(
   detail: RangeGameDetail,
   draft: RangeGameDraft | undefined,
 ): Promise<void> {
-  takeOver(game, detail, draft);
+  await takeOver(game, detail, draft);
   const action = actionFor(game, detail);
   if (action) return settleOrRecord(game, detail, { action });
   if (detail.game.status === 'running') {
@@ -132,7 +139,7 @@ async function restoreSnapshot(game: GameRuntime, gameId: string, draft: RangeGa
     game.records.isLocal(gameId) &&
     (await game.collaborators.offlineGameGateway?.requiresTerminalRecovery(gameId)) === true;
   if (!detail || (GameStatus.isBeforeStart(detail.game.status) && !isLeftEnding)) return false;
-  takeOver(game, detail, draft);
+  await takeOver(game, detail, draft);
   const action = isLeftEnding ? 'finish' : actionFor(game, detail);
   if (action) await settleOrRecord(game, detail, { action });
   else await goOn(game, detail);
@@ -147,12 +154,12 @@ async function cleanUpUnknownGame(
 ): Promise<boolean> {
   const detail = await game.stored.loadSnapshot(gameId);
   if (!detail) return false;
-  takeOver(game, detail, draft);
+  await takeOver(game, detail, draft);
   await settleOrRecord(game, detail, { action: 'cleanup', forgetToIdle: true });
   return true;
 }
 
-function takeOver(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDraft | undefined): void {
+async function takeOver(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDraft | undefined): Promise<void> {
   const isAnother = game.played.detail?.game.id !== detail.game.id;
   game.played.take(detail, draftMatchesDetail(draft, detail) ? draft : undefined);
   game.boards.follow();
@@ -161,6 +168,7 @@ function takeOver(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDr
     game.captures.leaveUnread();
   }
   game.clock.synchronize(detail.game);
+  await rememberSessions(game, detail);
   game.clock.followBoards(game.remainders.secondsLeft);
 }
 
@@ -192,7 +200,7 @@ async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
     requireExactRestoredHardware(game, detail);
     if (recovery.reason === 'volatile_shot_buffer_recovery_pending') recovery.done();
   } catch (error) {
-    waitForBoards(game, error);
+    waitForBoards(game, error, { retryArmed: true });
   }
   decideOnCorrectionWindow(game, detail);
   game.clock.followBoards(game.remainders.secondsLeft);
@@ -200,6 +208,7 @@ async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
   else played.run();
   game.clock.start();
   observeShotTelemetry(game);
+  game.background.retryRecovery();
 }
 
 /** The console was ended in the middle of a stop. Some boards may be blocked and others not, so nobody can play on. */
@@ -208,12 +217,6 @@ function stopAgain(game: GameRuntime): void {
   game.played.fail(boardIsAway);
   game.clock.start();
   game.background.retryRecovery();
-}
-
-function waitForBoards(game: GameRuntime, error: unknown): void {
-  const isAway = error instanceof RestoredHardwareUnavailable;
-  game.recovery.wait(isAway ? 'device_disconnected' : 'volatile_shot_buffer_recovery_pending', { retryArmed: true });
-  game.played.say(isAway ? boardIsAway : memoryLost(error));
 }
 
 /** A lane that ran out of shots while nobody could correct it gets no time for that now. */

@@ -3,9 +3,10 @@ import { logFailure } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import { throwCaptureFailures } from '../shots/shot-captures';
+import { sessionLost } from '../recovery';
+import { isForgotten, throwCaptureFailures } from '../shots/shot-captures';
 import { observeShotTelemetry } from '../shots/shot-telemetry';
-import { requireExactRestoredHardware } from './restored-hardware';
+import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
 
 /*
  * After a restart the boards go on with the sessions that were opened before. The checkpoints tell which ones these
@@ -28,14 +29,27 @@ export async function loadRestoredSourceShotState(
   for (const { deviceId: serverDeviceId } of detail.lanes) {
     const mode = modes.get(serverDeviceId);
     if (!mode) throw new StateError(`В checkpoint отсутствует источник телеметрии рубежа ${serverDeviceId}`);
-    const needsSession = exact && mode === 'sourceRamV2';
-    const capture = needsSession ? await recorder.loadSourceCapture({ gameId, serverDeviceId }) : undefined;
+    const capture = await recorder.loadSourceCapture({ gameId, serverDeviceId });
     captures.restore(serverDeviceId, mode, capture);
-    if (needsSession && !capture) {
+    if (exact && mode === 'sourceRamV2' && !capture) {
       throw new StateError(`В checkpoint отсутствует точная RAM-сессия рубежа ${serverDeviceId}`);
     }
   }
   captures.follow(detail, { requireConnected: exact && captures.readMemory });
+}
+
+/** Their boards need not be there. Without them nobody can say whose counters a board shows. */
+export async function rememberSessions(
+  { records, captures }: GameRuntime,
+  { game, lanes }: RangeGameDetail,
+): Promise<void> {
+  const { recorder } = records;
+  const modes = await recorder?.loadTelemetryModes(game.id);
+  for (const { deviceId: serverDeviceId } of lanes) {
+    const mode = modes?.get(serverDeviceId);
+    if (mode)
+      captures.restore(serverDeviceId, mode, await recorder?.loadSourceCapture({ gameId: game.id, serverDeviceId }));
+  }
 }
 
 /** Goes on with exactly the stored sessions and stores what was fired meanwhile. */
@@ -87,8 +101,7 @@ export async function retryRestoredCapture(game: GameRuntime): Promise<void> {
   } catch (error) {
     if (game.disposed) return;
     logFailure('take a restored game back', error);
-    recovery.wait('volatile_shot_buffer_recovery_pending');
-    played.fail(memoryLost(error));
+    waitForBoards(game, error);
     return;
   }
   if (game.disposed) return;
@@ -100,8 +113,25 @@ export async function retryRestoredCapture(game: GameRuntime): Promise<void> {
   game.clock.start();
 }
 
-export function memoryLost(error: unknown): string {
-  return `Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`;
+/** The boards of a running game, or their shots, are in doubt. */
+export function waitForBoards(
+  game: GameRuntime,
+  error: unknown,
+  { retryArmed }: { readonly retryArmed?: boolean } = {},
+): void {
+  const { recovery, played, captures } = game;
+  if (isForgotten(error)) {
+    // Without power since: it cannot count on, but it can be paused with what the players had left.
+    captures.leaveUnread();
+    recovery.wait('device_disconnected', { retryArmed: true });
+    played.fail(sessionLost);
+  } else if (error instanceof RestoredHardwareUnavailable) {
+    recovery.wait('device_disconnected', { retryArmed });
+    played.fail(boardIsAway);
+  } else {
+    recovery.wait('volatile_shot_buffer_recovery_pending', { retryArmed });
+    played.fail(`Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`);
+  }
 }
 
 function awaitsRetry({ recovery, played }: GameRuntime): boolean {

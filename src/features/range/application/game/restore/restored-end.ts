@@ -6,8 +6,9 @@ import { endGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
 import type { GameRuntime } from '../game-runtime';
 import type { RestoredEnd } from '../recovery';
-import { isForgotten, recoveringTail } from '../shots/close-source-shots';
+import { recoveringTail } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
+import { isForgotten } from '../shots/shot-captures';
 import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { dropGame } from '../start/launch';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
@@ -27,7 +28,7 @@ export function showSettlingFailure(
   game: GameRuntime,
   error: unknown,
   restoredEnd: RestoredEnd,
-  { retryArmed }: { readonly retryArmed: boolean },
+  { retryArmed }: { readonly retryArmed?: boolean } = {},
 ): void {
   logFailure(`${restoredEnd.action} a restored game`, error);
   game.recovery.wait('restored_terminal_recovery_pending', { retryArmed, restoredEnd });

@@ -1,9 +1,9 @@
-import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { GameRuntime } from '../game-runtime';
 import { readLeftSessions } from '../restore/restored-captures';
 import { tryRecoverExhaustedSourceTail } from './exhausted-tail';
+import { isForgotten } from './shot-captures';
 
 interface Closing {
   /** The lanes had used up their shots before the console stopped them, so lost shots can be counted. */
@@ -38,10 +38,4 @@ export async function recoveringTail(game: GameRuntime, proven: boolean, work: (
     const detail = game.played.require();
     if (!(await tryRecoverExhaustedSourceTail(game, { lost, detail, proven }))) throw lost;
   }
-}
-
-/** Boards that were switched off since have lost what was not read yet, and nothing else went wrong. */
-export function isForgotten(error: unknown): boolean {
-  const lost = error instanceof StateError && error.cause ? error.cause : error;
-  return lost instanceof KeloSourceShotSessionLostException && lost.kind === 'noSession';
 }

@@ -278,3 +278,9 @@ export function throwCaptureFailures(failures: readonly unknown[], boards: numbe
   const cause = lost.length === failures.length ? lost[0] : undefined;
   throw new StateError(`${prefix}: ${messageOf(failures[0])}`, { cause });
 }
+
+/** Boards that were switched off since have lost what was not read yet, and nothing else went wrong. */
+export function isForgotten(error: unknown): boolean {
+  const lost = error instanceof StateError && error.cause ? error.cause : error;
+  return lost instanceof KeloSourceShotSessionLostException && lost.kind === 'noSession';
+}

@@ -169,6 +169,20 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
+  it.each([[[1]], [[1, 2]]])('stays taken back on boards %j, whatever looks for games meanwhile', async (boards) => {
+    vi.spyOn(on.console_.boards.fleet, 'drainSourceShotBuffer').mockImplementationOnce(async () => {
+      on.console_.boards.board(1).moveInRange(false);
+      throw new Error('gone');
+    });
+    expect(await failureOf(on.game.createAndStart(on.console_.draft({ boards, shotLimit: 20 })))).toBeDefined();
+    await passTime(5000);
+    await done(on.game.restoreActiveGame());
+    on.console_.boards.board(1).moveInRange(true);
+    await until(() => !on.game.hasActiveGame, 'the end of the start');
+    expect(boards.map(limits)).toEqual(boards.map(() => blocked));
+    expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ status: 'cancelled', endReason: 'client_start_rollback' });
+  });
+
   it('leaves a board alone that plays again while another one is still away armed', async () => {
     const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => on.game.phase === 'countdown');
