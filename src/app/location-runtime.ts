@@ -12,13 +12,14 @@ import type { RangeOperationsController } from '@/features/range/application/ope
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import type { Place } from './current-location';
+import { LocationTargets } from './location-targets';
 import type { OpenedLocation } from './open-location';
 import type { RunScope } from './run-scope';
 
 export interface LocationNeeds extends OpenedLocation {
   readonly run: RunScope;
-  /** Names the location and the person who works there; see `runtimeKey`. */
-  readonly key: string;
+  readonly place: Place;
   readonly workspace: RangeWorkspaceController;
   readonly fleet: MultiKeloFleetController;
   readonly offline: RangeOfflineCoordinator;
@@ -29,12 +30,6 @@ export interface LocationNeeds extends OpenedLocation {
   readonly refreshAfterChange: () => Promise<void>;
 }
 
-/** No range of this console has targets yet: no shot can belong to a hit. */
-const withoutTargets = {
-  retainTargetSourceShot: async () => undefined,
-  markTargetSourceCaptureClosed: async () => undefined,
-};
-
 /** Everything that works for one location while one person is signed in. */
 export class LocationRuntime {
   readonly key: string;
@@ -44,16 +39,19 @@ export class LocationRuntime {
   readonly laneGames: RangeLaneGamesController;
   readonly members: RangeMembersController;
   readonly autoBinder: RangeDeviceAutoBinder;
+  readonly targets: LocationTargets;
   hasFreshOfflineAccess: boolean;
   private disposed = false;
   private silence = () => {};
 
   constructor(needs: LocationNeeds) {
-    const { run, key, operations, workspace, fleet, reconnect } = needs;
+    const { run, place, operations, workspace, fleet, reconnect } = needs;
+    const { key } = place;
     const { session } = run;
     const { clock } = run.platform;
+    this.targets = new LocationTargets({ ...needs, ...place });
     const games = {
-      ...withoutTargets,
+      ...this.targets.evidenceOfGames,
       activeGameStore: run.activeGameStore,
       shotCheckpointStore: run.shotCheckpointStore,
       fleet,
@@ -75,6 +73,7 @@ export class LocationRuntime {
       hardwareArmGuard: () => this.laneGames.requireArming(),
     });
     this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
+    this.targets.connectGames(this);
     this.members = new RangeMembersController({ session, workspace, clock });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
     this.followWithSound(run.shotSound, fleet);
@@ -94,12 +93,14 @@ export class LocationRuntime {
     });
   }
 
-  dispose(): void {
-    if (this.disposed) return;
+  /** Completes when another location may have the radio. */
+  dispose(): Promise<void> {
+    if (this.disposed) return this.targets.close();
     this.disposed = true;
     this.silence();
     const { autoBinder, laneGames, orchestrator, operations, members, gameProfiles } = this;
     for (const part of [autoBinder, laneGames, orchestrator, operations, members, gameProfiles]) part.dispose();
+    return this.targets.close();
   }
 
   private followWithSound(shotSound: RangeShotSoundController, fleet: MultiKeloFleetController): void {
@@ -115,11 +116,19 @@ export class LocationRuntime {
   /** Takes back the games that were running when the console was left. */
   async start(): Promise<void> {
     this.autoBinder.start();
+    unawaited(this.targets.start(), 'start the targets of the location');
+    const areRestored = await this.restoreGames();
+    if (!this.disposed) await this.targets.gamesRestored(areRestored);
+  }
+
+  private async restoreGames(): Promise<boolean> {
     try {
       await this.laneGames.initialize();
       if (!this.disposed) await this.orchestrator.restoreActiveGame();
+      return true;
     } catch (error) {
       logFailure('restore active games', error);
+      return false;
     }
   }
 
@@ -132,5 +141,6 @@ export class LocationRuntime {
   attachOutbox(outbox: RangeOutboxService): void {
     this.orchestrator.attachOutbox(outbox);
     this.laneGames.attachOutbox(outbox);
+    this.targets.attachOutbox(outbox);
   }
 }

@@ -31,7 +31,7 @@ beforeEach(() => {
   });
   vi.spyOn(LocationRuntime.prototype, 'dispose').mockImplementation(function (this: LocationRuntime) {
     open.delete(this);
-    dispose.call(this);
+    return dispose.call(this);
   });
 });
 afterEach(() => {

@@ -161,7 +161,7 @@ export class UserRuntime extends ChangeNotifier {
     return new LocationRuntime({
       ...opened,
       run,
-      key: place.key,
+      place,
       workspace,
       fleet,
       offline,
@@ -182,7 +182,7 @@ export class UserRuntime extends ChangeNotifier {
       await stopSafely(equipment, reason).catch((error) => logFailure('fully stop the games of a location', error));
     }
     await this.fleet.abandonArmedBoards();
-    location?.dispose();
+    await location?.dispose();
   }
 
   /** A location that the person wanted to leave and did not goes on. */
@@ -211,6 +211,7 @@ export class UserRuntime extends ChangeNotifier {
   /** The console comes back to the foreground. */
   async resume(): Promise<void> {
     await this.fleet.resume();
+    this.location.runtime?.targets.resume();
     await this.reconnect();
   }
 

@@ -37,6 +37,22 @@ export class ClientIdGenerator {
   }
 }
 
+/** A shot keeps its id however often it is read from the board's memory; the hits of targets refer to it. */
+export function physicalShotId(shot: {
+  readonly deviceIdentity: string;
+  readonly bootId: string;
+  readonly sessionId: number;
+  readonly sequence: number;
+}): string {
+  const { deviceIdentity, bootId, sessionId, sequence } = shot;
+  return ClientIdGenerator.stableEventId('kelo.range.physical-shot.palvex.v4', [
+    deviceIdentity,
+    bootId,
+    sessionId,
+    sequence,
+  ]);
+}
+
 function stableId(kind: ClientIdKind, namespace: string, parts: readonly unknown[]): string {
   const space = namespace.trim();
   if (!space) throw new ArgumentError('must not be empty', 'namespace', namespace);

@@ -5,8 +5,8 @@ import { TargetManagementController } from './target-management-controller';
 
 async function open(name = 'tech', locationId = 'loc_arena') {
   const tablet = await Tablet.signedIn(name);
-  const { session } = tablet;
-  const targets = new TargetManagementController({ session, organizationId: 'org_demo', locationId });
+  const { session, platform } = tablet;
+  const targets = new TargetManagementController({ ...platform, session, organizationId: 'org_demo', locationId });
   return { tablet, targets };
 }
 

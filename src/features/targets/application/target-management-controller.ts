@@ -6,6 +6,8 @@ import { ChangeNotifier } from '@/core/state';
 import { RangeAccessPolicy, type RangeUser } from '@/features/auth/domain';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import type { TargetCommand, TargetLayout, TargetLayoutTemplate } from '@/features/range/domain';
+import type { OpenPreferences } from '@/platform/ports';
+import { TargetLayoutStore } from '../data/target-layout-store';
 import { TargetStructureRepository } from '../data/target-structure-repository';
 import { TargetHardwareBinding } from '../domain/hardware-binding';
 
@@ -18,6 +20,7 @@ export interface TargetCommandReceipt {
 type TargetOutbox = Pick<RangeOutboxService, 'enqueueTargetCommand'>;
 
 export interface TargetManagementInit {
+  readonly openPreferences: OpenPreferences;
   readonly session: RangeServerCalls & { readonly user: RangeUser | undefined };
   /** Of the location for which this controller lives: what it sends never goes to another one. */
   readonly organizationId: string;
@@ -32,6 +35,7 @@ const maxCommands = 500;
 export class TargetManagementController extends ChangeNotifier {
   private readonly init: TargetManagementInit;
   private readonly server: TargetStructureRepository;
+  private readonly store: TargetLayoutStore;
   private readonly mutations = new ExclusiveGuard('Дождитесь завершения текущей операции.');
   private readonly loads = new Epoch();
   private outbox: TargetOutbox | undefined;
@@ -43,7 +47,9 @@ export class TargetManagementController extends ChangeNotifier {
     super();
     const { session, organizationId, locationId, outbox } = init;
     this.init = init;
-    this.server = new TargetStructureRepository(session, { organization_id: organizationId, location_id: locationId });
+    const scope = { organization_id: organizationId, location_id: locationId };
+    this.server = new TargetStructureRepository(session, scope);
+    this.store = new TargetLayoutStore(init.openPreferences, scope);
     this.outbox = outbox;
   }
 
@@ -51,7 +57,7 @@ export class TargetManagementController extends ChangeNotifier {
     return this.presentState;
   }
 
-  /** The last one that arrived whole. */
+  /** The last one that arrived whole; before the server has answered, the one of an earlier day. */
   get layout(): TargetLayout | undefined {
     return this.lastLayout;
   }
@@ -95,6 +101,7 @@ export class TargetManagementController extends ChangeNotifier {
 
   /** Every failure shows in `state` and `errorMessage`. */
   async load(): Promise<void> {
+    await this.recall();
     await this.reload();
   }
 
@@ -141,6 +148,15 @@ export class TargetManagementController extends ChangeNotifier {
     });
   }
 
+  /** Without the server the targets of the last day serve: they can be moved, and their hits count. */
+  private async recall(): Promise<void> {
+    if (this.lastLayout) return;
+    const stored = await this.store.read();
+    if (!stored || this.lastLayout) return;
+    this.lastLayout = stored;
+    this.notify();
+  }
+
   /** Gives the structure it read. Of several that run at once only the newest shows. */
   private async reload(): Promise<TargetLayout | undefined> {
     const newest = this.loads.next();
@@ -151,6 +167,7 @@ export class TargetManagementController extends ChangeNotifier {
       if (newest.live) {
         this.lastLayout = layout;
         this.show('ready');
+        await this.store.write(layout);
       }
       return layout;
     } catch (error) {

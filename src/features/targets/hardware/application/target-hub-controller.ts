@@ -182,6 +182,16 @@ export class TargetHubController extends ChangeNotifier implements Built {
     return this.hub.options.maintenanceGate;
   }
 
+  keepTargetsStill(): () => void {
+    return this.hub.traffic.occupy('sheet');
+  }
+
+  /** Nobody would be disturbed by a search for the targets that the console wants for itself. */
+  get mayLookForTargets(): boolean {
+    const { traffic, connection } = this.hub;
+    return connection.phase === 'ready' && traffic.busyTargetAddress === undefined && traffic.isIdle;
+  }
+
   refreshInventory(): Promise<void> {
     return this.hub.inventory.refreshByOperator();
   }
@@ -230,6 +240,11 @@ export class TargetHubController extends ChangeNotifier implements Built {
 
   restoreFinalizedCorrelationEvidence(sourceShotKeys: ReadonlySet<string>, transitionKeys: ReadonlySet<string>): void {
     if (!this.disposed) this.hub.correlation.restoreFinalized(sourceShotKeys, transitionKeys);
+  }
+
+  /** No shot can have caused them. */
+  dropTransitions(transitions: ReadonlySet<TimedTargetTransition>): void {
+    this.hub.correlation.dropTransitions(transitions);
   }
 
   finalizeCorrelationEvidence(

@@ -7,8 +7,9 @@ export type Release = () => void;
 /**
  * `download`: firmware for the hub or a target is fetched and then installed. `transfer`: it goes to the device.
  * `hubUpdate`: the hub is being updated, and whoever does it also connects to it. `demo`: the hub plays with the targets.
+ * `sheet`: somebody works with one target for longer, and must not see it disappear in a new search for targets.
  */
-export type HubOccupation = 'download' | 'transfer' | 'hubUpdate' | 'demo';
+export type HubOccupation = 'download' | 'transfer' | 'hubUpdate' | 'demo' | 'sheet';
 
 interface TargetWork {
   readonly address: number;
@@ -37,6 +38,10 @@ export class HubTraffic {
   /** Neither targets nor their inventory are touched beside it. */
   get isFirmwareAtWork(): boolean {
     return this.isOccupied('download') || this.isOccupied('transfer') || this.isOccupied('hubUpdate');
+  }
+
+  get isIdle(): boolean {
+    return this.occupations.size === 0 && this.isRadioFree;
   }
 
   isOccupied(by: HubOccupation): boolean {

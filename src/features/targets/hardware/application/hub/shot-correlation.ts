@@ -13,7 +13,8 @@ const mostUncertainUs = 75_000;
 export class ShotCorrelation {
   private readonly news: HubNews;
   private readonly correlator = new ShotTargetCorrelator();
-  private readonly shots = new Map<string, { readonly event: KeloSourceShotEvent; readonly timed: TimedShot }>();
+  private readonly shots = new Map<string, KeloSourceShotEvent>();
+  private readonly timed = new Map<string, TimedShot>();
   private held: TimedTargetTransition[] = [];
   private readonly finalizedShots = new Set<string>();
   private readonly finalizedTransitions = new Set<string>();
@@ -26,7 +27,7 @@ export class ShotCorrelation {
 
   /** By the key of the shot, in the order of their arrival. */
   get sourceShotEvents(): ReadonlyMap<string, KeloSourceShotEvent> {
-    return new Map([...this.shots].map(([key, { event }]) => [key, event]));
+    return this.shots;
   }
 
   get transitions(): readonly TimedTargetTransition[] {
@@ -35,7 +36,7 @@ export class ShotCorrelation {
 
   get shotCorrelation(): ShotTargetCorrelation {
     this.result ??= this.correlator.correlate(
-      [...this.shots.values()].map(({ timed }) => timed).sort((a, b) => a.timeUs - b.timeUs),
+      [...this.timed.values()].sort((a, b) => a.timeUs - b.timeUs),
       this.held,
     );
     return this.result;
@@ -58,9 +59,11 @@ export class ShotCorrelation {
   addShot(event: KeloSourceShotEvent): void {
     const key = event.captureKey;
     if (this.finalizedShots.has(key)) return;
-    const known = this.shots.get(key);
-    this.shots.set(key, { event, timed: known?.timed ?? timedShot(event) });
-    if (!known) this.result = undefined;
+    this.shots.set(key, event);
+    if (!this.timed.has(key)) {
+      this.timed.set(key, timedShot(event));
+      this.result = undefined;
+    }
     if (this.shots.size > mostHeld) {
       const full =
         'Target correlation source capacity is exhausted; finish or recover the active games before continuing';
@@ -89,10 +92,7 @@ export class ShotCorrelation {
 
   finalize(sourceShotKeys: ReadonlySet<string>, transitions: ReadonlySet<TimedTargetTransition>): void {
     const before = this.shots.size + this.held.length + this.finalizedShots.size;
-    for (const key of sourceShotKeys) {
-      this.finalizedShots.add(key);
-      this.shots.delete(key);
-    }
+    for (const key of sourceShotKeys) this.forgetShot(key);
     for (const { provenanceKey } of transitions) {
       if (provenanceKey !== undefined) this.finalizedTransitions.add(provenanceKey);
     }
@@ -107,13 +107,16 @@ export class ShotCorrelation {
 
   /** As a restart finds them. */
   restoreFinalized(sourceShotKeys: ReadonlySet<string>, transitionKeys: ReadonlySet<string>): void {
-    for (const key of sourceShotKeys) {
-      this.finalizedShots.add(key);
-      this.shots.delete(key);
-    }
+    for (const key of sourceShotKeys) this.forgetShot(key);
     for (const key of transitionKeys) this.finalizedTransitions.add(key);
     this.held = this.held.filter(({ provenanceKey: key }) => key === undefined || !transitionKeys.has(key));
     this.result = undefined;
+  }
+
+  private forgetShot(key: string): void {
+    this.finalizedShots.add(key);
+    this.shots.delete(key);
+    this.timed.delete(key);
   }
 }
 

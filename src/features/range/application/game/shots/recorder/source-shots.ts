@@ -1,12 +1,10 @@
 import { StateError } from '@/core/errors';
 import { floorToMs, formatUtcMilliseconds } from '@/core/time/instant';
 import type { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
-import { ClientIdGenerator, namesSourceSession, type RangeGameDetail, ShotEvent } from '@/features/range/domain';
+import { namesSourceSession, physicalShotId, type RangeGameDetail, ShotEvent } from '@/features/range/domain';
 import type { LaneDraft } from './lane-draft';
 import type { ShotJournal } from './shot-journal';
 import { durationSince, startOfLane } from './shot-times';
-
-const idNamespace = 'kelo.range.physical-shot.palvex.v4';
 
 export interface SourceShot {
   readonly batteryMv?: number | undefined;
@@ -57,7 +55,7 @@ function shotEventOf({ batteryMv, detail, event }: SourceShot, { next }: LaneDra
   const { deviceIdentity, bootId, sessionId, sequence } = event;
   const shotAt = floorToMs(event.occurredAt);
   return new ShotEvent({
-    clientEventId: ClientIdGenerator.stableEventId(idNamespace, [deviceIdentity, bootId, sessionId, sequence]),
+    clientEventId: physicalShotId(event),
     gameLaneId: next.gameLaneId,
     deviceId: next.deviceId,
     shotIndex: next.nextShotIndex,
