@@ -1,5 +1,7 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { seedHub } from '@sim/hub/seed-hub';
+import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { RangeAir } from '@sim/radio/range-air';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
@@ -26,6 +28,8 @@ await new MemorySqlite().open('first.sqlite');
 export class WholeConsole {
   readonly wire = new Wire();
   readonly yard = new BoardYard();
+  /** Most days it is switched off. */
+  hub: VirtualHub | undefined;
   readonly platform;
   readonly pairingNotices: string[] = [];
   application!: ApplicationRuntime;
@@ -47,6 +51,13 @@ export class WholeConsole {
     await until(() => this.screen === 'signIn', 'the sign-in screen');
     const { session } = this.application;
     await done(session.login({ email: `${name}@range.test`, password: SEED_PASSWORD }));
+  }
+
+  /** Somebody switches the location's hub on; completes when the console knows its targets. */
+  async withHub(): Promise<VirtualHub> {
+    this.hub ??= seedHub();
+    await until(() => this.location.targets.hub.phase === 'ready', 'the target hub');
+    return this.hub;
   }
 
   async restart(): Promise<void> {
@@ -130,7 +141,7 @@ export class WholeConsole {
   private start(): void {
     const { platform } = this;
     const page = new KillablePage();
-    const radio = new SimCentral(new RangeAir(this.yard));
+    const radio = new SimCentral(new RangeAir(this.yard, () => (this.hub ? [this.hub.radio] : [])));
     const sqlite = new KillableSqlite(platform.sqlite);
     const application = new ApplicationRuntime(
       {

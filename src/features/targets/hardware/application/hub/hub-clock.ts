@@ -16,6 +16,8 @@ import type { HubTraffic } from './hub-traffic';
 const intervalMs = 30_000;
 const attempts = 6;
 const enoughSamples = 3;
+/** The time of a fall is of use only when it is known much better than a bullet flies. */
+const goodEnoughUs = 10_000;
 /** Clocks count whole microseconds: the hub may seem to have worked a little longer than we waited. */
 const roundingUs = 2;
 export const clockCapabilities = hubCapabilities.fleet | hubCapabilities.timeSync;
@@ -89,7 +91,7 @@ export class HubClock {
   private async compare(session: TargetHubSession): Promise<void> {
     const samples: ClockDomainEstimate[] = [];
     let failure: unknown;
-    for (let attempt = 1; attempt <= attempts && samples.length < enoughSamples; attempt += 1) {
+    for (let attempt = 1; attempt <= attempts && !isEnough(samples); attempt += 1) {
       await this.requireQuiet();
       try {
         samples.push(estimateOf(await this.exchange(session, attempt)));
@@ -100,9 +102,17 @@ export class HubClock {
     }
     const [first, ...others] = samples;
     if (!first) throw new TargetHubException(`Hub TIME_SYNC failed: ${messageOf(failure)}`);
-    const estimate = others.reduce((best, one) => (one.uncertaintyUs < best.uncertaintyUs ? one : best), first);
-    this.last = { session, estimate };
+    const best = others.reduce((best, one) => (one.uncertaintyUs < best.uncertaintyUs ? one : best), first);
+    this.last = { session, estimate: this.betterThan(best) ?? best };
     this.parts.known();
+  }
+
+  /** A slow answer of the radio does not spoil what is known well already. */
+  private betterThan(fresh: ClockDomainEstimate): ClockDomainEstimate | undefined {
+    const { estimate } = this;
+    if (estimate?.bootId !== fresh.bootId) return undefined;
+    const nowUs = estimate.uncertaintyAtDeviceUs(fresh.sampledAtUs - fresh.offsetUs);
+    return nowUs < fresh.uncertaintyUs ? estimate : undefined;
   }
 
   private async requireQuiet(): Promise<void> {
@@ -115,6 +125,10 @@ export class HubClock {
     const ask = () => session.fleet.synchronizeHubClock(this.parts.clock, nonce);
     return this.parts.connection.exchange(session, ask, { wasResent: false });
   }
+}
+
+function isEnough(samples: readonly ClockDomainEstimate[]): boolean {
+  return samples.length >= enoughSamples && samples.some(({ uncertaintyUs }) => uncertaintyUs <= goodEnoughUs);
 }
 
 function estimateOf({ sample, phoneSendUs, phoneReceiveUs }: HubTimeSyncExchange): ClockDomainEstimate {

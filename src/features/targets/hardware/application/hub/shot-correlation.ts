@@ -83,6 +83,14 @@ export class ShotCorrelation {
     this.result = undefined;
   }
 
+  /** Something better became known of their times. */
+  retime(better: (transition: TimedTargetTransition) => TimedTargetTransition): void {
+    const retimed = this.held.map(better);
+    if (retimed.every((transition, index) => transition === this.held[index])) return;
+    this.held = retimed;
+    this.result = undefined;
+  }
+
   /** They are of no more use: no shot can have caused them. */
   dropTransitions(transitions: ReadonlySet<TimedTargetTransition>): void {
     if (transitions.size === 0) return;

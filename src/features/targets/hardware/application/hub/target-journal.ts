@@ -36,6 +36,7 @@ export class TargetJournal {
   /** They wait until the hub's clock is understood. */
   private untimed: Entry[] = [];
   private readonly keys = new Set<string>();
+  private readonly hubTimes = new WeakMap<TimedTargetTransition, number>();
   private discarded = 0;
 
   constructor(parts: JournalParts) {
@@ -90,6 +91,25 @@ export class TargetJournal {
     const entries = this.untimed;
     this.untimed = [];
     for (const entry of entries) this.time(entry);
+    this.parts.correlation.retime((transition) => this.retimed(transition));
+  }
+
+  /** Compared again, the clocks may tell more exactly when a target fell. */
+  private retimed(transition: TimedTargetTransition): TimedTargetTransition {
+    const hubTimeUs = this.hubTimes.get(transition);
+    const times = hubTimeUs === undefined ? undefined : this.timesOf(hubTimeUs, transition.hubBootId);
+    if (hubTimeUs === undefined || !times || times.uncertaintyUs >= transition.uncertaintyUs) return transition;
+    const better = new TimedTargetTransition({ ...transition, ...times });
+    this.hubTimes.set(better, hubTimeUs);
+    return better;
+  }
+
+  private timesOf(hubTimeUs: number, bootId: number | undefined) {
+    const { clock, serverClockUncertaintyUs } = this.parts;
+    const { estimate } = clock;
+    if (!estimate || estimate.bootId !== bootId) return undefined;
+    const uncertaintyUs = estimate.uncertaintyAtDeviceUs(hubTimeUs) + busDelayUs + serverClockUncertaintyUs();
+    return { timeUs: hubTimeUs + estimate.offsetUs, uncertaintyUs };
   }
 
   private apply(entry: Entry, { status }: TargetNode): void {
@@ -118,21 +138,20 @@ export class TargetJournal {
   }
 
   private transitionOf(entry: Entry): TimedTargetTransition | undefined {
-    const { connection, nodes, clock, serverClockUncertaintyUs } = this.parts;
+    const { connection, nodes } = this.parts;
     const { session, fleetInfo } = connection;
-    const { estimate } = clock;
     const hubTimeUs = Number(entry.hubTimeUs);
     const bootId = session?.info.bootId;
     const isTimed = (entry.flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0;
-    if (!isTimed || !estimate || entry.syncId !== bootId || estimate.bootId !== bootId) return undefined;
+    const times = this.timesOf(hubTimeUs, bootId);
+    if (!isTimed || !times || entry.syncId !== bootId) return undefined;
     const node = nodes.get(entry.address);
     const { uidHex, serialNumber, firmwareVersion } = node?.identity ?? {};
-    return new TimedTargetTransition({
+    const transition = new TimedTargetTransition({
+      ...times,
       address: entry.address,
       sequence: entry.sequence,
       raised: entry.raised,
-      timeUs: hubTimeUs + estimate.offsetUs,
-      uncertaintyUs: estimate.uncertaintyAtDeviceUs(hubTimeUs) + busDelayUs + serverClockUncertaintyUs(),
       actuatorDriven: (entry.flags & journalFlags.actuatorDriven) !== 0,
       hubSerial: fleetInfo?.serialNumber,
       hubBootId: bootId,
@@ -146,6 +165,8 @@ export class TargetJournal {
       position: node?.placement?.position,
       journalEpoch: entry.epoch,
     });
+    this.hubTimes.set(transition, hubTimeUs);
+    return transition;
   }
 }
 

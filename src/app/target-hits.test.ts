@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
+import { WholeConsole } from './testing/whole-console';
+
+const bulletMs = 30;
+let tablet: WholeConsole;
+let shotsBefore = 0;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  tablet = await WholeConsole.signedIn();
+  await tablet.withHub();
+  shotsBefore = tablet.wire.server.world.shots.length;
+});
+afterEach(async () => {
+  await tablet.end();
+  tablet.hub?.switchPower(false);
+  vi.useRealTimers();
+});
+
+/** At a target, or at nothing. */
+async function shoot(board: number, address?: number): Promise<void> {
+  expect(tablet.board(board).pullTrigger()).toBe(true);
+  const target = tablet.hub?.bus.targets.find((each) => each.address === address);
+  setTimeout(() => target?.drive.hit(), bulletMs);
+  await passTime(1500);
+}
+
+async function beginDuel(shotLimit: number): Promise<void> {
+  for (const board of [1, 2]) await tablet.seen(board);
+  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+  const rules = new GameRuleOverrides({ shotLimit });
+  const { orchestrator } = tablet.location;
+  void orchestrator.createAndStart(new RangeGameDraft({ clientRequestId: 'duel', rules, lanes }));
+  await until(() => !tablet.isBlocked(1) && !tablet.isBlocked(2) && orchestrator.phase === 'running', 'a duel');
+}
+
+/** Of every shot of the day on the server: by which board, and at which target. */
+function results(): readonly (readonly [string, string | undefined])[] {
+  const { shots } = tablet.wire.server.world;
+  return shots
+    .slice(shotsBefore)
+    .sort((a, b) => a.shotAt - b.shotAt)
+    .map(({ event, targetId }) => [String(event.device_id), targetId] as const);
+}
+
+const settled = (hits: number) =>
+  until(() => results().filter(([, target]) => target !== undefined).length === hits, `${hits} hits`);
+
+const duelAtThreeTargets = [
+  ['dev_1', 'tgt_1_1_1'],
+  ['dev_2', 'tgt_1_1_2'],
+  ['dev_1', 'tgt_1_1_3'],
+  ['dev_2', undefined],
+];
+
+async function fireDuel(between = async () => {}): Promise<void> {
+  await shoot(1, 1);
+  await shoot(2, 2);
+  await between();
+  await shoot(1, 3);
+  await shoot(2);
+}
+
+it('a duel is decided by the targets that fell', async () => {
+  await beginDuel(2);
+  await fireDuel();
+  await settled(3);
+  expect(results()).toEqual(duelAtThreeTargets);
+  const { orchestrator } = tablet.location;
+  await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+  await orchestrator.refreshActiveGameScoreboard();
+  expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
+});
+
+describe('a hit counts also when', () => {
+  it('the hub was away while the target fell', async () => {
+    await beginDuel(2);
+    await fireDuel(async () => {
+      tablet.hub?.radio.moveInRange(false);
+      await passTime(3000);
+    });
+    await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
+    tablet.hub?.radio.moveInRange(true);
+    // In short steps: the clocks are compared by how long the radio takes.
+    while (tablet.location.targets.hub.phase !== 'ready') await passTime(1);
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('the server was away until after the game', async () => {
+    await beginDuel(2);
+    await fireDuel(async () => tablet.play({ outage: true }));
+    await passTime(20_000);
+    tablet.play({ outage: false });
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('the page was killed before it was settled', async () => {
+    await beginDuel(2);
+    tablet.hub?.radio.moveInRange(false);
+    await passTime(1000);
+    await fireDuel();
+    await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
+    await tablet.crash();
+    await tablet.atLocation('loc_arena');
+    tablet.hub?.radio.moveInRange(true);
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('the game was played on the tablet alone', async () => {
+    await tablet.playOn(1);
+    await shoot(1, 4);
+    await shoot(1);
+    const board = await tablet.seen(1);
+    void tablet.location.laneGames.stop(board);
+    await settled(1);
+    expect(results()).toEqual([
+      ['dev_1', 'tgt_1_2_1'],
+      ['dev_1', undefined],
+    ]);
+  });
+});
