@@ -8,6 +8,8 @@ const SHA256_ENTRY = 0x10;
 export interface BoardImage {
   readonly model: string;
   readonly version: string;
+  /** 64 hexadecimal digits. */
+  readonly hash: string;
 }
 
 /** Reads a firmware image as the board's bootloader does; fails on one that is damaged or not meant for a board. */
@@ -29,7 +31,7 @@ export function readBoardImage(image: Uint8Array): BoardImage {
   trailer.u8();
   const digest = trailer.bytes(trailer.u16());
   demand(hex(digest) === hex(sha256(image.subarray(0, end))), 'wrong digest');
-  return { model: modelOf(image.subarray(headerSize, end), version), version };
+  return { model: modelOf(image.subarray(headerSize, end), version), version, hash: hex(digest) };
 }
 
 /** The code begins with the model's name and the version, closed by a 0 byte. */

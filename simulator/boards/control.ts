@@ -14,7 +14,7 @@ type Handled = { readonly board: VirtualBoard; readonly aim: Aim };
 const CONTROLS: Controls<Handled> = {
   variant: ({ board }, value, name) => board.fit(value.oneOf(name, Object.keys(boardVariants) as BoardVariant[])),
   phoneBond: ({ board }, value, name) => Object.assign(board.bonds, { phone: value.flag(name) }),
-  boardBond: ({ board }, value, name) => Object.assign(board.bonds, { board: value.flag(name) }),
+  boardBond: ({ board }, value, name) => Object.assign(board.bonds, { device: value.flag(name) }),
   chipIdMissing: ({ board }, value, name) => Object.assign(board.faults, { chipIdMissing: value.flag(name) }),
   loseWrites: ({ board }, value, name) => Object.assign(board.faults, { loseWrites: value.int(name, { min: 0 }) }),
   loseAnswers: ({ board }, value, name) => Object.assign(board.faults, { loseAnswers: value.int(name, { min: 0 }) }),
@@ -73,7 +73,7 @@ function boardState(board: VirtualBoard) {
     session: ring.state,
     variant: board.variant,
     phoneBond: bonds.phone,
-    boardBond: bonds.board,
+    boardBond: bonds.device,
     ringSize: ring.capacity,
     ...faults,
   };

@@ -1,26 +1,37 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { BoardConnection } from '@/platform/board-connection';
+import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
+import { SimCentral } from '@/platform/sim/sim-central';
+import { RangeAir } from '../radio/range-air';
 import { boardImage } from '../server/updates/board-image';
 import { publishedVersions } from '../server/updates/update-server';
-import { BoardLink } from './board-link';
 import { BoardYard } from './board-yard';
 import type { VirtualBoard } from './virtual-board';
 
 let yard: BoardYard;
 let board: VirtualBoard;
-let link: BoardLink;
+let link: BoardConnection;
+let connector: GattBoardConnector;
 
-beforeEach(() => {
+async function connect(): Promise<BoardConnection> {
+  // The tablet has to hear first that an earlier link has ended.
+  await new Promise((resolve) => setImmediate(resolve));
+  return connector.connect(board.make.radioId, 1000);
+}
+
+beforeEach(async () => {
   vi.useFakeTimers({
     toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
   });
   yard = new BoardYard();
   board = yard.boards[0] as VirtualBoard;
-  link = new BoardLink(board);
+  connector = new GattBoardConnector(new SimCentral(new RangeAir(yard)), 9);
+  link = await connect();
 });
 afterEach(() => vi.useRealTimers());
 
 const allow = (shots: number, timeSeconds: number) => link.writeLimits({ shots, timeSeconds }, false);
-const seconds = (count: number) => vi.advanceTimersByTime(count * 1000);
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 const ring = () => {
   if (!link.shots) throw new Error('The board keeps no shots.');
   return link.shots;
@@ -30,10 +41,10 @@ describe('counters', () => {
   it('fires only while shots and seconds are left, and counts the seconds from the first shot', async () => {
     expect(board.pullTrigger()).toBe(false);
     await allow(2, 5);
-    seconds(3);
+    await seconds(3);
     expect(board.limits).toEqual({ shots: 2, timeSeconds: 5 });
     expect([board.pullTrigger(), board.pullTrigger(), board.pullTrigger()]).toEqual([true, true, false]);
-    seconds(2);
+    await seconds(2);
     expect(board.limits).toEqual({ shots: 0, timeSeconds: 3 });
     expect(board.statistics.totalShots).toBe(board.make.totalShots + 2);
   });
@@ -41,7 +52,7 @@ describe('counters', () => {
   it('keeps the shots that are left when the seconds run out', async () => {
     await allow(9, 1);
     board.pullTrigger();
-    seconds(2);
+    await seconds(2);
     expect(board.limits).toEqual({ shots: 8, timeSeconds: 0 });
     expect(board.pullTrigger()).toBe(false);
   });
@@ -49,22 +60,22 @@ describe('counters', () => {
   it('never counts down what is unlimited', async () => {
     await allow(255, 255);
     board.fire(3, 0);
-    seconds(3);
+    await seconds(3);
     expect(board.limits).toEqual({ shots: 255, timeSeconds: 255 });
   });
 
   it('lets the seconds run on when a running board is raised, and stops them with 0/0', async () => {
     await link.writeLimits({ shots: 5, timeSeconds: 20 }, true);
     board.pullTrigger();
-    seconds(2);
+    await seconds(2);
     await allow(9, 28);
-    seconds(1);
+    await seconds(1);
     expect(board.limits).toEqual({ shots: 9, timeSeconds: 27 });
     expect(board.semiAutomaticOnly).toBe(true);
     await allow(0, 0);
     expect(board.semiAutomaticOnly).toBe(false);
     await allow(5, 20);
-    seconds(5);
+    await seconds(5);
     expect(board.limits).toEqual({ shots: 5, timeSeconds: 20 });
   });
 
@@ -72,9 +83,9 @@ describe('counters', () => {
     await allow(10, 255);
     board.fire(4, 500);
     await link.close();
-    seconds(1);
+    await seconds(1);
     expect(board.limits.shots).toBe(7);
-    seconds(5);
+    await seconds(5);
     expect(board.limits.shots).toBe(6);
   });
 });
@@ -86,7 +97,7 @@ describe('shot memory', () => {
     const seen: number[] = [];
     link.onLimits(() => seen.push(board.ring.state.newestSequence));
     board.fire(3, 1000);
-    seconds(2);
+    await seconds(2);
     expect(seen).toEqual([1, 2, 3]);
     expect(await ring().status()).toMatchObject({ active: true, oldestSequence: 1, newestSequence: 3 });
 
@@ -103,7 +114,7 @@ describe('shot memory', () => {
     await allow(255, 255);
     board.ring.capacity = 2;
     board.fire(5, 0);
-    seconds(1);
+    await seconds(1);
     const before = await ring().status();
     expect(before).toMatchObject({ oldestSequence: 4, newestSequence: 5 });
     board.openSession();
@@ -123,8 +134,8 @@ it('starts anew after a power cut: other boot, no session, initial shots, the ne
   const closed = vi.fn();
   link.onClosed(closed);
   board.powerCycle();
+  link = await connect();
   expect(closed).toHaveBeenCalledOnce();
-  link = new BoardLink(board);
   expect(board.shownName).toBe('Kelo Альфа');
   expect(await link.readLimits()).toEqual({ shots: 12, timeSeconds: 255, initialShots: 12 });
   const status = await ring().status();
@@ -159,25 +170,25 @@ describe('faults', () => {
   it('auto-off ends the link unless it is switched off', async () => {
     board.faults.autoOffAfterMs = 3000;
     await link.writeAutoOff(true);
-    seconds(4);
+    await seconds(4);
     expect(board.connected).toBe(false);
-    link = new BoardLink(board);
+    link = await connect();
     await link.writeAutoOff(false);
-    seconds(4);
+    await seconds(4);
     expect(board.connected).toBe(true);
   });
 
   it.each([
-    { phone: false, board: false, works: true },
-    { phone: true, board: false, works: false },
-    { phone: false, board: true, works: false },
-  ])('pairing when phone has keys: $phone, board has keys: $board', async ({ works, ...bonds }) => {
+    { phone: false, device: false, works: true },
+    { phone: true, device: false, works: false },
+    { phone: false, device: true, works: false },
+  ])('pairing when phone has keys: $phone, board has keys: $device', async ({ works, ...bonds }) => {
     Object.assign(board.bonds, bonds);
-    const pairing = link.pairing.triggerSecurity(12_000);
+    const pairing = link.pairing?.triggerSecurity(12_000);
     if (works) await pairing;
     else await expect(pairing).rejects.toMatchObject({ kind: 'rejected' });
-    const [version, flags] = await link.pairing.readStatus();
-    expect([version, flags]).toEqual([2, works ? 7 : Number(bonds.board)]);
+    const [version, flags] = (await link.pairing?.readStatus()) ?? [];
+    expect([version, flags]).toEqual([2, works ? 7 : Number(bonds.device)]);
   });
 });
 
@@ -195,12 +206,12 @@ describe('firmware', () => {
 
   it.each(['Palvex v3', 'Palvex v2'])('takes the published image for a %s and reports its version', async (model) => {
     board = yard.boards.find(({ make }) => make.model === model) as VirtualBoard;
-    link = new BoardLink(board);
+    link = await connect();
     board.fit('noReadBack');
-    link = new BoardLink(board);
+    link = await connect();
     await install(boardImage(model, newer));
     expect(board.connected).toBe(false);
-    link = new BoardLink(board);
+    link = await connect();
     expect(await link.readIdentity()).toMatchObject({ model, firmwareVersion: newer });
     expect(link.limitsAccess).toBe('readWrite');
   });
@@ -219,7 +230,7 @@ describe('firmware', () => {
   ] as const)('%s: keeps the old version', async (fault, isBack) => {
     board.faults.firmware = fault;
     await install(boardImage('Palvex v3', newer));
-    expect(board.isOnAir).toBe(isBack);
+    expect(board.radio.isOnAir).toBe(isBack);
     expect(board.abilities.firmwareVersion).toBe(installed);
   });
 });

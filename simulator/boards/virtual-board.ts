@@ -1,9 +1,11 @@
 import { hexUpper } from '@/core/bytes';
 import { secureRandom } from '@/core/crypto';
 import { Broadcast } from '@/core/state';
-import { type BoardLimits, BoardLinkError, type BoardStatistics } from '@/platform/board-connection';
-import { type BoardImage, readBoardImage } from './board-image';
-import { type BoardAbilities, type BoardVariant, boardVariants } from './board-variants';
+import type { BoardLimits, BoardStatistics } from '@/platform/board-connection';
+import type { Peripheral, RadioFaults } from '../radio/peripheral';
+import { BoardFirmware } from './board-firmware';
+import { boardRadio } from './board-radio';
+import type { BoardAbilities, BoardVariant } from './board-variants';
 import { isBlocked, LimitCounters } from './limit-counters';
 import { ShotRing } from './shot-ring';
 
@@ -20,12 +22,7 @@ export interface BoardMake {
 export const firmwareFaults = ['none', 'rejected', 'wrongVersion', 'neverBack'] as const;
 
 /** What goes wrong between the board and whoever is connected to it. */
-export interface BoardFaults {
-  /** So many of the next writes never arrive. */
-  loseWrites: number;
-  /** So many of the next writes take effect, but their answers never arrive. */
-  loseAnswers: number;
-  answerDelayMs: number;
+export interface BoardFaults extends RadioFaults {
   chipIdMissing: boolean;
   firmware: (typeof firmwareFaults)[number];
   /** After so long a link the board hangs up, unless its auto-off is switched off. */
@@ -41,38 +38,25 @@ const SHOTS_PER_BATTERY_PERCENT = 100;
 /** A shot-counting board on its weapon: counts, blocks and remembers whether or not a console is connected. */
 export class VirtualBoard {
   readonly make: BoardMake;
-  readonly faults: BoardFaults = {
-    loseWrites: 0,
-    loseAnswers: 0,
-    answerDelayMs: 0,
-    chipIdMissing: false,
-    firmware: 'none',
-    autoOffAfterMs: 600_000,
-  };
-  /** Who still holds the keys of the pairing. */
-  readonly bonds = { phone: true, board: true };
-
   readonly limitsChanged = new Broadcast<BoardLimits>();
   readonly statisticsChanged = new Broadcast<BoardStatistics>();
   readonly batteryChanged = new Broadcast<number>();
 
   readonly ring = new ShotRing();
+  readonly firmware: BoardFirmware;
+  readonly radio: Peripheral;
+  readonly faults: BoardFaults;
   private readonly counters = new LimitCounters(() => this.limitsChanged.emit(this.limits));
-  private can: BoardAbilities = boardVariants.current;
-  private fitted: BoardVariant = 'current';
   private count: BoardStatistics;
   private battery = 87;
 
   private powered = false;
-  private near = true;
-  private running = false;
+  private started = false;
   private bootId = '';
   private bootedAt = 0;
   private bootTimer?: ReturnType<typeof setTimeout>;
   private sessions = 0;
-  private newFirmware?: BoardImage;
 
-  private link?: { lose(): void };
   private autoOffOn = true;
   private autoOffTimer?: ReturnType<typeof setTimeout>;
 
@@ -99,31 +83,41 @@ export class VirtualBoard {
       batteryMv: 0,
       magazineLimit: 30,
     };
+    this.firmware = new BoardFirmware(make.model);
+    this.radio = boardRadio(this);
+    Object.assign(this.radio.bonds, { phone: true, device: true });
+    const own = { chipIdMissing: false, firmware: 'none', autoOffAfterMs: 600_000 } as const;
+    this.faults = Object.assign(this.radio.faults, own);
+    this.radio.linkChanged.listen(() => this.watchAutoOff());
   }
 
   get power(): boolean {
     return this.powered;
   }
 
+  get running(): boolean {
+    return this.started;
+  }
+
   get inRange(): boolean {
-    return this.near;
+    return this.radio.inRange;
   }
 
   get connected(): boolean {
-    return this.link !== undefined;
+    return this.radio.connected;
   }
 
-  /** Somebody may connect. Like a real board it takes one link and does not advertise meanwhile. */
-  get isOnAir(): boolean {
-    return this.running && this.near && !this.link;
+  /** Who still holds the keys of the pairing. */
+  get bonds() {
+    return this.radio.bonds;
   }
 
   get abilities(): BoardAbilities {
-    return this.can;
+    return this.firmware.can;
   }
 
   get variant(): BoardVariant {
-    return this.fitted;
+    return this.firmware.variant;
   }
 
   get limits(): BoardLimits {
@@ -142,10 +136,6 @@ export class VirtualBoard {
     return this.battery;
   }
 
-  get rssi(): number {
-    return -52;
-  }
-
   get shownName(): string {
     return this.advertisedName;
   }
@@ -159,8 +149,8 @@ export class VirtualBoard {
 
   /** False: the board is off or holds the trigger. */
   pullTrigger(): boolean {
-    const blocked = this.can.limitsAccess !== 'none' && !this.counters.allowsShot;
-    if (!this.running || blocked) return false;
+    const blocked = this.abilities.limitsAccess !== 'none' && !this.counters.allowsShot;
+    if (!this.started || blocked) return false;
     this.counters.takeShot();
     const totalShots = (this.count.totalShots + 1) >>> 0;
     this.count = {
@@ -206,19 +196,20 @@ export class VirtualBoard {
   }
 
   moveInRange(near: boolean): void {
-    this.near = near;
-    if (!near) this.dropLink();
+    this.radio.moveInRange(near);
   }
 
   /** The board of another age: it starts anew. */
   fit(variant: BoardVariant): void {
-    this.fitted = variant;
-    this.can = boardVariants[variant];
+    this.firmware.fit(variant);
     if (this.powered) this.powerCycle();
   }
 
   private boot(): void {
-    this.running = true;
+    this.firmware.start(this.faults.firmware !== 'wrongVersion');
+    // A board tells the tablet when its services have changed.
+    this.radio.forgetServices();
+    this.started = true;
     this.bootId = hexUpper(Uint8Array.of(1, ...secureRandom(7)));
     this.bootedAt = performance.now();
     this.advertisedName = this.name;
@@ -228,7 +219,7 @@ export class VirtualBoard {
   /** Everything in memory is lost. */
   private halt(): void {
     clearTimeout(this.bootTimer);
-    this.running = false;
+    this.started = false;
     this.counters.block();
     this.ring.forget();
     this.semiAutomatic = false;
@@ -237,19 +228,9 @@ export class VirtualBoard {
 
   // --- The link
 
-  attach(link: { lose(): void }): void {
-    this.link = link;
-    this.watchAutoOff();
-  }
-
-  detach(link: { lose(): void }): void {
-    if (this.link === link) this.link = undefined;
-    this.watchAutoOff();
-  }
-
   /** The board goes on shooting. */
   dropLink(): void {
-    this.link?.lose();
+    this.radio.dropLink();
   }
 
   get autoOff(): boolean {
@@ -263,7 +244,8 @@ export class VirtualBoard {
 
   watchAutoOff(): void {
     clearTimeout(this.autoOffTimer);
-    if (this.link && this.autoOffOn) this.autoOffTimer = setTimeout(() => this.dropLink(), this.faults.autoOffAfterMs);
+    if (this.connected && this.autoOffOn)
+      this.autoOffTimer = setTimeout(() => this.dropLink(), this.faults.autoOffAfterMs);
   }
 
   // --- What a console asks for
@@ -282,36 +264,12 @@ export class VirtualBoard {
     this.ring.open(this.sessions);
   }
 
-  storeFirmware(bytes: Uint8Array): void {
-    const image = this.faults.firmware === 'rejected' ? undefined : imageFor(this.make.model, bytes);
-    if (!image) throw new BoardLinkError('rejected', 'The board refuses this firmware.');
-    this.newFirmware = image;
-  }
-
-  /** Answers, then restarts into the stored firmware. */
-  activateFirmware(): void {
-    const { newFirmware } = this;
-    if (!newFirmware) throw new BoardLinkError('rejected', 'The board holds no new firmware.');
-    this.newFirmware = undefined;
-    this.bootTimer = setTimeout(() => this.restartInto(newFirmware), RESTART_DELAY_MS);
-  }
-
-  private restartInto({ version }: BoardImage): void {
-    this.halt();
-    if (this.faults.firmware === 'neverBack') return;
-    if (this.faults.firmware !== 'wrongVersion') {
-      this.fitted = 'current';
-      this.can = { ...boardVariants.current, firmwareVersion: version };
-    }
-    this.bootTimer = setTimeout(() => this.boot(), RESTART_MS);
-  }
-}
-
-function imageFor(model: string, bytes: Uint8Array): BoardImage | undefined {
-  try {
-    const image = readBoardImage(bytes);
-    return image.model === model ? image : undefined;
-  } catch {
-    return undefined;
+  /** Answers, then restarts. */
+  restart(): void {
+    clearTimeout(this.bootTimer);
+    this.bootTimer = setTimeout(() => {
+      this.halt();
+      if (this.faults.firmware !== 'neverBack') this.bootTimer = setTimeout(() => this.boot(), RESTART_MS);
+    }, RESTART_DELAY_MS);
   }
 }

@@ -220,7 +220,7 @@ export class VirtualHub implements ReportingHub {
       read: () => utf8(value()),
     });
     return [
-      { ...own, uuid: hubGatt.info, can: reads, secured: true, read: () => this.info() },
+      { ...own, uuid: hubGatt.info, can: reads, secured: 'use', read: () => this.info() },
       {
         ...own,
         uuid: hubGatt.command,

@@ -4,8 +4,8 @@ import type { AirCharacteristic } from '@/platform/sim/radio-air';
 
 /** A characteristic as its device serves it. What it throws as a GattError is its refusal. */
 export interface ServedCharacteristic extends Pick<GattCharacteristic, 'service' | 'uuid' | 'can'> {
-  /** Only for a tablet that shares its keys: asking makes the two pair. */
-  readonly secured?: boolean;
+  /** Only for a tablet that shares its keys: asking makes the two pair. `write`: anybody may read it. */
+  readonly secured?: 'use' | 'write';
   read?(): Uint8Array;
   write?(value: Uint8Array): void;
 }

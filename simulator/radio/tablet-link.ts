@@ -64,7 +64,8 @@ export class TabletLink implements AirDevice {
         if (this.session === session) this.session = undefined;
       });
       this.session = session;
-      session.tell(() => answer(() => ({ name: device.make.name(), mtu: session.mtu })));
+      const linked = { name: device.make.name(), mtu: session.mtu };
+      session.tell(() => answer(session.isLost ? noLink : () => linked));
     };
     const timer = setInterval(call, CONNECT_POLL_MS);
     this.calling = { timer, answer };
@@ -109,15 +110,20 @@ class Session implements Linked {
     device.attach(this);
   }
 
+  get isLost(): boolean {
+    return this.lost;
+  }
+
   /** After everything that the device has sent before. */
   tell(deliver: () => void): void {
     this.toTablet.send(deliver);
   }
 
   report(handle: string, value: Uint8Array): void {
-    if (value.length > this.mtu - ATT_HEADER) throw new RangeError(`A report of ${value.length} bytes is too long.`);
     if (!this.heard.has(handle)) return;
-    this.tell(() => !this.lost && this.hear({ is: 'report', handle, value }));
+    // What is longer than both sides agreed on is cut off.
+    const sent = value.slice(0, this.mtu - ATT_HEADER);
+    this.tell(() => !this.lost && this.hear({ is: 'report', handle, value: sent }));
   }
 
   lose(): void {
@@ -125,7 +131,10 @@ class Session implements Linked {
     this.lost = true;
     this.device.detach(this);
     this.ended();
-    this.tell(() => this.hear({ is: 'closed' }));
+    // At once: whatever is still on its way is lost.
+    this.hear({ is: 'closed' });
+    this.toDevice.hurry();
+    this.toTablet.hurry();
   }
 
   carryOut(request: AirRequest, answer: Answer): void {
@@ -134,10 +143,12 @@ class Session implements Linked {
   }
 
   private exchange(operation: () => unknown, answer?: Answer): void {
-    this.toDevice.send(() => {
+    const arrive = () => {
       const result = this.lost ? noLink : attempt(operation);
-      if (answer) this.tell(() => answer(result));
-    });
+      if (answer) this.tell(() => answer(this.lost ? noLink : result));
+    };
+    if (this.toDevice.isImmediate) arrive();
+    else this.toDevice.send(arrive);
   }
 
   private operate(request: AirRequest): unknown {
@@ -180,7 +191,7 @@ class Session implements Linked {
     const fits = value.length <= this.mtu - ATT_HEADER;
     if (!answered || !fits) this.tell(() => answer(fits ? () => undefined : tooLong));
     if (!fits) return;
-    if (faults.loseWrites > 0) {
+    if (answered && faults.loseWrites > 0) {
       faults.loseWrites -= 1;
       return;
     }
@@ -193,7 +204,8 @@ class Session implements Linked {
   private served(handle: string, use: keyof ServedCharacteristic['can']): ServedCharacteristic {
     const served = this.device.served(handle);
     if (!served?.can[use]) throw new GattError(`The device does not offer "${use}" there.`);
-    if (served.secured) this.pair();
+    const isWrite = use === 'write' || use === 'writeWithoutResponse';
+    if (served.secured === 'use' || (served.secured && isWrite)) this.pair();
     return served;
   }
 

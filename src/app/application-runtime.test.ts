@@ -81,8 +81,8 @@ it('lets a person leave in the middle of an opening and come back at once', asyn
 });
 
 it('takes the last link from a board that the server says belongs elsewhere, for one of its own', async () => {
+  const links = vi.spyOn(SimCentral.prototype, 'maxLinks', 'get').mockReturnValue(3);
   tablet = new WholeConsole();
-  const links = vi.spyOn(SimCentral.prototype, 'maxConnections', 'get').mockReturnValue(3);
   for (const number of [1, 3, 4]) tablet.board(number).switchPower(false);
   tablet.board(7).switchPower(true);
   await tablet.signIn('owner');

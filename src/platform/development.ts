@@ -1,3 +1,4 @@
+import { GattBoardConnector } from './boards/gatt-board-connector';
 import type { HttpClient, Platform } from './ports';
 import { chosenWorld, simulatedRadio } from './sim';
 import { createWebPlatform } from './web';
@@ -13,7 +14,7 @@ export function createDevelopmentPlatform(): Platform {
     http: world ? inWorld(web.http, world) : web.http,
     links: { open: (url) => web.links.open(url.replace(__UPDATE_ORIGIN__, location.origin)) },
     ble: radio,
-    boards: radio,
+    boards: new GattBoardConnector(radio, radio.maxLinks),
   };
 }
 

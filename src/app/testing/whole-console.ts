@@ -13,6 +13,7 @@ import { timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { done } from '@/features/range/testing/game-tablet';
 import { KillablePage } from '@/features/range/testing/killable-page';
+import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import { createMemoryPlatform, MemorySqlite, ServerHttp } from '@/platform/sim/memory';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from '../application-runtime';
@@ -151,7 +152,7 @@ export class WholeConsole {
         openPreferences: async () => page.reach(await platform.openPreferences()),
         sqlite,
         ble: radio,
-        boards: radio,
+        boards: new GattBoardConnector(radio, radio.maxLinks),
       },
       {
         loadWork: async () => RangeWork,

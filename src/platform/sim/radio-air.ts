@@ -1,11 +1,9 @@
-import type { BoardConnection } from '@/platform/board-connection';
 import type { BleAdvertisement, BleBondState, GattCharacteristic, Unsubscribe } from '@/platform/ports';
 
 /** What the radio hears of the simulated range: its devices themselves in Node, a socket to them in the browser. */
 export interface RadioAir {
   /** Reports every device again and again until it is unsubscribed. */
   scan(listener: (advertisement: BleAdvertisement) => void): Unsubscribe;
-  connect(id: string, timeoutMs: number): Promise<BoardConnection>;
   /** The way to one device. Nothing is sent before it is asked. */
   device(id: string, hear: (event: AirEvent) => void): AirDevice;
 }

@@ -1,6 +1,5 @@
 import { StateError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
-import { type BoardConnection, type BoardConnector, BoardLinkError } from '@/platform/board-connection';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, Unsubscribe } from '@/platform/ports';
 import type { RadioAir } from './radio-air';
 import { RadioTurns } from './radio-turns';
@@ -11,22 +10,21 @@ const LINKS = 9;
 const HANG_UP_MS = 1000;
 
 /** The tablet's Bluetooth on a simulated range. */
-export class SimCentral implements BleCentral, BoardConnector {
+export class SimCentral implements BleCentral {
   private readonly air: RadioAir;
   private readonly turns: RadioTurns;
   private readonly adapters = new Broadcast<BleAdapter>();
   private readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly devices = new Map<string, SimDevice>();
-  private readonly boards = new Set<BoardConnection>();
   private state: BleAdapter = 'on';
   private endScan?: Unsubscribe;
 
-  constructor(air: RadioAir, maxConnections = LINKS) {
+  constructor(air: RadioAir, maxLinks = LINKS) {
     this.air = air;
-    this.turns = new RadioTurns(maxConnections, () => this.state === 'on');
+    this.turns = new RadioTurns(maxLinks, () => this.state === 'on');
   }
 
-  get maxConnections(): number {
+  get maxLinks(): number {
     return this.turns.maxLinks;
   }
 
@@ -44,7 +42,6 @@ export class SimCentral implements BleCentral, BoardConnector {
     this.state = adapter;
     if (adapter !== 'on') {
       this.stopListening();
-      for (const board of [...this.boards]) void board.close();
       for (const device of this.devices.values()) device.disconnect(HANG_UP_MS).catch(() => undefined);
     }
     this.adapters.emit(adapter);
@@ -86,21 +83,5 @@ export class SimCentral implements BleCentral, BoardConnector {
   async connected(service?: string): Promise<BleDevice[]> {
     const offers = ({ services }: BleDevice) => !service || services?.includes(service);
     return [...this.devices.values()].filter((device) => device.connected && offers(device));
-  }
-
-  async connect(id: string, timeoutMs: number): Promise<BoardConnection> {
-    const holder = {};
-    try {
-      const board = await this.turns.connect(holder, () => this.air.connect(id, timeoutMs));
-      this.boards.add(board);
-      board.onClosed(() => {
-        this.boards.delete(board);
-        this.turns.release(holder);
-      });
-      return board;
-    } catch (error) {
-      if (!(error instanceof StateError)) throw error;
-      throw new BoardLinkError(this.state === 'on' ? 'rejected' : 'disconnected', error.message);
-    }
   }
 }

@@ -1,17 +1,8 @@
 import { StateError } from '@/core/errors';
 import { Broadcast, type Unsubscribe } from '@/core/state';
-import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import { type BleAdvertisement, GattError } from '@/platform/ports';
 import type { AirAnswers, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
-import {
-  decodeRadio,
-  encodeRadio,
-  type LinkFacts,
-  type RadioFailureKind,
-  type RadioMessage,
-  type RadioRequest,
-} from './radio-protocol';
-import { LinkEvents, remoteBoard } from './remote-board';
+import { decodeRadio, encodeRadio, type RadioMessage, type RadioRequest } from './radio-protocol';
 
 const REOPEN_AFTER_MS = 500;
 
@@ -30,9 +21,8 @@ export class SocketAir implements RadioAir {
   private reopening?: ReturnType<typeof setTimeout>;
   private readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly answers = new Map<number, Waiting>();
-  private readonly links = new Map<number, LinkEvents>();
   private readonly devices = new Map<string, (event: AirEvent) => void>();
-  private lastNumber = 0;
+  private lastCall = 0;
 
   constructor(openSocket: () => WebSocket) {
     this.openSocket = openSocket;
@@ -48,29 +38,9 @@ export class SocketAir implements RadioAir {
     };
   }
 
-  async connect(id: string, timeoutMs: number): Promise<BoardConnection> {
-    const link = this.nextNumber();
-    const events = new LinkEvents();
-    this.links.set(link, events);
-    try {
-      const facts = await this.ask({ do: 'connect', link, id, ms: timeoutMs });
-      return remoteBoard(id, facts as LinkFacts, events, {
-        call: (part, name, args) => this.ask({ do: 'call', link, part, name, args }),
-        upload: (image) => this.ask({ do: 'upload', link, image }),
-      });
-    } catch (error) {
-      this.links.delete(link);
-      throw error;
-    }
-  }
-
   device(id: string, hear: (event: AirEvent) => void): AirDevice {
     this.devices.set(id, hear);
-    const ask = async <R extends AirRequest>(request: R) => {
-      const answer = this.ask({ do: 'ask', device: id, request });
-      return (await answer.catch(asDeviceFailure)) as AirAnswers[R['do']];
-    };
-    return { ask };
+    return { ask: (request) => this.ask(id, request) };
   }
 
   close(): void {
@@ -98,53 +68,33 @@ export class SocketAir implements RadioAir {
   private dropEverything(): void {
     for (const { reject } of this.answers.values()) reject(noServer());
     this.answers.clear();
-    for (const link of [...this.links.keys()]) this.endLink(link);
     for (const hear of this.devices.values()) hear({ is: 'closed' });
   }
 
-  private endLink(link: number): void {
-    const events = this.links.get(link);
-    this.links.delete(link);
-    events?.close();
-  }
-
   private receive(message: RadioMessage): void {
-    switch (message.is) {
-      case 'advertisement':
-        this.advertisements.emit(message.value);
-        break;
-      case 'event':
-        this.hear(message);
-        break;
-      case 'heard':
-        this.devices.get(message.device)?.(message.event);
-        break;
-      default:
-        this.settle(message);
-    }
+    if (message.is === 'advertisement') this.advertisements.emit(message.value);
+    else if (message.is === 'event') this.devices.get(message.device)?.(message.event);
+    else this.settle(message);
   }
 
-  private hear({ link, event, value }: Message<'event'>): void {
-    if (event === 'closed') this.endLink(link);
-    else (this.links.get(link)?.[event] as Broadcast<unknown> | undefined)?.emit(value);
-  }
-
-  private settle(message: Message<'answer' | 'failure'>): void {
+  private settle(message: Extract<RadioMessage, { is: 'answer' | 'failure' }>): void {
     const waiting = this.answers.get(message.call);
     this.answers.delete(message.call);
     if (message.is === 'answer') waiting?.resolve(message.value);
-    else waiting?.reject(failureOf(message.kind, message.message));
+    else if (message.kind === 'refused') waiting?.reject(new GattError(message.message));
+    else waiting?.reject(new StateError(message.message));
   }
 
   private tellScan(): void {
     this.send({ do: 'scan', on: this.advertisements.hasListeners });
   }
 
-  private ask(request: WithoutCall<RadioRequest>): Promise<unknown> {
-    const call = this.nextNumber();
+  private ask<R extends AirRequest>(device: string, request: R): Promise<AirAnswers[R['do']]> {
+    this.lastCall += 1;
+    const call = this.lastCall;
     return new Promise((resolve, reject) => {
-      if (!this.send({ ...request, call } as RadioRequest)) return reject(noServer());
-      this.answers.set(call, { resolve, reject });
+      if (!this.send({ do: 'ask', call, device, request })) return reject(noServer());
+      this.answers.set(call, { resolve: resolve as Waiting['resolve'], reject });
     });
   }
 
@@ -153,29 +103,11 @@ export class SocketAir implements RadioAir {
     this.socket.send(encodeRadio(request));
     return true;
   }
-
-  private nextNumber(): number {
-    this.lastNumber += 1;
-    return this.lastNumber;
-  }
 }
-
-type Message<K extends RadioMessage['is']> = Extract<RadioMessage, { is: K }>;
-type WithoutCall<T> = T extends { call: number } ? Omit<T, 'call'> : never;
 
 /** The constant of the class WebSocket, which Node 20 does not have. */
 const WebSocketState = { open: 1 } as const;
 
-function failureOf(kind: RadioFailureKind, message: string): Error {
-  if (kind === 'refused') return new GattError(message);
-  return kind === 'noLink' ? new StateError(message) : new BoardLinkError(kind, message);
-}
-
-/** Without the server there is no link to any device. */
-function asDeviceFailure(error: Error): never {
-  throw error instanceof BoardLinkError ? new StateError(error.message) : error;
-}
-
-function noServer(): BoardLinkError {
-  return new BoardLinkError('disconnected', 'The development server is out of reach.');
+function noServer(): StateError {
+  return new StateError('The development server is out of reach.');
 }

@@ -1,8 +1,8 @@
-import { BoardPairing } from '@sim/boards/board-pairing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import type { BleAdvertisement } from '@/platform/ports';
+import { SimDevice } from '@/platform/sim/sim-device';
 import { boardPreferencesKey } from '../data/board-preferences';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
@@ -266,27 +266,27 @@ describe('pairing', () => {
   it('is told when a board was paired', async () => {
     const paired: BlePairingCompleted[] = [];
     range.fleet.pairingCompletedEvents.listen((event) => paired.push(event));
-    Object.assign(range.board(2).bonds, { phone: false, board: false });
+    Object.assign(range.board(2).bonds, { phone: false, device: false });
     await startAll();
     expect(paired).toEqual([{ remoteId: range.id(2), displayName: 'Kelo 2', kind: 'palvex' }]);
   });
 
   it('forgets the phone key of a board that was reset, and pairs anew', async () => {
-    range.board(1).bonds.board = false;
+    range.board(1).bonds.device = false;
     await startAll();
-    expect(range.board(1).bonds).toEqual({ phone: true, board: true });
+    expect(range.board(1).bonds).toEqual({ phone: true, device: true });
   });
 
   it('asks one question at a time, and again when a board whose question was missed is switched on anew', async () => {
     let open = 0;
-    const answers = vi.spyOn(BoardPairing.prototype, 'createBond').mockImplementation(async () => {
+    const answers = vi.spyOn(SimDevice.prototype, 'createBond').mockImplementation(async () => {
       open += 1;
       await sleep(8000);
       expect(open).toBe(1);
       open -= 1;
       throw new Error('nobody answers');
     });
-    for (const number of [1, 2, 3, 4]) Object.assign(range.board(number).bonds, { phone: false, board: false });
+    for (const number of [1, 2, 3, 4]) Object.assign(range.board(number).bonds, { phone: false, device: false });
     await range.fleet.start();
     await until(() => range.fleet.devices.filter(({ phase }) => phase === 'failed').length === 4);
     await passTime(60_000);
@@ -306,13 +306,13 @@ describe('pairing', () => {
     await passTime(60_000);
     expect(range.device(1)).toMatchObject({ phase: 'failed', serialNumber: 'PLX-0001' });
     expect(range.fleet.pairingRecoveryIssueFor(range.id(1))?.reason).toBe('phoneBondMissing');
-    range.board(1).bonds.board = false;
+    range.board(1).bonds.device = false;
     await range.fleet.retryPairing(range.id(1));
     await range.ready(1);
     range.board(1).bonds.phone = false;
     range.board(1).dropLink();
     await until(() => range.device(1).phase === 'failed');
-    range.board(1).bonds.board = false;
+    range.board(1).bonds.device = false;
     await passTime(62_000); // Reset without a word to the console.
     await range.ready(1);
     expect(range.fleet.pairingRecoveryIssueFor(range.id(1))).toBeUndefined();

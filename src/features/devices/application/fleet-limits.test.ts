@@ -144,6 +144,7 @@ describe('a lost link', () => {
   it('keeps the counters of a running board, which goes on by itself', async () => {
     await start();
     range.board(1).fire(1);
+    await passTime(0);
     range.board(1).moveInRange(false);
     expect(range.device(1)).toMatchObject({ phase: 'reconnectWaiting', limits: { shots: 19, timeSeconds: 30 } });
     range.board(1).fire(2, 10);
@@ -193,6 +194,8 @@ describe('added shots and seconds', () => {
     await passTime(3000);
     const { before, after } = await adding;
     expect(after).toEqual({ shots: before.shots, timeSeconds: before.timeSeconds + 10 });
+    range.board(1).faults.answerDelayMs = 0;
+    await passTime(1000);
     expect(range.device(1).limits).toEqual(range.board(1).limits);
     expect(range.board(1).semiAutomaticOnly).toBe(true);
   });
@@ -222,12 +225,15 @@ describe('the sound of a shot', () => {
     await start(1, 3, 30);
     range.fleet.listen(() => told.push('change'));
     range.board(1).pullTrigger();
+    await passTime(0);
     expect(told.slice(0, 2)).toEqual(['3 to 2', 'change']);
     range.board(1).limitsChanged.emit({ shots: 0, timeSeconds: 30 });
     range.board(1).limitsChanged.emit(blocked);
+    await passTime(0);
     await stop();
     await start(1, 255, 30);
     range.board(1).limitsChanged.emit({ shots: 254, timeSeconds: 30 });
+    await passTime(0);
     expect(told.filter((line) => line !== 'change')).toEqual(['3 to 2', '2 to 0']);
   });
 });

@@ -37,6 +37,8 @@ class Lane {
   private stopped = false;
   /** A start failed: whatever it did to the board, the fleet undoes it by itself. */
   private leftToFleet = false;
+  /** A board that is just being armed may have its report of it still on the way. */
+  private starting = false;
   private busy = false;
 
   constructor(range: SimulatedFleet, number: number) {
@@ -63,7 +65,10 @@ class Lane {
       this.playing = `${capture?.bootId}:${capture?.sessionId}`;
       this.stopped = false;
       this.leftToFleet = true;
-      await this.range.fleet.startGame({ deviceId, semiAutomaticOnly: false, ...limits });
+      this.starting = true;
+      await this.range.fleet.startGame({ deviceId, semiAutomaticOnly: false, ...limits }).finally(() => {
+        this.starting = false;
+      });
       this.leftToFleet = false;
     });
   }
@@ -115,7 +120,7 @@ class Lane {
   danger(): string | undefined {
     if (!this.isArmed) return undefined;
     const shown = this.range.fleet.devices.find(({ id }) => id === this.range.id(this.number));
-    if (isConfirmedStopped(shown)) return `board ${this.number} is armed and shown as stopped`;
+    if (isConfirmedStopped(shown) && !this.starting) return `board ${this.number} is armed and shown as stopped`;
     return this.stopped ? `board ${this.number} is armed after its stop` : undefined;
   }
 

@@ -8,6 +8,7 @@ import { messageOf } from '@/core/errors';
 import { instantFromUs } from '@/core/time/instant';
 import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
 import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } from '@/features/firmware/domain';
+import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import type { Clock } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import { SimCentral } from '@/platform/sim/sim-central';
@@ -91,7 +92,7 @@ export class SimulatedFleet {
     const { serverClock } = this;
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,
-      boards: this.radio,
+      boards: new GattBoardConnector(this.radio, this.radio.maxLinks),
       clock: timerClock,
       openPreferences: preferences.open,
       firmwareCatalog: this.catalog,

@@ -70,9 +70,10 @@ describe('an emergency stop', () => {
   it('says how many shots a board has forgotten before they could be read, also when the game is over', async () => {
     await on.start();
     await on.shoot(1, 6);
-    on.board(1).faults.answerDelayMs = 3000;
+    on.board(1).faults.answerDelayMs = 300;
     on.board(1).fire(3, 50);
-    await passTime(1000);
+    // The last report has arrived, the first question for the shots has not.
+    await passTime(270);
     on.board(1).faults.answerDelayMs = 0;
     on.board(1).powerCycle();
     await on.becomes('paused');

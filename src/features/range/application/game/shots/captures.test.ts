@@ -66,7 +66,8 @@ describe('a board that was switched off', () => {
   async function fireAndSwitchOff(number: number, shots: number): Promise<void> {
     board(number).faults.answerDelayMs = 300;
     board(number).fire(shots, 10);
-    await passTime(shots * 10);
+    // The last report has arrived, the first question for the shots has not.
+    await passTime(shots * 10 + 155);
     board(number).powerCycle();
     board(number).faults.answerDelayMs = 0;
   }

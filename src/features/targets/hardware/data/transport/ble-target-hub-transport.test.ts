@@ -213,7 +213,7 @@ describe('what a hub serves', () => {
 describe('a hub that wants to be paired', () => {
   const secured: Partial<HubMake> = {
     table: (hub, served) => [
-      ...served.map((one) => (one.uuid === hubGatt.info ? { ...one, secured: true } : one)),
+      ...served.map((one) => (one.uuid === hubGatt.info ? { ...one, secured: 'use' as const } : one)),
       pairingStatus(hub),
     ],
   };

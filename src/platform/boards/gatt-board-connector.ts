@@ -1,0 +1,40 @@
+import type { BoardConnection, BoardConnector } from '@/platform/board-connection';
+import type { BleCentral } from '@/platform/ports';
+import { onBoard } from './board-errors';
+import { answerMs, BoardServices } from './board-services';
+import { GattBoard } from './gatt-board';
+
+const discoveryMs = 12_000;
+/** Statistics are the longest report. */
+const wantedMtu = 185;
+
+/** Connects boards over the same radio as the target hub. */
+export class GattBoardConnector implements BoardConnector {
+  readonly maxConnections: number;
+  private readonly ble: BleCentral;
+
+  constructor(ble: BleCentral, maxConnections: number) {
+    this.ble = ble;
+    this.maxConnections = maxConnections;
+  }
+
+  connect(id: string, timeoutMs: number): Promise<BoardConnection> {
+    return onBoard(this.open(id, timeoutMs));
+  }
+
+  private async open(id: string, timeoutMs: number): Promise<BoardConnection> {
+    const device = this.ble.device(id);
+    await device.connect(timeoutMs);
+    try {
+      const services = new BoardServices(await device.discover(discoveryMs));
+      // A machine that does not let it be chosen has agreed on one by itself.
+      await device.requestMtu(wantedMtu, answerMs).catch(() => undefined);
+      const board = new GattBoard(device, services);
+      await board.open();
+      return board;
+    } catch (error) {
+      await device.disconnect(answerMs).catch(() => undefined);
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,253 @@
+import { hexUpper, textOfUtf8 } from '@/core/bytes';
+import { logFailure } from '@/core/log';
+import { Broadcast, type Unsubscribe } from '@/core/state';
+import {
+  type BoardConnection,
+  type BoardIdentity,
+  type BoardLimits,
+  BoardLinkError,
+  type BoardStatistics,
+  type PairingAccess,
+} from '@/platform/board-connection';
+import {
+  BoardLimitsChange,
+  BoardLimitsRecord,
+  BoardSettings,
+  BoardStatisticsRecord,
+  boardGatt,
+} from '@/platform/board-wire';
+import type { BleDevice, GattCharacteristic } from '@/platform/ports';
+import { onBoard } from './board-errors';
+import { BoardManagement } from './board-management';
+import { answerMs, type BoardServices } from './board-services';
+import { GattShotBuffer } from './gatt-shot-buffer';
+
+const { access, battery, control, identity, information, management, shots } = boardGatt;
+
+/** The bytes of one link to a shot-counting board. */
+export class GattBoard implements BoardConnection {
+  readonly id: string;
+  readonly limitsAccess: BoardConnection['limitsAccess'];
+  readonly nameAccess: BoardConnection['nameAccess'];
+  readonly pairing: PairingAccess | null;
+  readonly shots: GattShotBuffer | null;
+  private readonly device: BleDevice;
+  private readonly services: BoardServices;
+  private readonly management: BoardManagement | undefined;
+  private readonly closed = new Broadcast<void>();
+  private readonly limits = new Broadcast<BoardLimits>();
+  private readonly statistics = new Broadcast<BoardStatistics>();
+  private readonly battery = new Broadcast<number>();
+  /** What does not change while the link stands is read once. */
+  private readonly texts = new Map<string, string>();
+  private readonly stopWatching: Unsubscribe;
+
+  constructor(device: BleDevice, services: BoardServices) {
+    this.id = device.id;
+    this.device = device;
+    this.services = services;
+    this.limitsAccess = accessOf(services.find(control.service, control.limits));
+    const name = services.find(access.service, access.name)?.can;
+    this.nameAccess = { present: name !== undefined, read: name?.read ?? false, write: name?.write ?? false };
+    this.pairing = services.find(control.service, control.pairingStatus) ? this.pairingAccess() : null;
+    const request = services.find(shots.service, shots.request);
+    this.shots = request ? new GattShotBuffer(request) : null;
+    const packets = services.find(management.service, management.packets);
+    this.management = packets && new BoardManagement(device, packets);
+    this.stopWatching = device.onDisconnected(() => this.end());
+  }
+
+  /** Subscribed before anything is read, so that no change is missed in between. */
+  async open(): Promise<void> {
+    const { services } = this;
+    await this.follow(services.find(control.service, control.limits), (value) =>
+      this.limits.emit(limitsIn(BoardLimitsRecord.decode(value))),
+    );
+    await this.follow(services.find(control.service, control.statistics), (value) =>
+      this.statistics.emit(BoardStatisticsRecord.decode(value)),
+    );
+    await this.follow(services.find(battery.service, battery.level), ([percent]) => {
+      if (percent !== undefined) this.battery.emit(percent);
+    });
+    await this.follow(services.find(shots.service, shots.answer), (value) => this.shots?.hear(value));
+    if (!this.pairing) this.keepFirmware();
+  }
+
+  /** Whoever can be talked to after an update works, and stays with its new firmware. */
+  private keepFirmware(): void {
+    this.management?.confirmRunning().catch((error) => {
+      if (!this.closed.closed) logFailure(`confirm the firmware of ${this.id}`, error);
+    });
+  }
+
+  private async follow(
+    characteristic: GattCharacteristic | undefined,
+    hear: (value: Uint8Array) => void,
+  ): Promise<void> {
+    if (!characteristic?.can.notify) return;
+    const hearWhole = (value: Uint8Array) => {
+      try {
+        hear(value);
+      } catch {
+        // A damaged report tells nothing. The next one, or the next read, does.
+      }
+    };
+    await characteristic.notify(hearWhole, () => undefined, answerMs);
+  }
+
+  // --- The link itself
+
+  onClosed(listener: () => void): Unsubscribe {
+    return this.closed.listen(listener);
+  }
+
+  async close(): Promise<void> {
+    // A link that is lost meanwhile is closed, too.
+    await this.device.disconnect(answerMs).catch(() => undefined);
+    this.end();
+  }
+
+  private end(): void {
+    if (this.closed.closed) return;
+    this.stopWatching();
+    for (const reports of [this.limits, this.statistics, this.battery]) reports.close();
+    this.shots?.end();
+    this.management?.end();
+    this.closed.emit();
+    this.closed.close();
+  }
+
+  private pairingAccess(): PairingAccess {
+    const { device } = this;
+    return {
+      bondState: () => onBoard(device.bondState()),
+      createBond: () => onBoard(device.createBond()),
+      removeBond: () => onBoard(device.removeBond()),
+      readStatus: () => this.read(control.service, control.pairingStatus),
+      triggerSecurity: async (timeoutMs) => {
+        await this.read(control.service, control.settings, timeoutMs);
+        this.keepFirmware();
+      },
+    };
+  }
+
+  // --- What it reports
+
+  onLimits(listener: (limits: BoardLimits) => void): Unsubscribe {
+    return this.limits.listen(listener);
+  }
+
+  onStatistics(listener: (statistics: BoardStatistics) => void): Unsubscribe {
+    return this.statistics.listen(listener);
+  }
+
+  onBattery(listener: (percent: number) => void): Unsubscribe {
+    return this.battery.listen(listener);
+  }
+
+  async readIdentity(): Promise<BoardIdentity> {
+    return {
+      model: await this.readText(information.service, information.model),
+      serialNumber: await this.readText(identity.service, identity.serialNumber),
+      firmwareVersion: await this.readText(information.service, information.firmwareVersion),
+      chipId: await this.readText(identity.service, identity.chipId, hexUpper),
+    };
+  }
+
+  private async readText(service: string, uuid: string, read = textOfUtf8): Promise<string | undefined> {
+    const known = this.texts.get(uuid);
+    if (known !== undefined || !this.services.find(service, uuid)) return known;
+    const text = await onBoard(this.read(service, uuid).then(read));
+    if (text !== '') this.texts.set(uuid, text);
+    return text || undefined;
+  }
+
+  async readBattery(): Promise<number | null> {
+    if (!this.services.find(battery.service, battery.level)) return null;
+    const [percent] = await this.read(battery.service, battery.level);
+    return percent ?? null;
+  }
+
+  readRssi(): Promise<number> {
+    return onBoard(this.device.readRssi(answerMs));
+  }
+
+  async readStatistics(): Promise<BoardStatistics | null> {
+    if (!this.services.find(control.service, control.statistics)) return null;
+    return onBoard(this.read(control.service, control.statistics).then(BoardStatisticsRecord.decode));
+  }
+
+  // --- Limits and settings
+
+  readLimits(): Promise<BoardLimitsRecord> {
+    return onBoard(this.read(control.service, control.limits).then(BoardLimitsRecord.decode));
+  }
+
+  writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
+    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly });
+  }
+
+  writeInitialShots(initialShots: number): Promise<void> {
+    return this.changeLimits({ initialShots });
+  }
+
+  private changeLimits(change: BoardLimitsChange): Promise<void> {
+    return this.write(control.service, control.limits, BoardLimitsChange.encode(change));
+  }
+
+  async readAutoOff(): Promise<boolean> {
+    const settings = await onBoard(this.read(control.service, control.settings).then(BoardSettings.decode));
+    return settings.autoOff;
+  }
+
+  writeAutoOff(autoOff: boolean): Promise<void> {
+    const settings = BoardSettings.encode({ autoOff, singleShotsOnly: false });
+    return this.write(control.service, control.settings, settings);
+  }
+
+  readName(): Promise<Uint8Array> {
+    return this.read(access.service, access.name);
+  }
+
+  writeName(name: Uint8Array): Promise<void> {
+    return this.write(access.service, access.name, name);
+  }
+
+  // --- Firmware
+
+  uploadFirmware(image: Uint8Array, progress: (fraction: number) => void): Promise<void> {
+    return onBoard(this.requireManagement().then((board) => board.upload(image, progress)));
+  }
+
+  activateFirmware(): Promise<void> {
+    return onBoard(this.requireManagement().then((board) => board.activate()));
+  }
+
+  private async requireManagement(): Promise<BoardManagement> {
+    if (!this.management) throw new BoardLinkError('rejected', 'The board takes no firmware.');
+    return this.management;
+  }
+
+  private async read(service: string, uuid: string, timeoutMs = answerMs): Promise<Uint8Array> {
+    return onBoard(this.require(service, uuid).read(timeoutMs));
+  }
+
+  private async write(service: string, uuid: string, value: Uint8Array): Promise<void> {
+    await onBoard(this.require(service, uuid).write(value, true, answerMs));
+  }
+
+  private require(service: string, uuid: string): GattCharacteristic {
+    const found = this.services.find(service, uuid);
+    if (!found) throw new BoardLinkError('rejected', 'The board does not offer this.');
+    return found;
+  }
+}
+
+function accessOf(limits: GattCharacteristic | undefined): BoardConnection['limitsAccess'] {
+  if (!limits?.can.write) return 'none';
+  return limits.can.read ? 'readWrite' : 'writeOnly';
+}
+
+function limitsIn({ shots, timeSeconds }: BoardLimits): BoardLimits {
+  return { shots, timeSeconds };
+}

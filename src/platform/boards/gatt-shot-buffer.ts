@@ -1,0 +1,73 @@
+import { BoardLinkError, type BufferedShot, type ShotBuffer } from '@/platform/board-connection';
+import { ShotAnswer, ShotRequest } from '@/platform/board-wire';
+import type { GattCharacteristic } from '@/platform/ports';
+import { Answers } from './answers';
+import { onBoard } from './board-errors';
+import { answerMs } from './board-services';
+
+/** As many as a board sends for one request. */
+const shotsAtOnce = 64;
+
+type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
+
+/** Asks for the shots that a board keeps. */
+export class GattShotBuffer implements ShotBuffer {
+  private readonly request: GattCharacteristic;
+  private readonly answers = new Answers<ShotAnswer>(({ number }) => number, 0x10000);
+
+  constructor(request: GattCharacteristic) {
+    this.request = request;
+  }
+
+  /** A damaged report is dropped: what it told is asked for again. */
+  hear(value: Uint8Array): void {
+    try {
+      this.answers.hear(ShotAnswer.decode(value));
+    } catch {
+      // Whoever waits for it hears nothing, which is the truth.
+    }
+  }
+
+  end(): void {
+    this.answers.end();
+  }
+
+  async status() {
+    const [answer] = await this.ask({ do: 'status' });
+    if (answer?.is !== 'status') throw unexpected();
+    return answer.state;
+  }
+
+  async openSession(): Promise<void> {
+    const [answer] = await this.ask({ do: 'openSession' });
+    if (answer?.is !== 'done') throw unexpected();
+  }
+
+  /** Only an unbroken row from the asked one on: behind a lost report a shot would be missed. */
+  async read(sessionId: number, fromSequence: number): Promise<readonly BufferedShot[]> {
+    const answers = await this.ask({ do: 'read', sessionId, fromSequence, count: shotsAtOnce });
+    const shots: BufferedShot[] = [];
+    for (const answer of answers) {
+      if (answer.is !== 'shot') continue;
+      const { sessionId: from, sequence, ticks, odoTotal, source } = answer.shot;
+      if (from !== sessionId) throw unexpected();
+      if (sequence === fromSequence + shots.length) shots.push({ sequence, ticks, odoTotal, source });
+    }
+    if (shots.length === 0 && answers.some(({ is }) => is === 'shot')) throw unexpected();
+    return shots;
+  }
+
+  private async ask(question: Numbered<ShotRequest>): Promise<readonly ShotAnswer[]> {
+    const send = (number: number) =>
+      this.request.write(ShotRequest.encode({ ...question, number } as ShotRequest), false, answerMs);
+    const answers = await onBoard(this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last));
+    if (answers.some(({ is }) => is === 'refused')) {
+      throw new BoardLinkError('rejected', 'The board does not keep this session.');
+    }
+    return answers;
+  }
+}
+
+function unexpected(): BoardLinkError {
+  return new BoardLinkError('malformed', 'The shot memory answers something else.');
+}
