@@ -9,11 +9,14 @@ import { RangeGameOrchestrator } from '@/features/range/application/game/game-or
 import { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '@/features/range/application/game/operation-gate';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
+import { RangeStatisticsController } from '@/features/statistics/application/statistics-controller';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
+import { offlineStatistics } from './offline-statistics';
 import type { OpenedLocation } from './open-location';
 import type { RunScope } from './run-scope';
 
@@ -38,6 +41,7 @@ export class LocationRuntime {
   readonly orchestrator: RangeGameOrchestrator;
   readonly laneGames: RangeLaneGamesController;
   readonly members: RangeMembersController;
+  readonly statistics: RangeStatisticsController;
   readonly autoBinder: RangeDeviceAutoBinder;
   readonly targets: LocationTargets;
   hasFreshOfflineAccess: boolean;
@@ -75,6 +79,13 @@ export class LocationRuntime {
     this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
     this.targets.connectGames(this);
     this.members = new RangeMembersController({ session, workspace, clock });
+    this.statistics = new RangeStatisticsController({
+      session,
+      workspace,
+      games: new RangeOperationsRepository(session),
+      offline: offlineStatistics(needs.offline, workspace),
+      outbox: needs.outbox,
+    });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
     this.followWithSound(run.shotSound, fleet);
     const leaveOthersBoards = () => {
@@ -98,8 +109,9 @@ export class LocationRuntime {
     if (this.disposed) return this.targets.close();
     this.disposed = true;
     this.silence();
-    const { autoBinder, laneGames, orchestrator, operations, members, gameProfiles } = this;
-    for (const part of [autoBinder, laneGames, orchestrator, operations, members, gameProfiles]) part.dispose();
+    const { autoBinder, laneGames, orchestrator, operations, members, gameProfiles, statistics } = this;
+    const parts = [autoBinder, laneGames, orchestrator, operations, members, gameProfiles, statistics];
+    for (const part of parts) part.dispose();
     return this.targets.close();
   }
 
@@ -136,11 +148,14 @@ export class LocationRuntime {
   async refreshGames(): Promise<void> {
     await this.laneGames.refreshAndRestore();
     if (!this.disposed) await this.orchestrator.restoreActiveGame();
+    // Statistics that nobody has looked at yet need no server.
+    if (this.statistics.state !== 'idle') unawaited(this.statistics.activate(), 'refresh the statistics');
   }
 
   attachOutbox(outbox: RangeOutboxService): void {
     this.orchestrator.attachOutbox(outbox);
     this.laneGames.attachOutbox(outbox);
+    this.statistics.attachOutbox(outbox);
     this.targets.attachOutbox(outbox);
   }
 }

@@ -1,0 +1,163 @@
+import { RangeApiException } from '@/core/api';
+import { BoundedMap, Limiter } from '@/core/async';
+import { FormatError, StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import type { RangeGamesSource } from '@/features/range/application/games-source';
+import { RangeLocationScope } from '@/features/range/domain';
+import type { StatisticsRequests } from '../data/statistics-requests';
+import {
+  detailWithRecovery,
+  gameKey,
+  type RangeOfflineStatisticsGameSnapshot,
+  type RangeOfflineStatisticsSource,
+  type RangeShotStatistic,
+  type RangeStatisticsGame,
+  type RangeStatisticsGameDetails,
+  shotsOfOfflineGame,
+  shotsWithRecovery,
+} from '../domain';
+import type { StatisticsPicture } from './interval-loader';
+
+type Shots = readonly RangeShotStatistic[];
+
+interface GameShotsNeeds {
+  readonly requests: StatisticsRequests;
+  readonly games: RangeGamesSource;
+  readonly offline: RangeOfflineStatisticsSource | undefined;
+  /** What is on screen. */
+  readonly picture: () => StatisticsPicture | undefined;
+}
+
+const keptLists = 100;
+const keptDurations = 20_000;
+const loadsAtOnce = 4;
+
+/**
+ * The shots of single games, and how long the shooting took. What was found stays true for as long as the game's own
+ * figures stay the same, whatever is reloaded meanwhile.
+ */
+export class GameShots {
+  private readonly needs: GameShotsNeeds;
+  private readonly limiter = new Limiter(loadsAtOnce);
+  private readonly lists = new BoundedMap<string, Shots>(keptLists);
+  private readonly loads = new Map<string, Promise<Shots>>();
+  /** In milliseconds; nothing where it cannot be told. */
+  private readonly durations = new BoundedMap<string, number | undefined>(keptDurations);
+  private readonly failed = new Set<string>();
+
+  constructor(needs: GameShotsNeeds) {
+    this.needs = needs;
+  }
+
+  close(): void {
+    this.limiter.close();
+  }
+
+  /** A failure says nothing of the game: the next reload asks again. */
+  forgetFailures(): void {
+    this.failed.clear();
+  }
+
+  duration(row: RangeStatisticsGame): number | undefined {
+    return this.durations.get(stateKey(row));
+  }
+
+  isDurationResolved(row: RangeStatisticsGame): boolean {
+    const key = stateKey(row);
+    return !mayHaveDuration(row) || this.durations.has(key) || this.failed.has(key);
+  }
+
+  /** True: there is something new to show. */
+  async findDuration(row: RangeStatisticsGame): Promise<boolean> {
+    if (this.isDurationResolved(row)) return false;
+    const key = stateKey(row);
+    try {
+      const shots = await this.limiter.run(() => this.shotsOf(row));
+      if (!shots) return false;
+      this.durations.set(key, shootingTime(row, shots));
+    } catch (error) {
+      if (!(error instanceof RangeApiException || error instanceof FormatError)) throw error;
+      this.failed.add(key);
+    }
+    return true;
+  }
+
+  async details(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
+    const offline = await this.offlineGame(row);
+    if (offline) return { detail: offline.detail, shots: shotsOfOfflineGame(offline, row.game.id) };
+    if (row.isOffline && row.serverGameId === undefined) {
+      throw new StateError('Локальная история игры недоступна.');
+    }
+    const [detail, shots] = await Promise.all([
+      this.needs.games.gameDetail(this.scopeOf(row), row.serverGameId ?? row.game.id),
+      this.shotsOf(row),
+    ]);
+    return { detail: detailWithRecovery(detail, this.recoveryOf(row)), shots };
+  }
+
+  private shotsOf(row: RangeStatisticsGame): Promise<Shots> {
+    const key = stateKey(row);
+    const known = this.lists.get(key);
+    if (known) return Promise.resolve(known);
+    const running = this.loads.get(key);
+    if (running) return running;
+    const load = this.loadShots(row)
+      .then((shots) => {
+        this.lists.set(key, shots);
+        return shots;
+      })
+      .finally(() => this.loads.delete(key));
+    this.loads.set(key, load);
+    return load;
+  }
+
+  private async loadShots(row: RangeStatisticsGame): Promise<Shots> {
+    const offline = await this.offlineGame(row);
+    if (offline) return shotsOfOfflineGame(offline, row.game.id);
+    if (row.isOffline && row.serverGameId === undefined) return [];
+    const shots = await this.needs.requests.gameShots(this.scopeOf(row), row.serverGameId ?? row.game.id);
+    return shotsWithRecovery(shots, this.recoveryOf(row), row.game.id);
+  }
+
+  /** The tablet's own account of a game that it has played; the one on screen when it can no longer be read. */
+  private async offlineGame(row: RangeStatisticsGame): Promise<RangeOfflineStatisticsGameSnapshot | undefined> {
+    const { clientGameId, locationId } = row;
+    if (!row.isOffline || clientGameId === undefined) return undefined;
+    const { organizationId } = this.scopeOf(row);
+    const shown = this.needs.picture()?.offlineGames.find((game) => game.clientGameId === clientGameId);
+    try {
+      return (await this.needs.offline?.loadGameDetails({ clientGameId, locationId, organizationId })) ?? shown;
+    } catch (error) {
+      logFailure('read a game of this tablet for the statistics', error);
+      return shown;
+    }
+  }
+
+  private recoveryOf({ locationId, game }: RangeStatisticsGame) {
+    return this.needs.picture()?.server.recoveries.get(gameKey(locationId, game.id));
+  }
+
+  private scopeOf({ locationId }: RangeStatisticsGame): RangeLocationScope {
+    const organizationId = this.needs.picture()?.question.organizationId;
+    if (organizationId === undefined) throw new StateError('Organization is not selected.');
+    return new RangeLocationScope({ organizationId, locationId });
+  }
+}
+
+function mayHaveDuration({ game }: RangeStatisticsGame): boolean {
+  return game.startedAt !== undefined && game.shotsCount > 0;
+}
+
+/** From the start to the last shot, when every shot is there. */
+function shootingTime({ game }: RangeStatisticsGame, shots: Shots): number | undefined {
+  const last = shots.at(-1);
+  if (!last || game.startedAt === undefined || shots.length !== game.shotsCount) return undefined;
+  return last.shotAt < game.startedAt ? undefined : (last.shotAt - game.startedAt) / 1000;
+}
+
+/** Names the game together with the figures that change when it is played on or corrected. */
+function stateKey({ locationId, game }: RangeStatisticsGame): string {
+  const { status, shotsCount, endedAt, extraShotsGranted, extraTimeGrantedMs, limitAllowanceAdjustmentCount } = game;
+  const state = [status, shotsCount, endedAt, extraShotsGranted, extraTimeGrantedMs, limitAllowanceAdjustmentCount];
+  return [gameKey(locationId, game.id), ...state].join('\0');
+}

@@ -1,0 +1,381 @@
+import { isUnreachable, type RangeServerCalls } from '@/core/api';
+import { logError, unawaited } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
+import type { Instant } from '@/core/time/instant';
+import type { RangeServerClock } from '@/core/time/server-clock';
+import type { RangeSessionState, RangeUser } from '@/features/auth/domain';
+import type { RangeGamesSource } from '@/features/range/application/games-source';
+import type { RangeLocation } from '@/features/workspace/domain';
+import { StatisticsRequests } from '../data/statistics-requests';
+import {
+  mergeOfflineShots,
+  type RangeOfflineStatisticsSource,
+  type RangeShotStatistic,
+  RangeStatisticsCalendarInterval,
+  type RangeStatisticsCalendarPeriod,
+  type RangeStatisticsGame,
+  type RangeStatisticsGameDetails,
+  type RangeStatisticsSummary,
+} from '../domain';
+import { GameCatalogs } from './game-catalogs';
+import { GameShots } from './game-shots';
+import {
+  IntervalLoader,
+  type OfflineGames,
+  type StatisticsOutbox,
+  type StatisticsPicture,
+  type StatisticsQuestion,
+} from './interval-loader';
+import { explain, type Failure, isChoice, isSameWish, type Load, type LoadKind, type Wish } from './loads';
+import { PictureCache, questionKey } from './picture-cache';
+import { type StatisticsWorkspace, VisiblePlaces } from './visible-places';
+
+/** `error`: the last load failed; what was on screen before stays there. */
+export type RangeStatisticsState = 'idle' | 'loading' | 'ready' | 'error';
+
+interface StatisticsSession extends RangeServerCalls {
+  readonly state: RangeSessionState;
+  readonly user: RangeUser | undefined;
+  readonly serverClock: Pick<RangeServerClock, 'nowUtc'>;
+}
+
+export interface StatisticsNeeds {
+  readonly session: StatisticsSession;
+  readonly workspace: StatisticsWorkspace;
+  readonly games: RangeGamesSource;
+  readonly offline?: RangeOfflineStatisticsSource;
+  readonly outbox?: StatisticsOutbox;
+}
+
+/** The statistics of one day, week or month, at one location or at all of them. */
+export class RangeStatisticsController extends ChangeNotifier {
+  private readonly session: StatisticsSession;
+  private readonly places: VisiblePlaces;
+  private readonly catalogs: GameCatalogs;
+  private readonly loader: IntervalLoader;
+  private readonly cache: PictureCache;
+  private readonly gameShots: GameShots;
+  private currentState: RangeStatisticsState = 'idle';
+  private picture: StatisticsPicture | undefined;
+  private pending: RangeStatisticsCalendarInterval | undefined;
+  private failure: Failure | undefined;
+  private locationId: string | undefined;
+  private showsPresent = true;
+  /** The newest load, until it ends. Only its result counts. */
+  private load: Load | undefined;
+
+  constructor({ session, workspace, games, offline, outbox }: StatisticsNeeds) {
+    super();
+    this.session = session;
+    this.places = new VisiblePlaces(workspace, session);
+    const now = () => session.serverClock.nowUtc();
+    const requests = new StatisticsRequests(session);
+    this.catalogs = new GameCatalogs(games);
+    this.loader = new IntervalLoader({ requests, catalogs: this.catalogs, offline, now }, outbox);
+    this.cache = new PictureCache(this.loader, now);
+    this.gameShots = new GameShots({ requests, games, offline, picture: () => this.picture });
+    this.locationId = this.places.first;
+  }
+
+  override dispose(): void {
+    this.load = undefined;
+    this.cache.close();
+    this.gameShots.close();
+    super.dispose();
+  }
+
+  attachOutbox(outbox: StatisticsOutbox): void {
+    this.loader.outbox = outbox;
+  }
+
+  // --- On screen
+
+  get state(): RangeStatisticsState {
+    return this.currentState;
+  }
+
+  /** For the operator, of the last load when it failed. */
+  get errorMessage(): string | undefined {
+    return this.failure?.message;
+  }
+
+  get errorCode(): string | undefined {
+    return this.failure?.code;
+  }
+
+  get summary(): RangeStatisticsSummary | undefined {
+    return this.picture?.summary;
+  }
+
+  /** Newest first. */
+  get games(): readonly RangeStatisticsGame[] {
+    return this.picture?.games ?? [];
+  }
+
+  /** The first shots of the interval, and all that this tablet has recorded of it. */
+  get shots(): readonly RangeShotStatistic[] {
+    return this.picture ? mergeOfflineShots(this.picture.server.shots, this.picture.offlineGames) : [];
+  }
+
+  /** The server has more shots; they follow the one with this id. */
+  get shotsNextAfterId(): number | undefined {
+    return this.picture?.server.shotsNextAfterId;
+  }
+
+  get calendarInterval(): RangeStatisticsCalendarInterval | undefined {
+    return this.picture?.question.interval;
+  }
+
+  /** The one that a person has leafed to and that is not there yet. */
+  get pendingCalendarInterval(): RangeStatisticsCalendarInterval | undefined {
+    return this.pending;
+  }
+
+  get period(): RangeStatisticsCalendarPeriod {
+    return this.calendarInterval?.period ?? 'day';
+  }
+
+  get updatedAt(): Instant | undefined {
+    return this.picture?.takenAt;
+  }
+
+  get isRefreshing(): boolean {
+    return this.load !== undefined;
+  }
+
+  /** The server could not be asked, and nobody is asking it now: only the games of this tablet are shown. */
+  get hasConfirmedOfflineData(): boolean {
+    return this.picture?.isOffline === true && !this.load?.asksServer;
+  }
+
+  // --- Locations
+
+  get availableLocations(): readonly RangeLocation[] {
+    return this.places.locations;
+  }
+
+  /** Nothing: all locations together. */
+  get selectedLocationId(): string | undefined {
+    return this.locationId;
+  }
+
+  get selectedLocation(): RangeLocation | undefined {
+    return this.places.find(this.locationId);
+  }
+
+  get canSelectAllLocations(): boolean {
+    return this.places.includeAllTogether;
+  }
+
+  /** Nothing, or a blank id, means all locations. Does not change where the console works. */
+  async selectLocation(locationId: string | undefined): Promise<void> {
+    if (this.disposed) return;
+    const id = locationId?.trim() || undefined;
+    this.places.require(id);
+    this.pending = undefined;
+    await this.start({ locationId: id, period: this.period }, 'switch');
+  }
+
+  // --- Loading
+
+  /** The statistics are looked at, or the server is there again. */
+  async activate(): Promise<void> {
+    const wish = this.presentWish();
+    const isUnderWay = this.load && (isChoice(this.load) || isSameWish(this.load.wish, wish));
+    if (isUnderWay) return this.load?.done;
+    await this.start(wish, this.picture && !this.pending ? 'background' : 'foreground');
+  }
+
+  /** Loads what is shown once more, or the present day, week or month. */
+  async refresh({ period }: { readonly period?: RangeStatisticsCalendarPeriod } = {}): Promise<void> {
+    if (period === undefined) {
+      if (this.load && isChoice(this.load)) return this.load.done;
+      return this.start(this.presentWish(), 'foreground');
+    }
+    this.pending = undefined;
+    await this.start({ locationId: this.places.orFirst(this.locationId), period }, 'switch');
+  }
+
+  /** Repeats what has failed. */
+  async retry(): Promise<void> {
+    const wish = this.failure?.wish ?? { ...this.presentWish(), interval: this.calendarInterval };
+    const isSwitch = wish.period !== this.period || wish.locationId !== this.places.orFirst(this.locationId);
+    await this.start(wish, isSwitch ? 'switch' : 'foreground');
+  }
+
+  /** What is shown or was leafed to. A day that was left open over midnight gives way to the new one. */
+  private presentWish(): Wish {
+    const shown = this.calendarInterval;
+    const isOver = this.showsPresent && !shown?.includes(this.now());
+    const interval = this.pending ?? (isOver ? undefined : shown);
+    return { locationId: this.places.orFirst(this.locationId), period: interval?.period ?? this.period, interval };
+  }
+
+  private start(wish: Wish, kind: LoadKind): Promise<void> {
+    if (this.disposed || !this.places.at(wish.locationId)) return Promise.resolve();
+    const load: Load = { wish, kind, asksServer: this.session.state !== 'signedInOffline', done: Promise.resolve() };
+    this.load = load;
+    if (kind !== 'background') {
+      this.currentState = 'loading';
+      this.failure = undefined;
+    }
+    this.catalogs.renew();
+    load.done = this.run(load);
+    this.notify();
+    return load.done;
+  }
+
+  private async run(load: Load): Promise<void> {
+    let question: StatisticsQuestion | undefined;
+    try {
+      question = this.questionOf(load.wish);
+      if (question) await this.fetch(load, question);
+    } catch (error) {
+      if (this.isCurrent(load)) this.fail(load, error, question);
+    }
+    if (!this.isCurrent(load)) return;
+    this.load = undefined;
+    if (this.currentState === 'ready') this.loadNeighbours();
+    this.notify();
+  }
+
+  private async fetch(load: Load, question: StatisticsQuestion): Promise<void> {
+    const { loader } = this;
+    const tablet = loader.offlineGames(question);
+    const isOffline = this.session.state === 'signedInOffline';
+    const asked = isOffline ? undefined : loader.ofServer(question, tablet);
+    // It is waited for below, or by nobody when something newer is wanted.
+    asked?.catch(() => undefined);
+    const offlineGames = await tablet;
+    if (!this.isCurrent(load)) return;
+    if (offlineGames && isOffline) return this.show(this.withoutServer(question, offlineGames));
+    if (offlineGames?.length && load.kind !== 'background' && !this.isShown(question)) {
+      this.show(this.withoutServer(question, offlineGames));
+      this.notify();
+    }
+    load.asksServer = true;
+    try {
+      const picture = await (asked ?? loader.ofServer(question, tablet));
+      if (this.isCurrent(load)) this.show(picture);
+    } catch (error) {
+      // A refusal is no lost connection: the games of this tablet would pass for the whole day.
+      if (!offlineGames || load.kind === 'background' || !isUnreachable(error)) throw error;
+      if (this.isCurrent(load)) this.show(this.withoutServer(question, offlineGames));
+    }
+  }
+
+  private withoutServer(question: StatisticsQuestion, offlineGames: OfflineGames): StatisticsPicture {
+    return this.loader.ofTablet(question, offlineGames, this.cache.find(question)?.server);
+  }
+
+  private show(picture: StatisticsPicture): void {
+    this.picture = picture;
+    this.showsPresent = picture.question.interval.includes(this.now());
+    this.locationId = picture.question.locationId;
+    this.pending = undefined;
+    this.failure = undefined;
+    this.currentState = 'ready';
+    this.gameShots.forgetFailures();
+    this.cache.remember(picture);
+  }
+
+  private fail({ wish, kind }: Load, error: unknown, question: StatisticsQuestion | undefined): void {
+    logError('Refresh the statistics', error);
+    if (kind === 'background') {
+      // It may have taken the place of a load that somebody saw running.
+      if (this.currentState === 'loading') this.currentState = 'ready';
+      return;
+    }
+    this.currentState = 'error';
+    this.failure = { wish: { ...wish, interval: question?.interval ?? wish.interval }, ...explain(error, question) };
+  }
+
+  private isCurrent(load: Load): boolean {
+    return this.load === load;
+  }
+
+  private isShown(question: StatisticsQuestion): boolean {
+    return this.picture !== undefined && questionKey(this.picture.question) === questionKey(question);
+  }
+
+  private now(): Instant {
+    return this.session.serverClock.nowUtc();
+  }
+
+  /** Fails with a FormatError when the location has no known time zone. */
+  private questionOf({ locationId, period, interval }: Wish): StatisticsQuestion | undefined {
+    const place = this.places.at(locationId);
+    if (!place) return undefined;
+    const { timeZone, ...where } = place;
+    const isUsable = interval?.period === period && interval.timeZone === timeZone.trim();
+    return {
+      ...where,
+      interval: isUsable ? interval : RangeStatisticsCalendarInterval.containing(this.now(), period, timeZone),
+    };
+  }
+
+  // --- Leafing
+
+  get canNavigateToPreviousInterval(): boolean {
+    return this.leafable !== undefined;
+  }
+
+  /** The present day, week or month is the last one. */
+  get canNavigateToNextInterval(): boolean {
+    const { leafable } = this;
+    return leafable !== undefined && leafable.endUtc <= this.now();
+  }
+
+  async showPreviousInterval(): Promise<void> {
+    if (this.canNavigateToPreviousInterval) await this.leaf(-1);
+  }
+
+  async showNextInterval(): Promise<void> {
+    if (this.canNavigateToNextInterval) await this.leaf(1);
+  }
+
+  private get leafable(): RangeStatisticsCalendarInterval | undefined {
+    return this.load?.kind === 'switch' ? undefined : (this.pending ?? this.calendarInterval);
+  }
+
+  private async leaf(step: 1 | -1): Promise<void> {
+    const interval = this.leafable?.shifted(step);
+    if (!interval || this.disposed) return;
+    const wish = { locationId: this.places.orFirst(this.locationId), period: interval.period, interval };
+    const question = this.questionOf(wish);
+    const known = question && this.cache.find(question);
+    if (known) {
+      this.show(known);
+      await this.start(wish, 'background');
+    } else {
+      this.pending = interval;
+      await this.start(wish, 'navigation');
+    }
+  }
+
+  private loadNeighbours(): void {
+    const { picture } = this;
+    if (!picture || picture.isOffline) return;
+    unawaited(this.cache.loadNeighbours(picture, this.now()), 'load the neighbouring statistics');
+  }
+
+  // --- Games
+
+  /** From the start to the last shot, in milliseconds; nothing when it is not known. */
+  gameShotDuration(row: RangeStatisticsGame): number | undefined {
+    return this.gameShots.duration(row);
+  }
+
+  isGameShotDurationResolved(row: RangeStatisticsGame): boolean {
+    return this.gameShots.isDurationResolved(row);
+  }
+
+  async loadGameShotDuration(row: RangeStatisticsGame): Promise<void> {
+    if (await this.gameShots.findDuration(row)) this.notify();
+  }
+
+  /** Fails with the server's RangeApiException, a FormatError, or a StateError for a game that is gone. */
+  loadGameDetails(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
+    return this.gameShots.details(row);
+  }
+}
