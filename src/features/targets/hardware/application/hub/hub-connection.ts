@@ -114,6 +114,7 @@ export class HubConnection {
     this.needsPairingRecovery = false;
     this.isStarted = true;
     options.client.resetRejectedCandidates();
+    unawaited(options.client.chooseHub(), 'choose a hub', logPrefix);
     if (!options.hubBindingReady()) {
       try {
         await options.reloadHubBinding();

@@ -98,6 +98,17 @@ describe('the way to a hub', () => {
     expect(await next()).toBe('A');
   });
 
+  it('begins with a choice where the machine does not search, until the right hub is known', async () => {
+    const { central, transport } = oneHub();
+    const choose = vi.spyOn(central, 'chooseDevice');
+    await transport.chooseHub();
+    await outcome(transport.connect());
+    await transport.chooseHub();
+    transport.acceptCurrentCandidate();
+    await transport.chooseHub();
+    expect(choose).toHaveBeenCalledTimes(2);
+  });
+
   it('waits for Bluetooth, but not for ever', async () => {
     const { central, transport } = oneHub();
     central.switchAdapter('off');
