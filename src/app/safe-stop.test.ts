@@ -59,6 +59,8 @@ it('deletes no account together with games that the server does not have', async
   const { games } = tablet.wire.server.world;
   const before = games.size;
   await tablet.playOn(1);
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
   const { user } = tablet;
   expect(await failureOf(user.deleteAccount(SEED_PASSWORD))).toMatchObject({ code: 'active_game_exists' });
   expect(tablet.isBlocked(1)).toBe(false);

@@ -52,6 +52,8 @@ it('has the games that a sign-out has ended before the person is gone', async ()
   const { games } = tablet.wire.server.world;
   const before = games.size;
   await tablet.playOn(1);
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
   tablet.play({ delay: { '*': 300 } });
   await done(tablet.user.logout());
   expect(tablet.screen).toBe('signIn');

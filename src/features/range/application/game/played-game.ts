@@ -53,6 +53,10 @@ export class PlayedGame {
     return `Плата теряла питание. Не записано выстрелов: ${lostShots}.`;
   }
 
+  get lostShots(): number {
+    return this.shown.lostShots;
+  }
+
   get isPauseRequested(): boolean {
     return this.shown.isPauseRequested;
   }

@@ -171,6 +171,7 @@ describe('an emergency stop', () => {
 
   it.each(['running', 'paused'])('ends a %s game whose boards were blocked for the whole location', async (phase) => {
     await on.start();
+    await on.shoot(1, 1);
     if (phase === 'paused') await done(on.game.pause());
     else await done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
     await done(on.game.emergencyStop('operator_stop_all'));

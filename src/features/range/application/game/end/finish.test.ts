@@ -6,6 +6,43 @@ import { PlayedGame } from '@/features/range/testing/played-game';
 const on = PlayedGame.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
 
+describe('a game without a shot costs nothing', () => {
+  it.each([
+    ['the operator ends it', () => done(on.game.finish()), 'manual'],
+    [
+      'all lanes are stopped',
+      async () => {
+        await done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
+        await done(on.game.emergencyStop('operator_stop_all'));
+      },
+      'recovered_incomplete_start',
+    ],
+  ])('when %s', async (_, end, endReason) => {
+    await on.start();
+    await end();
+    expect(on.game.phase).toBe('finished');
+    expect(on.onServer).toMatchObject({ status: 'cancelled', endReason });
+  });
+
+  it('also when the page was killed before the board was armed, and the board without power looks shot out', async () => {
+    const { fleet } = on.console_.boards;
+    vi.spyOn(fleet, 'startGame').mockReturnValue(new Promise(() => undefined));
+    void on.game.createAndStart(on.console_.draft({ shotLimit: 24, timeLimitMs: 60_000, countdownMs: 0 }));
+    await until(() => vi.mocked(fleet.startGame).mock.calls.length > 0, 'the moment before the board is armed');
+    await on.restart(1);
+    await passTime(5000);
+    on.board(1).moveInRange(false);
+    await passTime(10_000);
+    on.board(1).powerCycle();
+    on.board(1).moveInRange(true);
+    await passTime(40_000);
+    if (on.game.hasActiveGame) await done(on.game.finish());
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.status).toBe('cancelled');
+    expect(on.storedShots).toBe(0);
+  });
+});
+
 describe('the end of a game', () => {
   it('that the server cannot confirm now blocks the board, keeps the game, and is sent once', async () => {
     await on.start();

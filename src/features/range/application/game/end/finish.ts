@@ -52,19 +52,22 @@ export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 're
     game.played.finishing(async () => {
       await markStopping(game, detail.game.id);
       await closeGame(game, { proven, mayLoseShots: by === 'operator' });
-      const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail, by));
-      await leaveGame(game, await recordEnd(game, detail, hasResult ? end : neverStarted));
+      const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail));
+      await leaveGame(game, await recordEnd(game, detail, hasResult ? end : unplayed(detail, end, by)));
     }),
   );
 }
 
-/** Nobody pays for a game that the console was ended in the middle of starting. */
-const neverStarted: GameEnd = { status: 'cancelled', reason: 'recovered_incomplete_start' };
+/** Nobody pays for a game without a shot. Mostly the console was left in the middle of its start. */
+function unplayed({ game }: RangeGameDetail, { reason }: GameEnd, by: EndedBy): GameEnd {
+  const wasStarted = by === 'operator' && !GameStatus.isBeforeStart(game.status);
+  return { status: 'cancelled', reason: wasStarted ? reason : 'recovered_incomplete_start' };
+}
 
-/** Limits run out by shooting only: without a shot the boards were never armed. */
-async function wasPlayed(game: GameRuntime, { game: { id, status } }: RangeGameDetail, by: EndedBy): Promise<boolean> {
-  if (GameStatus.isBeforeStart(status)) return false;
-  return by === 'operator' || by === 'recovery' || (await game.records.recorder?.hasShots(id)) === true;
+/** Shots that a board has forgotten were fired all the same. */
+async function wasPlayed({ records, played }: GameRuntime, { game }: RangeGameDetail): Promise<boolean> {
+  if (GameStatus.isBeforeStart(game.status)) return false;
+  return played.lostShots > 0 || (await records.recorder?.hasShots(game.id)) === true;
 }
 
 /** From now on a restart ends the local game instead of going on with it. */

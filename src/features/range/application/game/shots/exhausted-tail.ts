@@ -50,6 +50,8 @@ export async function tryRecoverExhaustedSourceTail(
   },
 ): Promise<boolean> {
   if (lost.kind !== 'noSession' || !proven || !game.records.isRecording) return false;
+  // The page may have been killed before the boards were ever armed.
+  if (!(await game.records.requireRecorder().hasShots(detail.game.id))) return false;
   const { stored } = game.remainders;
   const lanes = game.captures.lanesInMemory(detail);
   if (lanes.length === 0 || !lanes.every(({ deviceId }) => stored?.get(deviceId)?.remainingShots === 0)) return false;
