@@ -1,5 +1,7 @@
 import type { VirtualBoard } from '@sim/boards/virtual-board';
+import type { SimGame } from '@sim/server/games/game-records';
 import { SeedRandom } from '@sim/server/seed/random';
+import type { ServerWorld } from '@sim/server/world';
 import { onTestFinished } from 'vitest';
 
 /** How fast a weapon fires while its trigger is held. */
@@ -46,6 +48,36 @@ export function drawWriteTimes(random: SeedRandom): () => number {
 export function drawPowerOnSetting(random: SeedRandom, board: VirtualBoard): void {
   const initialShots = oneOf(random, [0, 0, 30]);
   board.initialShots = board.variant === 'current' ? initialShots : 0;
+}
+
+const none = () => 0;
+
+/** Nobody has ended these games: their limits had run out. */
+const ranOut = ['shot_limit', 'time_limit', 'both_limits', 'limits_reached', 'recovered_limit'];
+
+/**
+ * Fails when somebody got more shots than were sold, or fewer though the game ended by itself before its time.
+ * By server device: shots that may have been fired and forgotten, or given without a record.
+ */
+export function requireWhatWasSold(
+  games: readonly SimGame[],
+  shots: ServerWorld['shots'],
+  { lost, given }: Record<'lost' | 'given', (serverDeviceId: string) => number> = { lost: none, given: none },
+): void {
+  const unfair = games.flatMap((game) =>
+    game.lanes.flatMap((lane) => {
+      const added = game.adjustments.filter(({ laneId }) => laneId === lane.id);
+      const sold = (lane.shotLimit ?? Infinity) + added.reduce((sum, { shotsAmount }) => sum + shotsAmount, 0);
+      const seconds = (lane.timeLimitMs ?? Infinity) + added.reduce((sum, { timeAmountMs }) => sum + timeAmountMs, 0);
+      const got = shots.filter(({ laneId }) => laneId === lane.id).length;
+      const playedMs = Number(game.endedAt) - Number(game.startedAt) - game.pauseAccumulatedMs;
+      const isShort = ranOut.includes(String(game.endReason)) && got < sold && playedMs < seconds - 1000;
+      const hasEnough = !isShort || got + lost(lane.deviceId) >= sold;
+      const text = `${game.id} ${game.endReason} ${lane.deviceId}: ${got} of ${sold} shots, ${playedMs} of ${seconds} ms`;
+      return got <= sold + given(lane.deviceId) && hasEnough ? [] : [text];
+    }),
+  );
+  if (unfair.length > 0) throw new Error(`Not what was sold: ${unfair.join('; ')}`);
 }
 
 /** Watches a weapon from outside, to know what the console has to answer for. */

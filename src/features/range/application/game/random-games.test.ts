@@ -8,6 +8,7 @@ import {
   drawWriteTimes,
   hearLog,
   oneOf,
+  requireWhatWasSold,
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
@@ -163,6 +164,7 @@ class Evening {
     expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
     // A start that failed may have armed a board for a moment; nobody pays for that game.
     if (played.every(({ endReason }) => endReason === 'client_start_rollback')) return;
+    requireWhatWasSold(played, this.console_.tablet.world.shots);
     this.lanes.forEach((lane, index) => {
       const { fired = 0, readable = 0 } = this.weapons[index] ?? {};
       const stored = this.storedShots(
@@ -198,7 +200,7 @@ async function fitOlderBoard({ boards }: GameTablet): Promise<void> {
   await until(() => boards.device(2).sourceShotCapability === 'absent' && boards.isReady(2), 'the older board');
 }
 
-it.each(seedsToPlay({ usual: 40, unmended: [3, 30] }))(
+it.each(seedsToPlay({ usual: 40 }))(
   'loses no shot and leaves no board armed, whatever happens: seed %i',
   async (seed) => {
     const console_ = await GameTablet.open();

@@ -75,6 +75,19 @@ export class Remainders {
     return [...left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
   }
 
+  /** A board may run out of everything while nobody can see it. */
+  private withoutStoredShots(
+    deviceId: string,
+    left: RangeActiveGameDeviceRuntimeState,
+  ): RangeActiveGameDeviceRuntimeState {
+    const given = this.given.get(deviceId);
+    if (given === undefined || given === unlimited) return left;
+    const remainingShots = Math.max(0, given - this.sources.captures.storedShots(deviceId));
+    return remainingShots < left.remainingShots
+      ? new RangeActiveGameDeviceRuntimeState({ ...left, remainingShots })
+      : left;
+  }
+
   /** What the boards were seen to fire and have forgotten before it was stored. */
   get forgottenShots(): number {
     const { captures } = this.sources;
@@ -160,25 +173,28 @@ export class Remainders {
   }
 
   /** Memory changes at once, before the first wait. */
-  keepShown({ blockedByConsole = this.sources.boards.areLocked } = {}): Promise<void> {
-    return this.sources.stored.change((state) => this.withShown(state, { blockedByConsole }));
+  keepShown(options: { readonly blockedByConsole?: boolean | undefined } = {}): Promise<void> {
+    return this.sources.stored.change((state) => this.withShown(state, options));
   }
 
   /**
-   * What is known now; what was stored of the other boards. A board at 0/0 that the console has blocked did not run
-   * out, and one of a paused game that counts again has unlocked itself: their stored remainders stay.
+   * What is known now; what was stored of the other boards. A board at 0/0 that the console has blocked, or that may
+   * have been switched off, did not run out, and one of a paused game that counts again has unlocked itself: their
+   * stored remainders stay.
    */
   withShown(
     state: RangeActiveGameRuntimeState,
-    { blockedByConsole }: { readonly blockedByConsole: boolean },
+    { blockedByConsole }: { readonly blockedByConsole?: boolean | undefined },
   ): RangeActiveGameRuntimeState {
+    const isBlockedByConsole = (deviceId: string) =>
+      blockedByConsole ?? (this.sources.boards.areLocked || this.followed.get(deviceId)?.isDoubted === true);
     const isPaused = this.sources.played.detail?.game.status === 'paused';
     const devices = new Map(state.devices);
     let { shotExhaustionProofInvalidated } = state;
     for (const [deviceId, shown] of this.shown) {
       const stored = devices.get(deviceId);
       const isBlocked = isZero(shown);
-      if (stored && (isBlocked ? blockedByConsole : isPaused || hasRestarted(stored, shown))) continue;
+      if (stored && (isBlocked ? isBlockedByConsole(deviceId) : isPaused || hasRestarted(stored, shown))) continue;
       const isDoubted = stored !== undefined && !isBlocked && this.isDoubted(deviceId);
       devices.set(deviceId, isDoubted ? lowest(stored, this.followed.get(deviceId)?.sure) : shown);
       // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
@@ -198,7 +214,8 @@ export class Remainders {
       const before = stored.get(deviceId);
       if (!before || isOver) continue;
       const isRead = this.sources.captures.isRead(deviceId);
-      devices.set(deviceId, lowest(before, isDoubted && isRead ? (doubtful ?? sure) : sure));
+      const left = lowest(before, isDoubted && isRead ? (doubtful ?? sure) : sure);
+      devices.set(deviceId, isRead ? this.withoutStoredShots(deviceId, left) : left);
       if (isRead) this.followed.set(deviceId, { isDoubted: true, isOver: true });
     }
     const hasChanged = [...devices].some(([deviceId, left]) => left !== stored.get(deviceId));

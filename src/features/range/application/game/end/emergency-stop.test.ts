@@ -67,6 +67,19 @@ describe('an emergency stop', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
+  it('does not end a game that is paused while its board, back from a power cut, is still being asked', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.board(1).powerCycle();
+    await on.becomes('error');
+    await on.console_.boards.ready(1);
+    await failureOf(on.game.pause());
+    await passTime(30_000);
+    expect(on.game.phase).toBe('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
   it('says how many shots a board has forgotten before they could be read, also when the game is over', async () => {
     await on.start();
     await on.shoot(1, 6);

@@ -75,7 +75,9 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, reason: S
   const { boards, recovery, remainders } = game;
   const proven = sourceShotExhaustionProven(game, detail);
   const allKnown = remaindersAreKnown(game, detail);
-  const blockedByConsole = stopRule(reason).trouble === 'game' && (boards.areLocked || recovery.isPending);
+  // Where everything is shut down, a board that stands at 0/0 has ended its game.
+  const isOwnTrouble = stopRule(reason).trouble === 'game';
+  const blockedByConsole = isOwnTrouble ? recovery.isPending || undefined : false;
   const [failure] = await tryAll(
     [() => remainders.keepShown({ blockedByConsole }), () => boards.ensureLocked()],
     'parallel',

@@ -11,6 +11,7 @@ import {
   drawWriteTimes,
   hearLog,
   oneOf,
+  requireWhatWasSold,
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
@@ -43,6 +44,8 @@ class Evening {
   private readonly isCalm: boolean;
   private readonly weapons: readonly WatchedWeapon[];
   private readonly failures: string[] = [];
+  private readonly mayBeGiven = new Map<number, number>();
+  private readonly stopsOfAll: number[] = [];
   /** At most: shots that a board has forgotten with its power before anybody read them. */
   private readonly mayBeLost = new Map<number, number>();
 
@@ -170,10 +173,16 @@ class Evening {
     const edit = this.lanes.beginLimitAllowanceEdit(this.device(number));
     if (!edit) return;
     const change = new KeloLimitAllowanceChange({ shots: this.random.between(1, 5) });
-    this.begin(`correct ${number}`, () => edit.addLimits(change).finally(() => edit.release()));
+    this.begin(`correct ${number}`, async () => {
+      // A board whose answer is lost may have been given them all the same, until it is blocked.
+      this.mayBeGiven.set(number, (this.mayBeGiven.get(number) ?? 0) + change.shots);
+      await edit.addLimits(change).finally(() => edit.release());
+      this.mayBeGiven.set(number, Number(this.mayBeGiven.get(number)) - change.shots);
+    });
   }
 
   private async stopAll(): Promise<void> {
+    this.stopsOfAll.push(Date.now());
     const stops = [await settled(this.lanes.emergencyStopAll('operator_stop_all'))];
     if (this.isActive(this.duel)) stops.push(await settled(this.duel.emergencyStop('operator_stop_all')));
     const failed = stops.find((stop) => stop !== undefined);
@@ -289,6 +298,14 @@ class Evening {
     const laneIds = new Set(games.flatMap(({ lanes }) => lanes.map(({ id }) => id)));
     const stored = this.console_.tablet.world.shots.filter(({ laneId }) => laneIds.has(laneId));
     const deviceOf = new Map(games.flatMap(({ lanes }) => lanes.map(({ id, deviceId }) => [id, deviceId])));
+    const of = (shots: ReadonlyMap<number, number>) => (device: string) => shots.get(Number(device.slice(-1))) ?? 0;
+    const isStopped = ({ startedAt = 0, endedAt = 0 }) =>
+      this.stopsOfAll.some((at) => startedAt <= at + 1000 && at <= endedAt);
+    requireWhatWasSold(
+      games.filter((game) => !isStopped(game)),
+      this.console_.tablet.world.shots,
+      { lost: of(this.mayBeLost), given: of(this.mayBeGiven) },
+    );
     for (const number of boards) {
       const { fired, readable } = this.weapon(number);
       const onServer = stored.filter(({ laneId }) => deviceOf.get(laneId) === `dev_${number}`).length;
@@ -301,7 +318,7 @@ class Evening {
   private checkCalm(): void {
     const games = [this.duel, ...boards.map((number) => this.lanes.gameForDevice(this.device(number)))];
     for (const game of games) expect(game?.activeGame && game.phase, 'a game without any fault').not.toBe('error');
-    expect(this.failures, 'without any fault').toEqual([]);
+    expect(this.failures.join(), 'without any fault').toBe('');
   }
 
   // --- Helpers
@@ -357,7 +374,7 @@ const serverActions = [
   'shots.batch',
 ];
 
-it.each(seedsToPlay({ usual: 30, unmended: [1, 12] }))(
+it.each(seedsToPlay({ usual: 30 }))(
   'keeps money, shots and safety through an evening with every fault: seed %i',
   async (seed) => {
     const console_ = await GameTablet.open({ boards });

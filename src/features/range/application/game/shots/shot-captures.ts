@@ -36,6 +36,8 @@ export class ShotCaptures {
   private leftUnread = false;
   /** Lanes whose board was seen with the session of this game. */
   private readonly met = new Set<string>();
+  /** The last stored shot of each lane's session. */
+  private readonly counted = new Map<string, number>();
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -83,11 +85,9 @@ export class ShotCaptures {
     return this.sources.fleet.currentSourceShotCapture(bleId) === undefined;
   }
 
-  /** Of the lane's present session. */
+  /** Since the lane's board was armed. */
   storedShots(serverDeviceId: string): number {
-    const bleId = this.sources.boards.byDevice.get(serverDeviceId);
-    const session = bleId && this.sources.fleet.currentSourceShotCapture(bleId);
-    return session ? session.nextSequence - 1 : 0;
+    return this.counted.get(serverDeviceId) ?? 0;
   }
 
   // --- Start
@@ -128,6 +128,7 @@ export class ShotCaptures {
     this.bound.clear();
     this.state = 'closed';
     this.leftUnread = false;
+    this.counted.clear();
     for (const deviceId of this.modes.keys()) this.met.add(deviceId);
     const boards = lanes.map(({ bleId }) => bleId).filter((bleId) => this.readBoards.has(bleId));
     await Promise.all(
@@ -181,6 +182,7 @@ export class ShotCaptures {
   confirmStored(event: KeloSourceShotEvent, serverDeviceId: string): void {
     const { fleet } = this.sources;
     fleet.confirmSourceShotProcessed(event.transportDeviceId, event.captureKey);
+    this.counted.set(serverDeviceId, Math.max(event.sequence, this.storedShots(serverDeviceId)));
     const current = fleet.currentSourceShotCapture(event.transportDeviceId);
     if (current && current.sessionKey === this.bound.get(serverDeviceId)?.sessionKey) {
       this.bound.set(serverDeviceId, current);
