@@ -144,3 +144,24 @@ it.each([
   expect(presentScreen(application)).toMatchObject({ name: 'notConfigured', message });
   expect(application.session.state).toBe('restoring');
 });
+
+it('shows a location that was given to a person while the console was online', async () => {
+  tablet = await WholeConsole.signedIn('operator');
+  const locations = () => tablet.user.workspace.locations.map(({ id }) => id);
+  expect(locations()).toEqual(['loc_arena']);
+  Object.assign(tablet.wire.server.world.members.get('mem_operator') ?? {}, {
+    locationIds: ['loc_arena', 'loc_north'],
+  });
+  await done(tablet.user.workspace.retry());
+  expect(locations()).toEqual(['loc_arena', 'loc_north']);
+});
+
+it('takes no board of others for a person who works nowhere yet', async () => {
+  tablet = new WholeConsole();
+  Object.assign(tablet.wire.server.world.users.get('usr_new') ?? {}, { emailConfirmed: true });
+  await tablet.signIn('new');
+  await until(() => tablet.screen === 'workspace', 'the choice of a location');
+  await done(tablet.user.resume());
+  await passTime(5000);
+  expect(tablet.user.fleet.devices).toEqual([]);
+});

@@ -1,7 +1,9 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import type { OpeningStore } from './opening-store';
 import { needsSafetyStop } from './safe-stop';
 import { WholeConsole } from './testing/whole-console';
 
@@ -128,4 +130,14 @@ it.each([
   expect(needsSafetyStop({ fleet: { devices: [device], stopGame: async () => {} }, location: undefined })).toBe(
     expected,
   );
+});
+
+it('does not delete an account whose records still wait for the server', async () => {
+  const { outbox } = tablet.user as unknown as { outbox: OpeningStore<RangeOutboxService> };
+  tablet.play({ fail: { 'target.state.batch': { status: 503, code: 'temporary_failure' } } });
+  const body = { ...tablet.location.operations.scope.toParameters(), events: [{ client_event_id: 'state-1' }] };
+  const eventAt = tablet.application.session.serverClock.nowUtc();
+  await outbox.current?.enqueueRequest({ action: 'target.state.batch', clientId: 'state-1', eventAt, body });
+  expect(await failureOf(tablet.user.deleteAccount(SEED_PASSWORD))).toMatchObject({ code: 'games_not_delivered' });
+  expect(tablet.screen).toBe('shell');
 });

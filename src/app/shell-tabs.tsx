@@ -34,7 +34,7 @@ export function shellTabs({ session, user, location }: AtLocation): ShellTabs {
 }
 
 function AccountTab({ session, user, location }: AtLocation) {
-  const { user: person, isBusy } = useNotifier(session);
+  const { user: person, mayLogOut } = useNotifier(session);
   if (!person) return null;
   return (
     <RangeAccountScreen
@@ -43,7 +43,7 @@ function AccountTab({ session, user, location }: AtLocation) {
       workspace={user.workspace}
       onLogout={() => user.logout()}
       logoutInProgress={user.isLoggingOut}
-      logoutAllowed={!isBusy}
+      logoutAllowed={mayLogOut}
       openDevices={(operations) => void openRangeLocationDevices({ operations, fleet: user.fleet })}
     />
   );

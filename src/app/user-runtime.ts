@@ -210,7 +210,7 @@ export class UserRuntime extends ChangeNotifier {
 
   /** The console comes back to the foreground. */
   async resume(): Promise<void> {
-    await this.fleet.resume();
+    if (this.hasBegun) await this.fleet.resume();
     this.location.runtime?.targets.resume();
     await this.reconnect();
   }
@@ -298,12 +298,13 @@ export class UserRuntime extends ChangeNotifier {
     await this.run.session.deleteAccount(password);
   }
 
-  /** False: games of this tablet still wait. */
+  /** False: games or shots of this tablet still wait. */
   private handOver(): Promise<boolean> {
     const deliver = async () => {
       const games = await this.offline.current?.synchronizeAll({ forcePending: true });
-      await this.outbox.current?.synchronize();
-      return !games?.postponed;
+      const outbox = this.outbox.current;
+      await outbox?.synchronize();
+      return !games?.postponed && !(await outbox?.isWaiting());
     };
     return withTimeout(deliver(), handOverWithinMs);
   }

@@ -97,6 +97,12 @@ export class Outbox {
     return waiting.includes(true);
   }
 
+  /** Something has not reached the server yet. */
+  async isWaiting(): Promise<boolean> {
+    this.requireOpen();
+    return (await this.store.pending(0, [], 1)).length > 0;
+  }
+
   async findRefused(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {
     this.requireOpen();
     return this.store.findRefused(key);

@@ -7,7 +7,12 @@ import { invalidatesSession } from './session-errors';
 /** Asks the server whether the session still holds, unless something else is going on. */
 export async function revalidate(context: SessionContext): Promise<boolean> {
   if (!context.isSignedIn || context.isBusy) return false;
-  return context.operation(() => confirmSession(context));
+  context.isConfirming = true;
+  try {
+    return await context.operation(() => confirmSession(context));
+  } finally {
+    context.isConfirming = false;
+  }
 }
 
 /**

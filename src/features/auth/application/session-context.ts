@@ -28,6 +28,8 @@ export class SessionContext {
   state: RangeSessionState = 'restoring';
   session?: AuthSession;
   isBusy = false;
+  /** Busy only with asking the server whether the session still holds. */
+  isConfirming = false;
   deletedAccountUserId?: string;
   deletedAccountDataEraser?: (userId: string) => Promise<void>;
   /** One renewal serves all calls of a life. */

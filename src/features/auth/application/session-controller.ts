@@ -62,6 +62,11 @@ export class RangeSessionController extends ChangeNotifier implements RangeServe
     return this.context.session?.user;
   }
 
+  /** Signing out need not wait for a server that may never answer. */
+  get mayLogOut(): boolean {
+    return !this.context.isBusy || this.context.isConfirming;
+  }
+
   get isBusy(): boolean {
     return this.context.isBusy;
   }

@@ -88,6 +88,15 @@ describe('an invitation', () => {
     expect(tablet.session.state).toBe('signedIn');
   });
 
+  it('is accepted by the right person after a sign-in with a wrong account', async () => {
+    const invited = tablet.wire.server.world.users.get('usr_new');
+    Object.assign(invited ?? {}, { email: 'invited@range.test', emailConfirmed: true });
+    flow.continueInvitationWithLogin();
+    await signIn('operator');
+    await signIn('invited');
+    expect(tablet.session.user?.grants).toHaveLength(1);
+  });
+
   it('is forgotten on the way to another page', async () => {
     flow.continueInvitationWithLogin();
     flow.show('registration');

@@ -37,6 +37,8 @@ export class AuthFlow extends ChangeNotifier {
   private verifiedToken?: string;
   /** Accepted together with the next sign-in. */
   private pendingToken?: string;
+  /** Signed in with last, and not the one who was invited. */
+  private strangerEmail?: string;
   private readonly session: RangeSessionController;
 
   constructor(session: RangeSessionController) {
@@ -86,7 +88,8 @@ export class AuthFlow extends ChangeNotifier {
     const { 'login-field': typed, 'password-field': password } = this.texts;
     const email = typed.trim();
     const signIn = async () => {
-      if (this.pendingToken === undefined) await this.session.login({ email, password });
+      const isInsisting = email === this.strangerEmail;
+      if (this.pendingToken === undefined || isInsisting) await this.session.login({ email, password });
       else await this.signInWithInvitation({ email, password, token: this.pendingToken });
       this.pendingToken = undefined;
     };
@@ -100,10 +103,18 @@ export class AuthFlow extends ChangeNotifier {
     try {
       await this.session.loginAndAcceptInvitation(data);
     } catch (error) {
-      // An invitation that cannot be accepted would keep the person out at every further try.
-      if (error instanceof RangeApiException && error.code.startsWith('invitation_')) this.pendingToken = undefined;
+      if (error instanceof RangeApiException && error.code.startsWith('invitation_')) this.doubtInvitation(data.email);
       throw error;
     }
+  }
+
+  /**
+   * Who has taken the wrong account may go on with the right one, or insist and sign in without the invitation. One
+   * that cannot be accepted at all would keep the person out at every further try.
+   */
+  private doubtInvitation(email: string): void {
+    if (email.toLowerCase() === this.invitation?.email.toLowerCase()) this.pendingToken = undefined;
+    else this.strangerEmail = email;
   }
 
   submitRegistration(): Promise<void> {

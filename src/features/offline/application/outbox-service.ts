@@ -65,6 +65,11 @@ export class RangeOutboxService {
     return this.outbox.synchronize();
   }
 
+  /** The server does not have everything yet. */
+  isWaiting(): Promise<boolean> {
+    return this.outbox.isWaiting();
+  }
+
   enqueueRequest(request: NewOutboxEntry): Promise<OutboxEntry> {
     return this.outbox.add(request);
   }

@@ -182,6 +182,10 @@ it('never shows the locations of one organisation in another', async () => {
   expect(workspace.location?.name).toBe('Тир');
   await workspace.selectOrganization('org_demo');
   expect(workspace.location?.name).toBe('Арена');
+
+  tablet.play({ outage: true });
+  await expect(workspace.selectOrganization(created.id)).rejects.toMatchObject({ code: 'transport_error' });
+  expect(workspace.location?.name).toBe('Арена');
 });
 
 describe('who was invited', () => {
@@ -196,7 +200,7 @@ describe('who was invited', () => {
     await tablet.session.revalidate();
     before = tablet.wire.sent.length;
     await workspace.retry();
-    expect(actionsSince(before)).toEqual(['organization.list', 'location.list']);
+    expect(actionsSince(before)).toEqual(['me', 'organization.list', 'location.list']);
     expect(names()).toEqual(['Арена', 'Север']);
   });
 

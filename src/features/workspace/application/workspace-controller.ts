@@ -99,10 +99,12 @@ export class RangeWorkspaceController extends ChangeNotifier {
     return this.currentLoad;
   }
 
-  /** Loads it anew. The current location stays until the server says otherwise. */
-  retry(): Promise<void> {
+  /** Loads it anew, with the rights of this moment. The current location stays until the server says otherwise. */
+  async retry(): Promise<void> {
+    const { session } = this.context;
+    if (session.state === 'signedIn') await session.revalidate();
     this.currentLoad = undefined;
-    return this.initialize();
+    await this.initialize();
   }
 
   reset(): void {

@@ -6,8 +6,6 @@ import LocationOnIcon from '@mui/icons-material/LocationOn';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
-import MenuItem from '@mui/material/MenuItem';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
 import { unawaited } from '@/core/log';
@@ -17,6 +15,7 @@ import type { RangeSessionController } from '@/features/auth/application/session
 import { roleLabels } from '@/features/auth/presentation/roles';
 import type { RangeWorkspaceController } from '../application/workspace-controller';
 import type { RangeLocation, RangeOrganization } from '../domain';
+import { chooseOrganization, OrganizationField } from './organization-field';
 import { LocationEditor, OrganizationEditor } from './workspace-editors';
 
 interface WorkspaceSetupProps {
@@ -148,13 +147,9 @@ function OrganizationCard({ workspace, organization: { id, name, role, locationC
       title={name}
       subtitle={`${role ? roleLabels[role] : 'Участник'} • ${locationCount} точек`}
       disabled={workspace.isChangingLocation}
-      onClick={() => selectOrganization(workspace, id)}
+      onClick={() => void chooseOrganization(workspace, id)}
     />
   );
-}
-
-function selectOrganization(workspace: RangeWorkspaceController, id: string): void {
-  unawaited(workspace.selectOrganization(id), 'choose the organization');
 }
 
 function LocationChoice({ workspace }: { workspace: RangeWorkspaceController }) {
@@ -188,25 +183,6 @@ function LocationChoice({ workspace }: { workspace: RangeWorkspaceController }) 
         </Button>
       )}
     </>
-  );
-}
-
-function OrganizationField({ workspace }: { workspace: RangeWorkspaceController }) {
-  const { organizations, organization } = workspace;
-  if (organizations.length < 2) return null;
-  return (
-    <TextField
-      select
-      label="Организация"
-      value={organization?.id ?? ''}
-      onChange={(event) => selectOrganization(workspace, event.target.value)}
-    >
-      {organizations.map(({ id, name }) => (
-        <MenuItem key={id} value={id} sx={{ minHeight: 48 }}>
-          {name}
-        </MenuItem>
-      ))}
-    </TextField>
   );
 }
 

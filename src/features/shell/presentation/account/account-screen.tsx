@@ -7,6 +7,7 @@ import type { RangeUser } from '@/features/auth/domain';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
+import { OrganizationField } from '@/features/workspace/presentation/organization-field';
 import { AccountInfoCard } from './account-info-card';
 import { LocationEditDialog, type LocationEditResult } from './location-edit-dialog';
 import { LocationList } from './location-list';
@@ -41,6 +42,7 @@ export function RangeAccountScreen({ user, operations, workspace, openDevices, .
     <PullToRefresh testId="range-account-screen" onRefresh={refresh}>
       <Box sx={{ maxWidth: 1080, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 3 }}>
         <AccountInfoCard user={user} workspace={workspace} {...logout} />
+        <OrganizationField workspace={workspace} />
         <LocationList
           user={user}
           workspace={workspace}

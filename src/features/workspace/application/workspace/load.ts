@@ -81,7 +81,7 @@ export async function loadLocations(
 }
 
 /** One request for everything; who was given single locations may ask only for these. */
-async function visibleLocations(
+export async function visibleLocations(
   { server, user }: WorkspaceContext,
   organization: RangeOrganization,
 ): Promise<readonly RangeLocation[]> {
