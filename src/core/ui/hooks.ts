@@ -12,6 +12,10 @@ export function useAlive(): () => boolean {
   return useRef(() => alive.current).current;
 }
 
+function isWriting(): boolean {
+  return document.activeElement?.matches('input, textarea') ?? false;
+}
+
 /** The height that the on-screen keyboard covers, in pixels. */
 export function useKeyboardInset(): number {
   const [inset, setInset] = useState(0);
@@ -19,7 +23,8 @@ export function useKeyboardInset(): number {
     const viewport = window.visualViewport;
     if (!viewport) return;
     const measure = () => setInset(Math.max(0, Math.round(window.innerHeight - viewport.height - viewport.offsetTop)));
-    measure();
+    // Without a field there is no keyboard, and measuring would lay out the page a second time.
+    if (isWriting()) measure();
     viewport.addEventListener('resize', measure);
     viewport.addEventListener('scroll', measure);
     return () => {
@@ -37,8 +42,7 @@ function measureKeyboard(): boolean {
   const { innerWidth, innerHeight, visualViewport } = window;
   const full = Math.max(innerHeight, fullHeights.get(innerWidth) ?? 0);
   fullHeights.set(innerWidth, full);
-  const isTyping = document.activeElement?.matches('input, textarea') ?? false;
-  return isTyping && full - (visualViewport?.height ?? innerHeight) > 120;
+  return isWriting() && full - (visualViewport?.height ?? innerHeight) > 120;
 }
 
 export function useKeyboardShown(): boolean {

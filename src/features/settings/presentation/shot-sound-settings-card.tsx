@@ -13,7 +13,6 @@ import Typography from '@mui/material/Typography';
 import type { ReactElement } from 'react';
 import { logFailure } from '@/core/log';
 import { useNotifier } from '@/core/state';
-import { twoLines } from '@/core/theme/app-theme';
 import { showSnack, useAlive } from '@/core/ui';
 import type { RangeShotSoundController } from '../application/shot-sound-controller';
 import { hasMicrophoneProblem, microphoneStatus, type ShotSoundView, soundSource } from './shot-sound-texts';
@@ -106,7 +105,7 @@ function SwitchRow({ testId, statusTestId, icon, title, subtitle, isDimmed, onCh
       {icon}
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Typography sx={{ fontWeight: 700 }}>{title}</Typography>
-        <Typography variant="body2" color="textSecondary" data-testid={statusTestId} aria-live="polite" sx={twoLines}>
+        <Typography variant="body2" color="textSecondary" data-testid={statusTestId} aria-live="polite">
           {subtitle}
         </Typography>
       </Box>

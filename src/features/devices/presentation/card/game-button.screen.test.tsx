@@ -50,6 +50,23 @@ it.each([
   expect([onTap.mock.calls.length, onLongPress.mock.calls.length]).toEqual([taps, holds]);
 });
 
+it('a finger that leaves after a hold presses nothing of the sheet that opened under it', async () => {
+  const onBackdrop = vi.fn();
+  const { container } = await render(
+    <>
+      <GameButton control={play} />
+      <button type="button" data-testid="backdrop" onClick={onBackdrop} />
+    </>,
+  );
+  press(container, 800);
+  const backdrop = container.querySelector<HTMLElement>('[data-testid=backdrop]');
+  backdrop?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  expect(onBackdrop).not.toHaveBeenCalled();
+  backdrop?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  backdrop?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  expect(onBackdrop).toHaveBeenCalledTimes(1);
+});
+
 it('Play that was Stop a moment ago ignores the finger that meant Stop', async () => {
   const { container, rerender } = await render(<GameButton control={stop} />);
   await rerender(<GameButton control={play} />);

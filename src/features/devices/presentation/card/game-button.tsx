@@ -77,6 +77,7 @@ const hitArea = {
   width: 80,
   height: 52,
   my: '-2px',
+  borderRadius: '26px',
   touchAction: 'manipulation',
   userSelect: 'none',
   WebkitTouchCallout: 'none',

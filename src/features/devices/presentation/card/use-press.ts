@@ -22,7 +22,6 @@ interface Finger {
   readonly x: number;
   readonly y: number;
   readonly timer: ReturnType<typeof setTimeout> | undefined;
-  hasHeld: boolean;
   isUp: boolean;
 }
 
@@ -37,7 +36,7 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
   useEffect(() => () => clearTimeout(finger.current?.timer), []);
 
   const holdNow = () => {
-    if (finger.current) finger.current.hasHeld = true;
+    ignoreLifting();
     setHolding(false);
     newestHold.current?.();
   };
@@ -54,7 +53,7 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
       release();
       const mayHold = onHold !== undefined && button === 0 && !isDeaf;
       const timer = mayHold ? setTimeout(holdNow, holdMs) : undefined;
-      finger.current = { meaning, isDeaf, downAt, x, y, timer, hasHeld: false, isUp: false };
+      finger.current = { meaning, isDeaf, downAt, x, y, timer, isUp: false };
       setHolding(mayHold);
     },
     onPointerMove: ({ clientX, clientY }: PointerEvent) => {
@@ -76,9 +75,15 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
     },
   };
   const isTap = (pressed: Finger, upAt: number) =>
-    !pressed.isDeaf &&
-    !pressed.hasHeld &&
-    pressed.meaning === meaning &&
-    (onHold === undefined || upAt - pressed.downAt < longestTapMs);
+    !pressed.isDeaf && pressed.meaning === meaning && (onHold === undefined || upAt - pressed.downAt < longestTapMs);
   return { handlers, isHolding };
+}
+
+/** A sheet has opened under the finger, which must not press anything there when it leaves. */
+function ignoreLifting(): void {
+  const ignore = (event: Event) => event.stopPropagation();
+  window.addEventListener('click', ignore, { capture: true });
+  const nextFinger = () => window.removeEventListener('click', ignore, { capture: true });
+  window.addEventListener('pointerdown', nextFinger, { capture: true, once: true });
+  window.addEventListener('keydown', nextFinger, { capture: true, once: true });
 }
