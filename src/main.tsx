@@ -5,7 +5,6 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { ApplicationRuntime } from '@/app/application-runtime';
 import { KeloApp, loadWorkScreens } from '@/app/kelo-app';
-import { showBlePairingCompletedDialog } from '@/core/bluetooth/pairing-dialog';
 import { registerBundledFontLicenses } from '@/core/licenses';
 import { createWebPlatform } from '@/platform/web';
 import { keepOnTablet } from '@/platform/web/installation';
@@ -18,10 +17,9 @@ const platform = import.meta.env.DEV
   : createWebPlatform();
 
 const application = new ApplicationRuntime(platform, {
-  showPairingNotice: showBlePairingCompletedDialog,
   loadWork: async () => {
-    const [{ RangeWork }] = await Promise.all([import('@/app/range-work'), loadWorkScreens()]);
-    return RangeWork;
+    const [{ beginWork }] = await Promise.all([import('@/app/begin-work'), loadWorkScreens()]);
+    return beginWork;
   },
 });
 application.start();

@@ -6,7 +6,6 @@ import { done } from '@/features/range/testing/game-tablet';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from './application-runtime';
 import { presentScreen } from './present-screen';
-import { RangeWork } from './range-work';
 import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
@@ -136,8 +135,7 @@ it.each([
 ])('asks nobody to sign in when the build trusts the keys "%s"', (trustedKeysJson, message) => {
   tablet = new WholeConsole();
   const application = new ApplicationRuntime(tablet.application.platform, {
-    loadWork: async () => RangeWork,
-    showPairingNotice: async () => {},
+    loadWork: () => Promise.reject(new Error('Nothing to work with.')),
     trustedKeysJson,
   });
   application.start();
@@ -164,4 +162,19 @@ it('takes no board of others for a person who works nowhere yet', async () => {
   await done(tablet.user.resume());
   await passTime(5000);
   expect(tablet.user.fleet.devices).toEqual([]);
+});
+
+it('offers a newer build of the console once, and not while somebody plays', async () => {
+  tablet = new WholeConsole();
+  await tablet.signIn('owner');
+  await tablet.atLocation('loc_arena');
+  await tablet.playOn(1);
+  tablet.play({ releases: ['app'] });
+  await tablet.user.updates.check({ force: true });
+  expect(tablet.user.updates.state).toBe('updateAvailable');
+  expect(tablet.offeredUpdates).toEqual([]);
+  void tablet.location.laneGames.stop(await tablet.seen(1));
+  await until(() => tablet.offeredUpdates.length > 0, 'the offer');
+  await tablet.user.updates.check({ force: true });
+  expect(tablet.offeredUpdates).toEqual(['1.1.0 (2)']);
 });

@@ -6,8 +6,7 @@ import type { StopReason } from '@/features/range/application/game/game-orchestr
 import type { Platform } from '@/platform/ports';
 import type { BoardGuard } from './board-guard';
 import { offlineConfigurationError } from './offline-configuration';
-import type { ShowPairingNotice } from './pairing-notices';
-import type { RangeWork } from './range-work';
+import type { BeginWork, RangeWork } from './range-work';
 import type { UserRuntime } from './user-runtime';
 
 /** The sign-in comes first. While somebody types a password, the rest arrives. */
@@ -15,9 +14,8 @@ const signInFirstMs = 500;
 const loadAgainAfterMs = 2000;
 
 interface ApplicationOptions {
-  readonly showPairingNotice: ShowPairingNotice;
   /** Brings what is needed behind the sign-in. */
-  readonly loadWork: () => Promise<typeof RangeWork>;
+  readonly loadWork: () => Promise<BeginWork>;
   /** The keys that the build trusts to sign offline access. */
   readonly trustedKeysJson?: string;
 }
@@ -97,8 +95,8 @@ export class ApplicationRuntime extends ChangeNotifier {
     await this.loading.run(async () => {
       while (!this.work && !this.disposed) {
         try {
-          const Work = await this.options.loadWork();
-          this.work = new Work(this.platform, this.session, this.options.showPairingNotice);
+          const beginWork = await this.options.loadWork();
+          this.work = beginWork(this.platform, this.session);
         } catch (error) {
           logFailure('load the console', error);
           await sleep(loadAgainAfterMs);

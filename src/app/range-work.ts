@@ -12,14 +12,23 @@ import type { Platform } from '@/platform/ports';
 import { BoardGuard } from './board-guard';
 import { PairingNotices, type ShowPairingNotice } from './pairing-notices';
 import type { RunScope } from './run-scope';
+import { UpdateOffers, type UpdateQuestion } from './update-offers';
 import { UserRuntime } from './user-runtime';
+
+/** What reaches the operator whatever they are doing. */
+export interface WorkNotices {
+  readonly showPairingNotice: ShowPairingNotice;
+  readonly update: UpdateQuestion;
+}
+
+export type BeginWork = (platform: Platform, session: RangeSessionController) => RangeWork;
 
 /** Everything behind the sign-in. It is most of the console, so it is loaded beside the sign-in, not before it. */
 export class RangeWork {
   private readonly run: RunScope;
   private readonly leaveWindow: Unsubscribe;
 
-  constructor(platform: Platform, session: RangeSessionController, showPairingNotice: ShowPairingNotice) {
+  constructor(platform: Platform, session: RangeSessionController, { showPairingNotice, update }: WorkNotices) {
     const { openPreferences } = platform;
     this.run = {
       platform,
@@ -31,6 +40,7 @@ export class RangeWork {
       pairingNotices: new PairingNotices(showPairingNotice),
       pairingQuestions: new SerialQueue(),
       shotSound: new RangeShotSoundController(platform),
+      updateOffers: new UpdateOffers(platform, update),
     };
     const { shotSound } = this.run;
     this.leaveWindow = platform.lifecycle.onResumed((resumed) => shotSound.setAppForeground(resumed));
@@ -42,6 +52,7 @@ export class RangeWork {
   }
 
   guardBoards(): BoardGuard {
+    this.run.updateOffers.askWhen(() => true);
     return new BoardGuard(this.run);
   }
 
@@ -52,6 +63,7 @@ export class RangeWork {
   dispose(): void {
     this.leaveWindow();
     this.run.shotSound.dispose();
+    this.run.updateOffers.dispose();
     this.run.maintenanceGate.dispose();
   }
 }

@@ -6,6 +6,7 @@ import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
 import type { PairingNotices } from './pairing-notices';
+import type { UpdateOffers } from './update-offers';
 
 /** What lives for the whole run of the console, whoever is signed in. */
 export interface RunScope {
@@ -19,4 +20,5 @@ export interface RunScope {
   /** Boards and target hub ask the person to pair them one after another. */
   readonly pairingQuestions: SerialQueue;
   readonly shotSound: RangeShotSoundController;
+  readonly updateOffers: UpdateOffers;
 }

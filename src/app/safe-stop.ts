@@ -134,7 +134,7 @@ function isInDoubt(board: KeloDeviceSnapshot): boolean {
   return isConnected(board) && board.requiresSafetyStop;
 }
 
-function hasGames(location: ArmedEquipment['location']): boolean {
+export function hasGames(location: ArmedEquipment['location']): boolean {
   return location !== undefined && (location.laneGames.hasActiveGames || isPlaying(location.orchestrator));
 }
 

@@ -26,6 +26,8 @@ export function shellTabs({ session, user, location }: AtLocation): ShellTabs {
         workspace={user.workspace}
         operations={location.operations}
         games={location.gameProfiles}
+        members={location.members}
+        updates={user.updates}
         shotSound={<ShotSoundSettingsCard sound={user.shotSound} />}
         onDeleteAccount={(password) => user.deleteAccount(password)}
       />

@@ -2,6 +2,7 @@ import { SingleFlight, tryAll, withTimeout } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
+import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
@@ -19,6 +20,7 @@ import { OpeningStore } from './opening-store';
 import type { RunScope } from './run-scope';
 import {
   gamesNotDelivered,
+  hasGames,
   needsSafetyStop,
   requireNoGames,
   stopForLocationChange,
@@ -36,6 +38,7 @@ export class UserRuntime extends ChangeNotifier {
   readonly fleet: MultiKeloFleetController;
   readonly location: CurrentLocation<LocationRuntime>;
   readonly shotSound: RangeShotSoundController;
+  readonly updates: RangeAppUpdateController;
   private readonly run: RunScope;
   private readonly outbox: OpeningStore<RangeOutboxService>;
   private readonly offline: OpeningStore<RangeOfflineCoordinator>;
@@ -52,6 +55,7 @@ export class UserRuntime extends ChangeNotifier {
     this.run = run;
     this.userId = userId;
     this.shotSound = run.shotSound;
+    this.updates = run.updateOffers.updates;
     this.workspace = new RangeWorkspaceController({ session, openPreferences: platform.openPreferences });
     this.fleet = createFleet(run);
     this.outbox = new OpeningStore(
@@ -84,6 +88,9 @@ export class UserRuntime extends ChangeNotifier {
 
   start(): void {
     this.location.listen(() => this.notify());
+    const { updateOffers } = this.run;
+    updateOffers.askWhen(() => this.hasTimeForQuestions);
+    this.listen(updateOffers.consider);
     this.workspace.listen(() => this.followWorkspace());
     unawaited(this.workspace.initialize(), 'load the workspace');
   }
@@ -96,6 +103,14 @@ export class UserRuntime extends ChangeNotifier {
     for (const part of [this.location, this.workspace, this.fleet]) part.dispose();
     await closed;
     this.dispose();
+  }
+
+  private get hasTimeForQuestions(): boolean {
+    const { state } = this.workspace;
+    if (this.hasEnded || state === 'idle' || state === 'loading') return false;
+    const { place, gate, runtime } = this.location;
+    if (!place || gate) return true;
+    return runtime !== undefined && !hasGames(runtime);
   }
 
   // --- Location
@@ -172,6 +187,7 @@ export class UserRuntime extends ChangeNotifier {
   }
 
   private beginLocation(location: LocationRuntime): void {
+    for (const games of [location.laneGames, location.orchestrator]) games.listen(this.run.updateOffers.consider);
     unawaited(location.start(), 'begin the work of a location');
     unawaited(this.reconnect(), 'synchronize with the server');
   }

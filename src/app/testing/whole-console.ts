@@ -33,6 +33,7 @@ export class WholeConsole {
   hub: VirtualHub | undefined;
   readonly platform;
   readonly pairingNotices: string[] = [];
+  readonly offeredUpdates: string[] = [];
   application!: ApplicationRuntime;
   private killPage = async () => {};
 
@@ -155,10 +156,19 @@ export class WholeConsole {
         boards: new GattBoardConnector(radio, radio.maxLinks),
       },
       {
-        loadWork: async () => RangeWork,
-        showPairingNotice: async ({ displayName }) => {
-          this.pairingNotices.push(displayName);
-        },
+        loadWork: async () => (machine, session) =>
+          new RangeWork(machine, session, {
+            showPairingNotice: async ({ displayName }) => {
+              this.pairingNotices.push(displayName);
+            },
+            update: {
+              ask: async (_, { displayVersion }) => {
+                this.offeredUpdates.push(displayVersion);
+                return false;
+              },
+              tellFailure: () => {},
+            },
+          }),
       },
     );
     this.killPage = async () => {

@@ -225,13 +225,22 @@ export class RangeOperationsRepository {
 
   // --- Maintenance and audit
 
+  /** All of them: the open record of a board may be an old one. */
   async listDeviceMaintenance(scope: RangeLocationScope): Promise<RangeMaintenancePage> {
-    const query = { status: 'all', limit: 100, offset: 0 };
-    return this.get('device.maintenance.list', scope, query, (data) => {
-      const records = recordsAt(data, 'maintenance', RangeMaintenanceRecord);
-      nextOffset(data, records.length);
-      return new RangeMaintenancePage({ records });
-    });
+    const records: RangeMaintenanceRecord[] = [];
+    const read = (data: Fields) => {
+      const page = recordsAt(data, 'maintenance', RangeMaintenanceRecord);
+      records.push(...page);
+      return nextOffset(data, page.length);
+    };
+    let offset = 0;
+    for (;;) {
+      const query = { status: 'all', limit: 100, offset };
+      const next = await this.get('device.maintenance.list', scope, query, read);
+      if (next === undefined || next <= offset) break;
+      offset = next;
+    }
+    return new RangeMaintenancePage({ records });
   }
 
   async updateDeviceMaintenance(

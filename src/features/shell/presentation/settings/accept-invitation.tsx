@@ -3,8 +3,8 @@ import Button from '@mui/material/Button';
 import InputAdornment from '@mui/material/InputAdornment';
 import TextField from '@mui/material/TextField';
 import { useState } from 'react';
-import { RangeApiException } from '@/core/api';
-import { DialogFrame, openSheet, showSnack } from '@/core/ui';
+import { logFailure } from '@/core/log';
+import { DialogFrame, openSheet, operatorText, showSnack } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 
@@ -19,10 +19,14 @@ export async function acceptExistingInvitation(
   try {
     await session.acceptInvitationForCurrentUser(token);
     await workspace.retry();
-    if (alive()) showSnack('Приглашение принято. Доступ обновлён.', { tone: 'success' });
+    if (!alive()) return;
+    // The invitation is accepted either way; only a list that was loaded shows its access.
+    if (workspace.state === 'ready') showSnack('Приглашение принято. Доступ обновлён.', { tone: 'success' });
+    else showSnack('Приглашение принято. Доступ появится, когда обновится список точек.', { tone: 'warning' });
   } catch (error) {
-    if (!(error instanceof RangeApiException)) throw error;
-    if (alive()) showSnack(error.message, { tone: 'error' });
+    logFailure('accept an invitation', error);
+    const text = operatorText(error, 'Не удалось принять приглашение. Попробуйте ещё раз.');
+    if (alive()) showSnack(text, { tone: 'error' });
   }
 }
 

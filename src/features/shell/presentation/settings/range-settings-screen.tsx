@@ -1,5 +1,8 @@
+import BuildIcon from '@mui/icons-material/Build';
 import GroupAddIcon from '@mui/icons-material/GroupAdd';
+import HistoryIcon from '@mui/icons-material/History';
 import LocationOnIcon from '@mui/icons-material/LocationOn';
+import PeopleIcon from '@mui/icons-material/People';
 import PrivacyTipIcon from '@mui/icons-material/PrivacyTip';
 import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
 import Box from '@mui/material/Box';
@@ -9,13 +12,19 @@ import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { count, locationsWord } from '@/core/text';
 import { openPage, Page, SelectionCard, useAlive } from '@/core/ui';
+import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import { GameSettingsScreen } from '@/features/games/presentation/game-settings-screen';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { type DeleteAccount, RangeAccountPrivacyScreen } from '../account/account-privacy-screen';
+import { RangeAuditLogScreen } from '../administration/operations/audit-log-screen';
+import { RangeMaintenanceScreen } from '../administration/operations/maintenance-screen';
+import { RangeMembersSettingsScreen } from '../administration/staff/staff-screen';
 import { acceptExistingInvitation } from './accept-invitation';
+import { AppVersionSettingsTile } from './app-version-tile';
 import { RangeLocationsSettingsScreen } from './locations/locations-settings-screen';
 import { SettingsAccountCard } from './settings-account-card';
 
@@ -24,6 +33,8 @@ export interface RangeSettingsScreenProps {
   readonly workspace: RangeWorkspaceController;
   readonly games: GameProfilesController;
   readonly operations: RangeOperationsController;
+  readonly members: RangeMembersController;
+  readonly updates: RangeAppUpdateController;
   readonly onDeleteAccount: DeleteAccount;
   readonly shotSound?: ReactNode;
 }
@@ -31,7 +42,7 @@ export interface RangeSettingsScreenProps {
 /** The tab "Настройки": what a person may not change is not shown to them. */
 export function RangeSettingsScreen({ session, workspace, games, operations, ...account }: RangeSettingsScreenProps) {
   const alive = useAlive();
-  const { canEditGameModes } = useNotifier(operations);
+  const { canEditGameModes, canManageMaintenance, canViewAudit } = useNotifier(operations);
   return (
     <Box sx={{ height: '100%', overflowY: 'auto', p: 2 }}>
       <Box sx={{ maxWidth: 640, mx: 'auto', display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.25 }}>
@@ -40,6 +51,7 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
         </Typography>
         <SettingsAccountCard session={session} />
         <Section label="ПРИЛОЖЕНИЕ">
+          <AppVersionSettingsTile updates={account.updates} />
           {account.shotSound}
           <SelectionCard
             testId="account-privacy-settings"
@@ -50,9 +62,32 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
           />
         </Section>
         <Section label="УПРАВЛЕНИЕ ТИРОМ">
+          <StaffTile members={account.members} />
           <LocationsTile workspace={workspace} />
           {canEditGameModes && <GamesTile games={games} />}
         </Section>
+        {(canManageMaintenance || canViewAudit) && (
+          <Section label="ОПЕРАЦИИ">
+            {canManageMaintenance && (
+              <SelectionCard
+                testId="maintenance-settings"
+                icon={<BuildIcon />}
+                title="Обслуживание"
+                subtitle="Неисправности, сроки и возврат приводов в строй"
+                onClick={() => void openPage(() => <RangeMaintenanceScreen operations={operations} />)}
+              />
+            )}
+            {canViewAudit && (
+              <SelectionCard
+                testId="audit-log-settings"
+                icon={<HistoryIcon />}
+                title="Журнал действий"
+                subtitle="Кто менял игры, стоимость, оборудование и доступ"
+                onClick={() => void openPage(() => <RangeAuditLogScreen operations={operations} />)}
+              />
+            )}
+          </Section>
+        )}
         <Section label="ДОСТУП">
           <SelectionCard
             testId="accept-invitation-settings"
@@ -64,6 +99,20 @@ export function RangeSettingsScreen({ session, workspace, games, operations, ...
         </Section>
       </Box>
     </Box>
+  );
+}
+
+function StaffTile({ members: controller }: { members: RangeMembersController }) {
+  const { canManage, isOwner } = useNotifier(controller);
+  if (!canManage) return null;
+  return (
+    <SelectionCard
+      testId="members-access-settings"
+      icon={<PeopleIcon />}
+      title="Сотрудники и доступ"
+      subtitle={isOwner ? 'Приглашения, роли и доступ к точкам' : 'Операторы и доступ к текущей точке'}
+      onClick={() => void openPage(() => <RangeMembersSettingsScreen members={controller} />)}
+    />
   );
 }
 

@@ -1,22 +1,38 @@
 import AlternateEmailIcon from '@mui/icons-material/AlternateEmail';
+import EditIcon from '@mui/icons-material/Edit';
 import MarkEmailUnreadIcon from '@mui/icons-material/MarkEmailUnread';
 import PhoneIcon from '@mui/icons-material/Phone';
 import Avatar from '@mui/material/Avatar';
 import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
 import type { ReactElement } from 'react';
+import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { initial } from '@/core/text';
+import { useAlive } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { editAccount } from './account-editor-sheet';
 
 /** Who is signed in, and how the range reaches them. */
 export function SettingsAccountCard({ session }: { session: RangeSessionController }) {
+  const alive = useAlive();
   const { user } = useNotifier(session);
   if (!user) return null;
   return (
-    <Box
+    <ButtonBase
       data-testid="settings-account-card"
-      sx={{ p: 2, border: 1, borderColor: 'divider', borderRadius: 1, bgcolor: 'background.paper' }}
+      onClick={() => unawaited(editAccount(session, alive), 'edit the account')}
+      sx={{
+        display: 'block',
+        width: '100%',
+        p: 2,
+        textAlign: 'left',
+        border: 1,
+        borderColor: 'divider',
+        borderRadius: 1,
+        bgcolor: 'background.paper',
+      }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
         <Avatar sx={{ bgcolor: 'primary.main', color: 'primary.contrastText' }}>{initial(user.displayName)}</Avatar>
@@ -32,6 +48,7 @@ export function SettingsAccountCard({ session }: { session: RangeSessionControll
             isPlaceholder={!user.phone}
           />
         </Box>
+        <EditIcon data-testid="settings-account-edit" color="primary" />
       </Box>
       {user.pendingEmail && (
         <Box
@@ -42,7 +59,7 @@ export function SettingsAccountCard({ session }: { session: RangeSessionControll
           <Typography variant="body2">Ждёт подтверждения: {user.pendingEmail}</Typography>
         </Box>
       )}
-    </Box>
+    </ButtonBase>
   );
 }
 

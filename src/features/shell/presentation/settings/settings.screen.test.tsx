@@ -1,9 +1,11 @@
 import { expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
+import { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import { GameProfilesScope } from '@/features/games/domain';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeLocationScope } from '@/features/range/domain';
+import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import { password, ScreenTablet } from '@/features/workspace/testing/screen-tablet';
 import { RangeSettingsScreen } from './range-settings-screen';
 
@@ -15,9 +17,11 @@ async function showSettings(name: string) {
   const scope = new GameProfilesScope({ ...place, accountId: `usr_${name}` });
   const games = new GameProfilesController({ ...platform, session, scope });
   await games.initialize();
+  const members = new RangeMembersController({ session, workspace, clock: platform.clock });
+  const updates = new RangeAppUpdateController(platform, __UPDATE_ORIGIN__);
   const onDeleteAccount = vi.fn(async (_: string) => {});
   const screen = await tablet.show(
-    <RangeSettingsScreen {...{ session, workspace, games, operations, onDeleteAccount }} />,
+    <RangeSettingsScreen {...{ session, workspace, games, operations, members, updates, onDeleteAccount }} />,
   );
   return { screen, workspace, onDeleteAccount };
 }

@@ -15,7 +15,10 @@ export function showRangeAppUpdateSheet(
   updates: RangeAppUpdateController,
   release: RangeAppRelease,
 ): Promise<boolean | undefined> {
-  return openSheet<boolean>((answer) => <UpdateSheet updates={updates} release={release} onAnswer={answer} />);
+  // It comes as soon as the console is ready, which may be just before its screen appears.
+  return openSheet<boolean>((answer) => <UpdateSheet updates={updates} release={release} onAnswer={answer} />, {
+    stays: true,
+  });
 }
 
 export async function showRangeAppVersionHistorySheet(updates: RangeAppUpdateController): Promise<void> {

@@ -1,0 +1,64 @@
+import { unawaited } from '@/core/log';
+import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
+import type { Unsubscribe } from '@/core/state';
+import { RangeAppUpdateController } from '@/core/update/app-update-controller';
+import type { RangeAppRelease } from '@/core/update/release-catalog';
+import type { Platform } from '@/platform/ports';
+
+/** Asks the operator; opening the download may fail, which they are told. */
+export interface UpdateQuestion {
+  ask(updates: RangeAppUpdateController, release: RangeAppRelease): Promise<boolean | undefined>;
+  tellFailure(): void;
+}
+
+/** Offers each newer build of the console once in a run, and never to somebody who has a game to watch. */
+export class UpdateOffers {
+  readonly updates: RangeAppUpdateController;
+  private readonly question: UpdateQuestion;
+  private readonly offeredBuilds = new Set<number>();
+  private readonly leaveSources: readonly Unsubscribe[];
+  private isAsking = false;
+  private mayDisturb = () => false;
+
+  constructor(platform: Platform, question: UpdateQuestion) {
+    const updates = new RangeAppUpdateController(platform, __UPDATE_ORIGIN__);
+    const check = (force: boolean) => unawaited(updates.check({ force }), 'check for updates');
+    this.updates = updates;
+    this.question = question;
+    this.leaveSources = [
+      updates.listen(this.consider),
+      platformRangeNetworkAvailabilityChanges(platform.network).listen((isOnline) => isOnline && check(true)),
+      platform.lifecycle.onResumed((resumed) => resumed && check(false)),
+    ];
+    unawaited(updates.initialize({ checkNow: true }), 'look for a newer build of the console');
+  }
+
+  /** Who is at work now decides when there is time for a question. */
+  askWhen(mayDisturb: () => boolean): void {
+    this.mayDisturb = mayDisturb;
+    this.consider();
+  }
+
+  /** Whatever may have been in the way is over. */
+  readonly consider = (): void => {
+    const release = this.updates.availableRelease;
+    if (!release || this.isAsking || this.offeredBuilds.has(release.buildNumber) || !this.mayDisturb()) return;
+    unawaited(this.offer(release), 'offer a newer build of the console');
+  };
+
+  dispose(): void {
+    for (const leave of this.leaveSources) leave();
+    this.updates.dispose();
+  }
+
+  private async offer(release: RangeAppRelease): Promise<void> {
+    this.isAsking = true;
+    this.offeredBuilds.add(release.buildNumber);
+    try {
+      const isWanted = await this.question.ask(this.updates, release);
+      if (isWanted && !(await this.updates.openAvailableUpdate())) this.question.tellFailure();
+    } finally {
+      this.isAsking = false;
+    }
+  }
+}

@@ -1,0 +1,134 @@
+import ClearIcon from '@mui/icons-material/Clear';
+import Button from '@mui/material/Button';
+import Chip from '@mui/material/Chip';
+import IconButton from '@mui/material/IconButton';
+import Stack from '@mui/material/Stack';
+import TextField from '@mui/material/TextField';
+import Tooltip from '@mui/material/Tooltip';
+import { useState } from 'react';
+import { type Instant, instantFromMs } from '@/core/time/instant';
+import { openSheet, Sheet } from '@/core/ui';
+
+export interface MaintenanceAnswer {
+  readonly reason: string;
+  readonly note?: string;
+  readonly dueAt?: Instant;
+}
+
+const words = {
+  open: { title: 'Принять в обслуживание', submit: 'Открыть обслуживание', reason: '' },
+  close: { title: 'Вернуть в строй', submit: 'Завершить работы', reason: 'Работы завершены' },
+} as const;
+
+const quickReasons = ['Диагностика', 'Профилактика', 'Ремонт', 'Обновление'];
+const furthestDays = 1095;
+
+/** Asks why a board leaves the lanes, or what was done to it; nothing when the question was put aside. */
+export function askMaintenance(operation: keyof typeof words, device: string): Promise<MaintenanceAnswer | undefined> {
+  return openSheet<MaintenanceAnswer>((close) => (
+    <MaintenanceEditorSheet operation={operation} device={device} onSubmit={close} />
+  ));
+}
+
+interface MaintenanceEditorSheetProps {
+  readonly operation: keyof typeof words;
+  readonly device: string;
+  readonly onSubmit: (answer: MaintenanceAnswer) => void;
+}
+
+function MaintenanceEditorSheet({ operation, device, onSubmit }: MaintenanceEditorSheetProps) {
+  const { title, submit, reason: initialReason } = words[operation];
+  const [reason, setReason] = useState<string>(initialReason);
+  const [note, setNote] = useState('');
+  const [day, setDay] = useState('');
+  const isOpening = operation === 'open';
+  const answer = () =>
+    onSubmit({
+      reason: reason.trim(),
+      ...(note.trim() && { note: note.trim() }),
+      ...(day && { dueAt: endOfWork(day) }),
+    });
+  return (
+    <Sheet
+      testId="maintenance-editor-sheet"
+      title={title}
+      subtitle={device}
+      footer={
+        <Button variant="contained" fullWidth disabled={reason.trim() === ''} onClick={answer}>
+          {submit}
+        </Button>
+      }
+    >
+      <Stack spacing={2}>
+        {isOpening && (
+          <Stack direction="row" useFlexGap spacing={1} sx={{ flexWrap: 'wrap' }}>
+            {quickReasons.map((quick) => (
+              <Chip key={quick} label={quick} onClick={() => setReason(quick)} sx={{ height: 40 }} />
+            ))}
+          </Stack>
+        )}
+        <TextField
+          label="Причина / результат *"
+          value={reason}
+          autoFocus={initialReason === ''}
+          onChange={({ target }) => setReason(target.value)}
+          slotProps={{ htmlInput: { 'data-testid': 'maintenance-reason', maxLength: 255, enterKeyHint: 'next' } }}
+        />
+        <TextField
+          label="Комментарий (необязательно)"
+          multiline
+          minRows={2}
+          maxRows={4}
+          value={note}
+          onChange={({ target }) => setNote(target.value)}
+          slotProps={{ htmlInput: { 'data-testid': 'maintenance-note', maxLength: 5000 } }}
+        />
+        {isOpening && <ReturnDay day={day} onChange={setDay} />}
+      </Stack>
+    </Sheet>
+  );
+}
+
+function ReturnDay({ day, onChange }: { day: string; onChange: (day: string) => void }) {
+  return (
+    <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
+      <TextField
+        type="date"
+        fullWidth
+        label="План возврата"
+        helperText={day ? undefined : 'Без срока'}
+        value={day}
+        onChange={({ target }) => onChange(target.value)}
+        slotProps={{
+          inputLabel: { shrink: true },
+          htmlInput: { 'data-testid': 'maintenance-due', min: dayAfter(0), max: dayAfter(furthestDays) },
+        }}
+      />
+      {day && (
+        <Tooltip title="Очистить срок">
+          <IconButton aria-label="Очистить срок" onClick={() => onChange('')}>
+            <ClearIcon />
+          </IconButton>
+        </Tooltip>
+      )}
+    </Stack>
+  );
+}
+
+/** As a date field writes it, by the tablet's own calendar. */
+function dayAfter(days: number): string {
+  const date = new Date();
+  date.setDate(date.getDate() + days);
+  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
+    .map((part) => String(part).padStart(2, '0'))
+    .join('-');
+}
+
+/** Works end at 18:00; what is planned for today after that, with the day. */
+function endOfWork(day: string): Instant {
+  const [year = 0, month = 1, date = 1] = day.split('-').map(Number);
+  const evening = new Date(year, month - 1, date, 18);
+  return instantFromMs(
+    evening.getTime() > Date.now() ? evening.getTime() : new Date(year, month - 1, date, 23, 59).getTime(),
+  );
+}

@@ -1,0 +1,200 @@
+import BuildIcon from '@mui/icons-material/Build';
+import CheckCircleIcon from '@mui/icons-material/CheckCircle';
+import CloudOffIcon from '@mui/icons-material/CloudOff';
+import DevicesIcon from '@mui/icons-material/DevicesOther';
+import Alert from '@mui/material/Alert';
+import AlertTitle from '@mui/material/AlertTitle';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import LinearProgress from '@mui/material/LinearProgress';
+import Stack from '@mui/material/Stack';
+import Typography from '@mui/material/Typography';
+import { useCallback, useEffect, useState } from 'react';
+import { looksOffline } from '@/core/api';
+import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
+import { dayAndTimeText } from '@/core/text';
+import { colours } from '@/core/theme/app-theme';
+import { EmptyCard, operatorText, Page, PullToRefresh, showSnack, useAlive } from '@/core/ui';
+import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { RangeDeviceRecord, RangeMaintenanceRecord } from '@/features/range/domain';
+import { MaintenanceDeviceCard } from './maintenance-device-card';
+import { askMaintenance } from './maintenance-editor-sheet';
+import { maintenanceFailure } from './maintenance-failure';
+
+/** The location's boards, in use or out of it, and the latest works. */
+export function RangeMaintenanceScreen({ operations: controller }: { operations: RangeOperationsController }) {
+  const alive = useAlive();
+  const operations = useNotifier(controller);
+  const [records, setRecords] = useState<readonly RangeMaintenanceRecord[]>([]);
+  const [isLoading, setLoading] = useState(true);
+  const [error, setError] = useState<unknown>();
+  const load = useCallback(async () => {
+    setLoading(true);
+    try {
+      const page = await controller.listDeviceMaintenance();
+      if (!alive()) return;
+      setRecords(page.records);
+      setError(undefined);
+    } catch (failure) {
+      if (alive()) setError(failure);
+    } finally {
+      if (alive()) setLoading(false);
+    }
+  }, [controller, alive]);
+  useEffect(() => unawaited(load(), 'load the maintenance'), [load]);
+
+  const change = async (work: Promise<unknown>, done: string) => {
+    try {
+      await work;
+      await load();
+      if (alive()) showSnack(done, { tone: 'success' });
+    } catch (failure) {
+      if (alive()) showSnack(operatorText(failure, '', { any: true }), { tone: 'error' });
+      // The server may have carried it out: a second tap must not open a second record.
+      if (looksOffline(failure)) await load();
+    }
+  };
+  const open = async (device: RangeDeviceRecord) => {
+    const answer = await askMaintenance('open', deviceLine(device.laneNumber, device.displayName));
+    if (!answer) return;
+    const done = 'Привод исключён из запуска игр до завершения работ.';
+    await change(controller.openDeviceMaintenance({ deviceId: device.id, ...answer }), done);
+  };
+  const close = async (record: RangeMaintenanceRecord) => {
+    const answer = await askMaintenance('close', deviceLine(record.laneNumber, record.deviceName));
+    if (!answer) return;
+    const done = 'Обслуживание закрыто. Привод снова доступен для игр.';
+    await change(controller.closeDeviceMaintenance({ record, reason: answer.reason, note: answer.note }), done);
+  };
+
+  const opened = new Map(records.filter(({ status }) => status === 'open').map((record) => [record.deviceId, record]));
+  const closed = records.filter(({ status }) => status === 'closed').slice(0, 8);
+  const isKnown = error === undefined || records.length > 0;
+  const devices = [...operations.devices].sort(byLane);
+  return (
+    <Page title="Обслуживание">
+      <PullToRefresh testId="maintenance-screen" onRefresh={load}>
+        <Stack spacing={1.25} sx={{ p: 2, maxWidth: 720, mx: 'auto' }}>
+          <Summary
+            boards={devices.length}
+            inWork={isKnown ? opened.size : undefined}
+            overdue={isKnown ? [...opened.values()].filter(({ overdue }) => overdue).length : undefined}
+          />
+          {isLoading && records.length === 0 && <LinearProgress />}
+          {error !== undefined && <Failure error={error} onRetry={() => unawaited(load(), 'load the maintenance')} />}
+          <Caption text="ПРИВОДЫ" />
+          {devices.length === 0 && (
+            <EmptyCard icon={<DevicesIcon />} title="Нет оборудования" text="Сначала привяжите привод к этой точке." />
+          )}
+          {devices.map((device) => (
+            <MaintenanceDeviceCard
+              key={device.id}
+              device={device}
+              record={opened.get(device.id)}
+              isKnown={isKnown}
+              isBusy={operations.isMutating}
+              onOpen={() => unawaited(open(device), 'open maintenance')}
+              onClose={(record) => unawaited(close(record), 'close maintenance')}
+            />
+          ))}
+          {closed.length > 0 && <Caption text="ПОСЛЕДНИЕ РАБОТЫ" />}
+          {closed.map((record) => (
+            <HistoryRow key={record.id} record={record} />
+          ))}
+        </Stack>
+      </PullToRefresh>
+    </Page>
+  );
+}
+
+const deviceLine = (lane: number | undefined, name: string) => `Рубеж ${lane ?? '—'} · ${name}`;
+
+function byLane(a: RangeDeviceRecord, b: RangeDeviceRecord): number {
+  const lanes = (a.laneNumber ?? Number.MAX_SAFE_INTEGER) - (b.laneNumber ?? Number.MAX_SAFE_INTEGER);
+  return lanes || (a.displayName < b.displayName ? -1 : Number(a.displayName > b.displayName));
+}
+
+function Caption({ text }: { text: string }) {
+  return (
+    <Typography variant="caption" component="h2" color="textSecondary" sx={{ fontWeight: 700 }}>
+      {text}
+    </Typography>
+  );
+}
+
+interface SummaryProps {
+  readonly boards: number;
+  /** Not known while the server has not told. */
+  readonly inWork: number | undefined;
+  readonly overdue: number | undefined;
+}
+
+function Summary({ boards, inWork, overdue }: SummaryProps) {
+  return (
+    <Box sx={{ p: 2, borderRadius: 1, border: 1, borderColor: 'divider', bgcolor: 'background.paper' }}>
+      <Stack direction="row" spacing={1.5}>
+        <BuildIcon color="primary" />
+        <div>
+          <Typography sx={{ fontWeight: 700 }}>Состояние приводов</Typography>
+          <Typography variant="body2" color="textSecondary">
+            Привод в обслуживании автоматически исключён из новых игр.
+          </Typography>
+        </div>
+      </Stack>
+      <Stack direction="row" sx={{ mt: 1.5, '& > *': { flex: 1 } }}>
+        <Value value={boards} caption="всего" colour="text.primary" />
+        <Value value={inWork} caption="на обслуживании" colour={inWork ? 'primary.main' : colours.lime} />
+        <Value value={overdue} caption="просрочено" colour={overdue ? 'error.main' : 'text.primary'} />
+      </Stack>
+    </Box>
+  );
+}
+
+function Value({ value, caption, colour }: { value: number | undefined; caption: string; colour: string }) {
+  return (
+    <div>
+      <Typography variant="h2" component="p" sx={{ color: value === undefined ? 'text.secondary' : colour }}>
+        {value ?? '—'}
+      </Typography>
+      <Typography variant="caption" color="textSecondary">
+        {caption}
+      </Typography>
+    </div>
+  );
+}
+
+function Failure({ error, onRetry }: { error: unknown; onRetry: () => void }) {
+  const { title, text, mayRetry } = maintenanceFailure(error);
+  return (
+    <Alert
+      severity="warning"
+      icon={<CloudOffIcon />}
+      action={
+        mayRetry && (
+          <Button color="inherit" size="small" onClick={onRetry}>
+            Повторить
+          </Button>
+        )
+      }
+    >
+      <AlertTitle>{title}</AlertTitle>
+      {text}
+    </Alert>
+  );
+}
+
+function HistoryRow({ record }: { record: RangeMaintenanceRecord }) {
+  const { laneNumber, deviceName, closeReason, reason, closedAt, openedAt } = record;
+  return (
+    <Stack direction="row" spacing={1.5} sx={{ alignItems: 'center', py: 0.5 }}>
+      <CheckCircleIcon sx={{ color: colours.lime }} />
+      <Box sx={{ minWidth: 0 }}>
+        <Typography sx={{ fontWeight: 700 }}>{deviceLine(laneNumber, deviceName)}</Typography>
+        <Typography variant="body2" color="textSecondary">
+          {`${closeReason ?? reason} · ${dayAndTimeText(closedAt ?? openedAt, 'phone')}`}
+        </Typography>
+      </Box>
+    </Stack>
+  );
+}
