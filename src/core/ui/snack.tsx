@@ -68,7 +68,7 @@ export function SnackHost() {
         left: { xs: side, sm: side },
         right: { xs: side, sm: side },
         minHeight: 58,
-        transform: 'none',
+        transform: { xs: 'none', sm: 'none' },
         zIndex: 2000,
         pointerEvents: 'none',
       }}

@@ -22,6 +22,8 @@ interface AccountInfoCardProps extends LogoutProps {
 export function AccountInfoCard({ user, workspace, ...logout }: AccountInfoCardProps) {
   const name = personName(user.firstName, user.lastName) || 'Аккаунт тира';
   const role = accountRole(user, workspace);
+  // The field below the card names the organisation then.
+  const hasChoice = workspace.organizations.length > 1;
   return (
     <Box
       data-testid="account-info-card"
@@ -41,7 +43,10 @@ export function AccountInfoCard({ user, workspace, ...logout }: AccountInfoCardP
         </Typography>
         <LogoutButton {...logout} />
       </Box>
-      <AccountPlace organization={workspace.organization?.name} role={role && roleLabels[role]} />
+      <AccountPlace
+        organization={hasChoice ? undefined : workspace.organization?.name}
+        role={role && roleLabels[role]}
+      />
     </Box>
   );
 }
