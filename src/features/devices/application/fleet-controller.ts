@@ -157,6 +157,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
   blockWhenReached(deviceId: string): void {
+    this.context.options.armedBoards.abandon(deviceId);
     const link = this.links.get(deviceId);
     if (link) requireSafetyStop(link);
   }

@@ -52,6 +52,11 @@ export class ArmedBoards {
     if (this.isArmed(id)) this.change(new Map([...(this.armed ?? [])].filter(([known]) => known !== id)));
   }
 
+  /** It may still shoot, and its game is over. */
+  abandon(id: string): void {
+    if (this.armed?.get(id) === 'playing') this.change(new Map(this.armed).set(id, 'abandoned'));
+  }
+
   /** Nobody plays with them any more. */
   async abandonAll(): Promise<void> {
     await this.load();

@@ -34,6 +34,8 @@ export interface CompactDeviceCardProps {
   readonly onStartDefaultGame?: Action;
   readonly onChooseGame?: Action;
   readonly onStop?: Action;
+  /** Ends the lane's game though its board may never return. */
+  readonly onEndWithoutBoard?: Action;
   /** Stops the game of another console. */
   readonly onTakeOver?: Action;
   readonly onEditLimits?: Action;

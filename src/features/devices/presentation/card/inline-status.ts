@@ -61,7 +61,7 @@ function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStat
 }
 
 function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
-  const { awaitingHardwareRecovery, device, gameError } = card;
+  const { awaitingHardwareRecovery, device, gameError, onEndWithoutBoard } = card;
   if (!awaitingHardwareRecovery) return undefined;
   if (isConnected(device) && device.sourceShotCapability === 'error') {
     const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
@@ -70,7 +70,14 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
   const waiting = isConnected(device)
     ? { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' }
     : { message: 'Связь потеряна · переподключаем привод…', detail: 'Игра сохранена · продолжим после подключения' };
-  return { slot: 'hardware-recovery', testId: 'lane-hardware-recovery-status', tone: 'info', isBusy: true, ...waiting };
+  return {
+    slot: 'hardware-recovery',
+    testId: 'lane-hardware-recovery-status',
+    tone: 'info',
+    isBusy: true,
+    ...waiting,
+    action: onEndWithoutBoard && { label: 'ЗАВЕРШИТЬ', run: onEndWithoutBoard },
+  };
 }
 
 function gameErrorStatus(message: string | undefined, detail?: string): InlineStatus {

@@ -6,7 +6,7 @@ import { openDeviceInformation } from '../information/open-device-information';
 import { addLimitAllowance } from '../lane-actions/add-limits';
 import { resumeGame } from '../lane-actions/resume-game';
 import { chooseAndStartGame, startDefaultGame } from '../lane-actions/start-game';
-import { stopGame, takeOverBoard } from '../lane-actions/stop-game';
+import { endWithoutBoard, stopGame, takeOverBoard } from '../lane-actions/stop-game';
 import type { CardPermissions } from './card-state';
 import type { DeviceList } from './device-list';
 import { listedDevices } from './merge-devices';
@@ -18,6 +18,7 @@ const flows = {
   onStartDefaultGame: startDefaultGame,
   onChooseGame: chooseAndStartGame,
   onStop: stopGame,
+  onEndWithoutBoard: endWithoutBoard,
   onTakeOver: takeOverBoard,
   onEditLimits: addLimitAllowance,
   onResume: resumeGame,
@@ -43,11 +44,12 @@ export class ListActions {
   /** Those that may be taken now. */
   allowed(boardId: string, may: CardPermissions): Partial<BoardActions> {
     const { onOpenDetails, onFirmwareUpdates, onRetryPairing, ...game } = this.of(boardId);
-    const { onStartDefaultGame, onChooseGame, onStop, onTakeOver, onEditLimits, onResume } = game;
+    const { onStartDefaultGame, onChooseGame, onStop, onEndWithoutBoard, onTakeOver, onEditLimits, onResume } = game;
     return {
       onOpenDetails,
       ...(may.start && { onStartDefaultGame, onChooseGame }),
       ...(may.stop && { onStop }),
+      ...(may.endWithoutBoard && { onEndWithoutBoard }),
       ...(may.takeOver && { onTakeOver }),
       ...(may.editLimits && { onEditLimits }),
       ...(may.resume && { onResume }),

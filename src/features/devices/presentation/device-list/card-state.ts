@@ -1,4 +1,4 @@
-import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
 import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
 import type { DeviceList } from './device-list';
@@ -16,6 +16,7 @@ import {
 export interface CardPermissions {
   readonly start: boolean;
   readonly stop: boolean;
+  readonly endWithoutBoard: boolean;
   readonly takeOver: boolean;
   readonly resume: boolean;
   readonly editLimits: boolean;
@@ -66,6 +67,7 @@ function foreignBoard(list: DeviceList, device: KeloDeviceSnapshot, bindingReaso
 const nothing: CardPermissions = {
   start: false,
   stop: false,
+  endWithoutBoard: false,
   takeOver: false,
   resume: false,
   editLimits: false,
@@ -172,6 +174,7 @@ function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneStat
     start: canOperateGames && isFirmwareFree && lane.startBlockedReason === undefined,
     // A game that survived a stop of all games must still be ended: nothing starts before.
     stop: (canOperateGames || isOrphan) && !isStoppingAll(list),
+    endWithoutBoard: canOperateGames && lane.isActive && !isConnected(board) && !isStoppingAll(list),
     takeOver: canOperateGames && board.playedElsewhere && !lane.isBusy,
     resume: canOperateGames && !laneGames.commandsHalted && mayResume,
     editLimits: canOperateGames && lane.isRunning && !lane.isInGroup,

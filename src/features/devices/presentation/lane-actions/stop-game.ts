@@ -1,4 +1,6 @@
+import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { withoutBoardsQuestion } from '@/features/range/application/game/end/without-boards-question';
 import type { DeviceList } from '../device-list/device-list';
 import { hasSomeGame, isGroupGameDevice } from '../device-list/lane-questions';
 import { gameLaneLabel } from '../device-list/messages';
@@ -19,6 +21,24 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
           ? 'Игра завершена · результат сохранён'
           : 'Результат сохранён на телефоне',
         message: `Игра остановлена на ${gameLaneLabel(board)}`,
+      };
+    },
+  });
+}
+
+export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
+  const isSure = await confirmDialog(withoutBoardsQuestion);
+  if (!isSure) return;
+  await commandLane(list, board, {
+    shownAs: 'stopping',
+    action: 'end game without its board',
+    failedPrefix: 'Игра не завершена · ',
+    run: async () => {
+      if (isGroupGameDevice(list, board)) await list.groupOrchestrator.finishWithoutBoards();
+      else await list.laneGames.endWithoutBoard(board);
+      return {
+        notice: 'Игра завершена · записанные выстрелы сохранены',
+        message: `Игра завершена: ${gameLaneLabel(board)}`,
       };
     },
   });

@@ -1,7 +1,13 @@
 import { tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { isConfirmedStopped, type KeloDeviceSnapshot, serialKey, showsZero } from '@/features/devices/domain';
+import {
+  isConfirmedStopped,
+  isConnected,
+  type KeloDeviceSnapshot,
+  serialKey,
+  showsZero,
+} from '@/features/devices/domain';
 import type { GameFleet } from './collaborators';
 import type { PlayedGame } from './played-game';
 import type { StoredGame } from './stored-game';
@@ -148,6 +154,34 @@ export class GameBoards {
   /** Spares boards that are blocked beyond doubt a second stop. */
   async ensureLocked(): Promise<void> {
     if (!this.areConfirmedStopped) await this.lock();
+  }
+
+  /** The server's devices of the lanes whose board has no link now. */
+  get absent(): readonly string[] {
+    return this.lanes.filter(({ deviceId }) => !isConnected(this.of(deviceId))).map(({ deviceId }) => deviceId);
+  }
+
+  /** For a game that ends without some of its boards: they are blocked when they come back, whoever plays there then. */
+  async lockPresent(): Promise<void> {
+    const { absent } = this;
+    const present = this.lanes.filter(({ deviceId }) => !absent.includes(deviceId));
+    const bleIds = present.flatMap(({ deviceId }) => this.ids.get(deviceId) ?? []);
+    if (!bleIds.every((bleId) => isConfirmedStopped(this.board(bleId)))) await this.stop(bleIds);
+    this.blocked = true;
+    for (const lane of this.lanes) if (absent.includes(lane.deviceId)) this.blockOnReturn(lane.serialNumber);
+  }
+
+  private blockOnReturn(serialNumber: string): void {
+    const known = () => this.fleet.devices.find((board) => serialKey(board.serialNumber) === serialKey(serialNumber));
+    const block = () => {
+      const board = known();
+      if (board) this.fleet.blockWhenReached(board.id);
+      return board !== undefined;
+    };
+    if (block()) return;
+    const leave = this.fleet.listen(() => {
+      if (block()) leave();
+    });
   }
 
   /** They were blocked by an earlier run, or by the fleet. */

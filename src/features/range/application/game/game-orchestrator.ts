@@ -5,7 +5,7 @@ import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import type { RangeShotCorrectionWindow } from './correction-window';
 import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
-import { cancel, finish } from './end/finish';
+import { cancel, finish, finishWithoutBoards } from './end/finish';
 import { watchFleet } from './fleet-watch';
 import { GameRuntime } from './game-runtime';
 import {
@@ -141,6 +141,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.recovery.isPending;
   }
 
+  /** A board of the game has no link now. */
+  get lacksBoard(): boolean {
+    return this.game.boards.absent.length > 0;
+  }
+
   get elapsedMilliseconds(): number {
     return this.game.clock.elapsedMs;
   }
@@ -203,6 +208,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   finish(reason = 'manual'): Promise<void> {
     return finish(this.game, reason);
+  }
+
+  /** Without the last word of boards that have no link. They are blocked when they come back. */
+  finishWithoutBoards(reason = 'manual'): Promise<void> {
+    return finishWithoutBoards(this.game, reason);
   }
 
   /** The game did not take place. */

@@ -7,6 +7,7 @@ import Button, { type ButtonProps } from '@mui/material/Button';
 import { unawaited } from '@/core/log';
 import { confirmDialog } from '@/core/ui';
 import type { GameStatus } from '@/features/range/domain';
+import { withoutBoardsQuestion } from '../../application/game/end/without-boards-question';
 import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
 
 /** `endOnly`: games are not started here any more, one that still runs can only be ended. */
@@ -64,7 +65,7 @@ function PlayControls({ orchestrator }: { orchestrator: RangeGameOrchestrator })
             color="error"
             disabled={disabled}
             startIcon={<StopIcon />}
-            onClick={() => run(orchestrator.finish(), 'finish the game')}
+            onClick={() => run(finishOrAsk(orchestrator), 'finish the game')}
           >
             Завершить игру
           </LargeButton>
@@ -108,6 +109,11 @@ function EndOldGame({ orchestrator, status }: Omit<GameControlsProps, 'control'>
 
 function LargeButton(props: ButtonProps) {
   return <Button variant="contained" {...props} sx={{ minHeight: 56 }} />;
+}
+
+async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
+  if (!orchestrator.lacksBoard) return orchestrator.finish();
+  if (await confirmDialog(withoutBoardsQuestion)) await orchestrator.finishWithoutBoards();
 }
 
 async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise<void> {

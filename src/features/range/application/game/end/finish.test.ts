@@ -6,6 +6,41 @@ import { PlayedGame } from '@/features/range/testing/played-game';
 const on = PlayedGame.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
 
+describe('a game whose board never returns', () => {
+  it.each([
+    ['one lane', [1], 'plays on'],
+    ['one lane', [1], 'starts again'],
+    ['a duel', [1, 2], 'plays on'],
+    ['a duel', [1, 2], 'starts again'],
+    ['a local game', [1], 'starts again'],
+  ])('can be ended: %s on %j, the console %s', async (what, boards, console_) => {
+    const options = { boards, shotLimit: 20 };
+    await (what === 'a local game' ? on.startLocal(options) : on.start(options));
+    for (const board of boards) await on.shoot(board, 6);
+    on.board(1).moveInRange(false);
+    await on.becomes('error');
+    if (console_ === 'starts again') {
+      await on.restart(...boards.slice(1));
+      await passTime(5000);
+    }
+    expect(await failureOf(on.game.finish())).toBeDefined();
+    await done(on.game.finishWithoutBoards());
+    expect(on.game.phase).toBe('finished');
+    await done(on.console_.coordinator.synchronize({ forcePending: true }));
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.status).toBe('finished');
+    expect(on.storedShots).toBe(6 * boards.length);
+    for (const board of boards.slice(1)) expect(on.board(board).limits).toEqual(blocked);
+
+    await done(on.console_.operations.refresh());
+    await on.start({ boards: [2], shotLimit: 5 });
+    expect(on.board(1).limits.shots).toBe(14);
+    on.board(1).moveInRange(true);
+    await until(() => on.board(1).limits.shots === 0, 'the blocked board');
+    expect(on.board(2).limits.shots).toBe(5);
+  });
+});
+
 describe('a game without a shot costs nothing', () => {
   it.each([
     ['the operator ends it', () => done(on.game.finish()), 'manual'],

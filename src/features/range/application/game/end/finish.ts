@@ -12,6 +12,8 @@ import { type GameEnd, recordEnd } from './record-end';
 type EndedBy =
   /** Goes on without shots that a board has forgotten: there must always be a way to end a game. */
   | 'operator'
+  /** Does not wait for boards without a link either. */
+  | 'operatorAlone'
   /** The limits ran out: shots that a board has forgotten are made up where their number is certain. */
   | 'limits'
   /** A restored game that ran out, or whose end had begun. */
@@ -21,6 +23,11 @@ type EndedBy =
 
 export function finish(game: GameRuntime, reason: string): Promise<void> {
   return scheduleEnd(game, { status: 'finished', reason }, 'operator');
+}
+
+/** Some of its boards may never return. Whatever they have told counts. */
+export function finishWithoutBoards(game: GameRuntime, reason: string): Promise<void> {
+  return scheduleEnd(game, { status: 'finished', reason }, 'operatorAlone');
 }
 
 /** The game did not take place. */
@@ -34,7 +41,7 @@ export function finishAutomatically(game: GameRuntime, reason: string): Promise<
 
 async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promise<void> {
   const { played } = game;
-  if (by === 'operator') game.ends.allowAutomatic();
+  if (isOperator(by)) game.ends.allowAutomatic();
   await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by)));
   const isFinishedDuel = played.phase === 'finished' && (played.detail?.lanes.length ?? 0) > 1;
   if (end.status === 'finished' && isFinishedDuel) {
@@ -45,22 +52,27 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
 /** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */
 export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 'recovery'): Promise<void> {
   // A game that is stopped because its person was signed out has nobody with rights any more.
-  if (by === 'operator' || by === 'limits') game.requireCanOperateGames();
+  if (isOperator(by) || by === 'limits') game.requireCanOperateGames();
   const detail = game.played.require();
   const proven = by === 'limits' && sourceShotExhaustionProven(game, detail);
   await game.exclusive(() =>
     game.played.finishing(async () => {
       await markStopping(game, detail.game.id);
-      await closeGame(game, { proven, mayLoseShots: by === 'operator' });
+      if (by === 'operatorAlone') await closeWithoutBoards(game, detail);
+      else await closeGame(game, { proven, mayLoseShots: by === 'operator' });
       const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail));
       await leaveGame(game, await recordEnd(game, detail, hasResult ? end : unplayed(detail, end, by)));
     }),
   );
 }
 
+function isOperator(by: EndedBy): boolean {
+  return by === 'operator' || by === 'operatorAlone';
+}
+
 /** Nobody pays for a game without a shot. Mostly the console was left in the middle of its start. */
 function unplayed({ game }: RangeGameDetail, { reason }: GameEnd, by: EndedBy): GameEnd {
-  const wasStarted = by === 'operator' && !GameStatus.isBeforeStart(game.status);
+  const wasStarted = isOperator(by) && !GameStatus.isBeforeStart(game.status);
   return { status: 'cancelled', reason: wasStarted ? reason : 'recovered_incomplete_start' };
 }
 
@@ -91,6 +103,20 @@ export async function closeGame(
   }
   await game.boards.ensureLocked();
   await closeSourceShots(game, { proven, mayLoseShots });
+  await flushShotTelemetry(game);
+  await tellCaptureClosed(game);
+}
+
+/** What the boards in reach still remember is read as ever. */
+async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGameDetail): Promise<void> {
+  const { boards, captures, intake, played, remainders } = game;
+  const { absent } = boards;
+  await boards.lockPresent();
+  await game.records.recorder?.recoverPendingBatches(id);
+  await intake.requireStored();
+  if (absent.length > 0) played.loseShots(remainders.forgottenShots);
+  captures.giveUp(absent);
+  await closeSourceShots(game, { proven: false, mayLoseShots: true });
   await flushShotTelemetry(game);
   await tellCaptureClosed(game);
 }

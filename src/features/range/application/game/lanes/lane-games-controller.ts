@@ -23,7 +23,7 @@ import { resumeLane } from './resume-lane';
 import { gameStartBlockedReason } from './start-blocked-reason';
 import { startLane } from './start-one-lane';
 import { emergencyStopAll, lanesBeyondReach, resumeCommands, resumeWhenBlocked } from './stop-all';
-import { stopLane } from './stop-lane';
+import { endWithoutBoard, stopLane } from './stop-lane';
 
 export type { RangeShotAllowanceEditReservation } from './lane-allowance';
 export type { LaneGamesCollaborators } from './lanes-context';
@@ -155,6 +155,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
   /** Also while the commands are halted. */
   stop(board: KeloDeviceSnapshot): Promise<void> {
     return stopLane(this.lanes, board.id);
+  }
+
+  /** For a board that has no link, and may never have one again. */
+  endWithoutBoard(board: KeloDeviceSnapshot): Promise<void> {
+    return endWithoutBoard(this.lanes, board);
   }
 
   resume(board: KeloDeviceSnapshot): Promise<void> {

@@ -1,4 +1,5 @@
 import { conflict, refusal } from '@/core/api';
+import type { Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -11,6 +12,15 @@ export function stopLane(lanes: LanesContext, boardId: string): Promise<void> {
   return commandBoard(lanes, boardId, () => stopNow(lanes, boardId), { evenWhileHalted: true });
 }
 
+/** Ends the lane's game though its board may never return. */
+export function endWithoutBoard(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
+  const end = async () => {
+    const game = lanes.gameOf(board);
+    if (hasActiveGame(game)) await endGame(lanes, game, () => game.finishWithoutBoards());
+  };
+  return commandBoard(lanes, board.id, end, { evenWhileHalted: true });
+}
+
 async function stopNow(lanes: LanesContext, boardId: string): Promise<void> {
   const board = lanes.board(boardId);
   if (!board) throw conflict('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
@@ -19,11 +29,15 @@ async function stopNow(lanes: LanesContext, boardId: string): Promise<void> {
   else if (holdsLimits(board)) await blockOrphan(lanes, board);
 }
 
-async function endGame(lanes: LanesContext, game: RangeGameOrchestrator): Promise<void> {
+async function endGame(
+  lanes: LanesContext,
+  game: RangeGameOrchestrator,
+  end: Work<void> = () => game.finish(),
+): Promise<void> {
   if (!lanes.collaborators.operations.canOperateGames) {
     throw refusal('forbidden', 'Недостаточно прав для остановки серверной игры.', 403);
   }
-  await game.finish();
+  await end();
 }
 
 function holdsLimits(board: KeloDeviceSnapshot): boolean {

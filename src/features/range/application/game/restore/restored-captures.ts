@@ -72,8 +72,8 @@ export async function prepareRestoredSourceShotCaptures(game: GameRuntime): Prom
 export async function readLeftSessions(game: GameRuntime): Promise<void> {
   const detail = game.played.require();
   if (!game.captures.mayBeLeftUnread || !(await mayHaveBeenArmed(game, detail.game.id))) return;
-  await loadRestoredSourceShotState(game, detail, { exact: true });
-  await prepareRestoredSourceShotCaptures(game);
+  if (!game.captures.haveBeenGivenUp) await loadRestoredSourceShotState(game, detail, { exact: true });
+  if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
 }
 
 /** The checkpoints know how the shots of a board are read before it gets any limits. */

@@ -34,6 +34,7 @@ export class ShotCaptures {
   /** `storing`: arriving shots are stored. `armed`: the boards have their limits, too. */
   private state: 'closed' | 'storing' | 'armed' = 'closed';
   private leftUnread = false;
+  private givenUp = false;
   /** Lanes whose board was seen with the session of this game. */
   private readonly met = new Set<string>();
   /** The last stored shot of each lane's session. */
@@ -67,6 +68,11 @@ export class ShotCaptures {
   /** The game is from an earlier run, and its boards may hold shots that nobody has read since. */
   get mayBeLeftUnread(): boolean {
     return this.leftUnread;
+  }
+
+  /** The game is being ended without some of its boards. */
+  get haveBeenGivenUp(): boolean {
+    return this.givenUp;
   }
 
   modeOf(serverDeviceId: string): RangeShotTelemetryMode | undefined {
@@ -244,6 +250,18 @@ export class ShotCaptures {
 
   // --- End
 
+  /** The boards of these lanes may never return: whatever they still remember is not asked for any more. */
+  giveUp(serverDeviceIds: readonly string[]): void {
+    this.givenUp = true;
+    for (const serverDeviceId of serverDeviceIds) {
+      this.modes.set(serverDeviceId, 'legacyOdo');
+      this.expected.delete(serverDeviceId);
+      this.bound.delete(serverDeviceId);
+      const bleId = this.sources.boards.byDevice.get(serverDeviceId);
+      if (bleId !== undefined && this.readBoards.delete(bleId)) this.sources.fleet.abandonSourceShotCapture(bleId);
+    }
+  }
+
   /** The boards' last shots are stored and the sessions ended. */
   close(): void {
     this.state = 'closed';
@@ -252,6 +270,7 @@ export class ShotCaptures {
 
   forget(): void {
     this.close();
+    this.givenUp = false;
     this.modes.clear();
     this.readBoards.clear();
     this.expected.clear();
