@@ -1,0 +1,48 @@
+import { SeedRandom } from '@sim/server/seed/random';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { outcome } from '../testing/connected-hub';
+import { ConsoleHub } from '../testing/console-hub';
+import { endTroubles, hubTroubles } from '../testing/hub-troubles';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it.each(seedsToPlay({ usual: 6 }))(
+  'evening %i: whatever happens to hub and targets, the console shows them as they are in the end',
+  async (seed) => {
+    hearLog();
+    const random = new SeedRandom(seed);
+    const console = await ConsoleHub.open();
+    const { controller, range } = console;
+    const log: string[] = [];
+    const deeds: Promise<unknown>[] = [];
+    for (let event = 0; event < 40; event += 1) {
+      await vi.advanceTimersByTimeAsync(random.between(0, 8000));
+      if (random.next() < 0.4) {
+        const command = oneOf(random, [16, 17, 19] as const);
+        const address = random.between(1, 5);
+        log.push(`command ${command} to ${address}`);
+        deeds.push(controller.runTargetCommand(address, command).catch(() => undefined));
+      } else {
+        const name = oneOf(random, Object.keys(hubTroubles));
+        log.push(name);
+        hubTroubles[name]?.(range, random);
+      }
+    }
+    endTroubles(range);
+    const shown = () => controller.orderedTargets.map(({ online, status }) => (online ? status?.raised : 'offline'));
+    const real = () => range.hub.bus.targets.map(({ drive }) => drive.raised);
+    const reached = console.until(() => controller.phase === 'ready' && `${shown()}` === `${real()}`, 300_000);
+    await reached.catch((error) => {
+      throw new Error(`${error.message}; shown ${shown()}, real ${real()}; ${log.join(', ')}`);
+    });
+    expect(await outcome(Promise.all(deeds))).toHaveLength(deeds.length);
+    expect(controller.busyTargetAddress).toBeUndefined();
+    await outcome(console.end());
+  },
+);
