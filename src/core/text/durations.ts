@@ -38,3 +38,9 @@ export function shooting(ms: number): string {
   const seconds = Math.floor(Math.max(0, ms) / 1000);
   return `${Math.floor(seconds / 60)} мин ${two(seconds % 60)} сек`;
 }
+
+/** без паузы, 0,1 с, 3 с */
+export function pauseLabel(ms: number): string {
+  if (ms === 0) return 'без паузы';
+  return `${ms % 1000 === 0 ? ms / 1000 : (ms / 1000).toFixed(1).replace('.', ',')} с`;
+}

@@ -1,0 +1,109 @@
+import MotionIcon from '@mui/icons-material/Animation';
+import CrosshairIcon from '@mui/icons-material/GpsFixed';
+import PlayIcon from '@mui/icons-material/PlayArrow';
+import SettingsIcon from '@mui/icons-material/Settings';
+import StopIcon from '@mui/icons-material/Stop';
+import CarouselIcon from '@mui/icons-material/ViewCarousel';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
+import Stack from '@mui/material/Stack';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import { messageOf } from '@/core/errors';
+import { twoLines } from '@/core/theme/app-theme';
+import { ProgressButton } from '@/core/ui';
+
+export interface DemoControlProps {
+  readonly isRunning: boolean;
+  /** It is being started or stopped. */
+  readonly isBusy: boolean;
+  readonly statusText: string | undefined;
+  readonly error: unknown;
+  readonly mayStart: boolean;
+  /** Needs neither the server nor its queue. */
+  readonly mayStop: boolean;
+  readonly hasRandomRange: boolean;
+  readonly onToggle: () => void;
+  readonly onSettings: () => void;
+  readonly onRandomRange: () => void;
+}
+
+/** Shows that the hub plays with its targets by itself. */
+export function TargetDemoControl(props: DemoControlProps) {
+  const { isRunning, isBusy, error, mayStart, hasRandomRange } = props;
+  const Icon = isRunning ? MotionIcon : CarouselIcon;
+  const hasFailed = !isRunning && !!error;
+  return (
+    <Box
+      data-testid="target-sequential-demo-control"
+      sx={{
+        p: 1.5,
+        borderRadius: 1,
+        border: 1,
+        borderColor: isRunning ? 'primary.main' : 'divider',
+        bgcolor: 'background.paper',
+      }}
+    >
+      <Stack direction="row" useFlexGap spacing={1} sx={{ alignItems: 'center', flexWrap: 'wrap' }}>
+        <Icon color="primary" />
+        <Box sx={{ flex: '1 1 140px', minWidth: 0 }}>
+          <Typography sx={{ fontWeight: 700 }}>Режимы мишеней</Typography>
+          <Typography variant="body2" sx={{ ...twoLines, color: hasFailed ? 'error.main' : 'text.secondary' }}>
+            {demoText(props)}
+          </Typography>
+        </Box>
+        <Tooltip title="Настройки демо">
+          <span>
+            <IconButton
+              data-testid="target-sequential-demo-settings"
+              aria-label="Настройки демо"
+              disabled={isRunning || isBusy}
+              onClick={props.onSettings}
+            >
+              <SettingsIcon />
+            </IconButton>
+          </span>
+        </Tooltip>
+        <ProgressButton
+          testId={isRunning ? 'target-sequential-demo-stop' : 'target-sequential-demo-start'}
+          label={isRunning ? 'Остановить' : 'Демо'}
+          busyLabel="Стоп…"
+          icon={isRunning ? <StopIcon /> : <PlayIcon />}
+          color={isRunning ? 'error' : 'primary'}
+          busy={isBusy}
+          disabled={isRunning ? !props.mayStop : !mayStart}
+          onClick={props.onToggle}
+        />
+      </Stack>
+      {!isRunning && (
+        <Tooltip
+          title={
+            hasRandomRange
+              ? 'Новая случайная мишень после падения или через 30 секунд. Работает на Hub без телефона.'
+              : 'Требуется Target Hub 2.1.26 или новее'
+          }
+        >
+          <span>
+            <Button
+              data-testid="target-random-range-start"
+              variant="outlined"
+              fullWidth
+              startIcon={<CrosshairIcon />}
+              disabled={!mayStart || !hasRandomRange || isBusy}
+              onClick={props.onRandomRange}
+              sx={{ mt: 1 }}
+            >
+              Попади в цель
+            </Button>
+          </span>
+        </Tooltip>
+      )}
+    </Box>
+  );
+}
+
+function demoText({ isRunning, error, statusText }: DemoControlProps): string {
+  if (isRunning) return statusText ?? 'Демо выполняется…';
+  return (error ? messageOf(error) : statusText) ?? 'Выберите сценарий тренировки';
+}

@@ -1,0 +1,251 @@
+import AddIcon from '@mui/icons-material/Add';
+import LocationOffIcon from '@mui/icons-material/LocationOff';
+import SyncIcon from '@mui/icons-material/Sync';
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import CircularProgress from '@mui/material/CircularProgress';
+import Stack from '@mui/material/Stack';
+import { useEffect, useRef, useState } from 'react';
+import { RangeApiException } from '@/core/api';
+import { messageOf } from '@/core/errors';
+import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
+import { EmptyCard, ErrorCard, openSheet, PullToRefresh, showSnack, useAlive } from '@/core/ui';
+import { ClientIdGenerator, type RangeTarget, TargetCommand, type TargetCommandType } from '@/features/range/domain';
+import type { TargetManagementController } from '../../application/target-management-controller';
+import type { TargetStructureBinding } from '../../domain/structure-binding';
+import { defaultTargetDemoSettings, type TargetDemoSettings, type TargetNode } from '../../hardware/domain';
+import { showTargetDemoSettingsSheet } from '../demo/demo-settings-sheet';
+import { TargetDemoControl } from './demo-control';
+import { ServerTargetSheet, targetCommandLabels } from './server-target-sheet';
+import { TargetStructureGrid } from './structure-grid';
+import { askTemplate } from './template-dialog';
+
+/** What the connected hub can show by itself, and whether it does. */
+export interface HubDemo {
+  readonly sequentialDemoSupported: boolean;
+  readonly randomRangeSupported: boolean;
+  readonly timingSupported: boolean;
+  readonly exhibitionSupported: boolean;
+  readonly demoRunning: boolean;
+  readonly demoBusy: boolean;
+  readonly demoStatusText: string | undefined;
+  readonly demoError: unknown;
+  readonly onStartDemo: (settings: TargetDemoSettings) => Promise<void>;
+  readonly onStopDemo: () => Promise<void>;
+}
+
+export interface DemoSettingsStore {
+  read(): Promise<TargetDemoSettings>;
+  write(settings: TargetDemoSettings): Promise<void>;
+}
+
+interface TargetManagementScreenProps {
+  readonly controller: TargetManagementController;
+  readonly hubSerial: string | undefined;
+  readonly hardwareTargets: readonly TargetNode[];
+  readonly demo: HubDemo;
+  readonly demoSettingsStore: DemoSettingsStore;
+  readonly onOpenHardwareTarget: (target: RangeTarget, node: TargetNode, canControl: boolean) => void;
+  readonly onRefreshHardware: () => Promise<void>;
+}
+
+/** The location's targets as they hang on the wall. */
+export function TargetManagementScreen({ controller, demo, ...props }: TargetManagementScreenProps) {
+  const { hubSerial, hardwareTargets, onRefreshHardware } = props;
+  const management = useNotifier(controller);
+  const { layout, state, canConfigure, hasOutbox } = management;
+  useEffect(() => {
+    if (controller.state === 'idle') unawaited(controller.load(), 'load the structure of the targets');
+  }, [controller]);
+  const openTarget = useTargetSheet({ ...props, controller, demo });
+
+  if (!layout && state === 'loading') {
+    return (
+      <Box sx={{ height: '100%', display: 'grid', placeItems: 'center' }}>
+        <CircularProgress aria-label="Загружаем мишени" />
+      </Box>
+    );
+  }
+  if (!layout && state === 'error') {
+    const text = management.errorMessage ?? 'Не удалось загрузить мишени.';
+    const retry = () => unawaited(controller.load(), 'load the structure of the targets');
+    return (
+      <Box sx={{ p: 2 }}>
+        <ErrorCard text={text} retry={retry} />
+      </Box>
+    );
+  }
+  const hasTargets = layout !== undefined && management.targetCount > 0;
+  return (
+    <PullToRefresh
+      testId="target-structure-list"
+      onRefresh={() => Promise.all([controller.load(), onRefreshHardware()])}
+    >
+      <Stack spacing={1.25} sx={{ p: 1.5, maxWidth: 900, mx: 'auto' }}>
+        {!hasOutbox && (
+          <Alert icon={<SyncIcon fontSize="small" />} severity="warning">
+            Запускаем защищённую локальную очередь команд…
+          </Alert>
+        )}
+        {hasTargets ? (
+          <>
+            <DemoCard controller={controller} demo={demo} store={props.demoSettingsStore} />
+            <TargetStructureGrid layout={layout} hubSerial={hubSerial} nodes={hardwareTargets} onTarget={openTarget} />
+          </>
+        ) : (
+          <EmptyStructure controller={controller} canConfigure={canConfigure} />
+        )}
+      </Stack>
+    </PullToRefresh>
+  );
+}
+
+function EmptyStructure({
+  controller,
+  canConfigure,
+}: {
+  controller: TargetManagementController;
+  canConfigure: boolean;
+}) {
+  const alive = useAlive();
+  const create = async () => {
+    const template = await askTemplate();
+    if (!template || !alive()) return;
+    try {
+      await controller.createDefault(template);
+      if (alive()) showSnack(`Структура создана: ${template.totalTargets} мишеней.`, { tone: 'success' });
+    } catch (error) {
+      if (!(error instanceof RangeApiException)) throw error;
+      if (alive()) showSnack(error.message, { tone: 'error' });
+    }
+  };
+  return (
+    <EmptyCard
+      icon={<LocationOffIcon />}
+      title="Структура мишеней пуста"
+      text={
+        canConfigure
+          ? 'Создайте стандартный шаблон 4×4×5 или задайте любые размеры.'
+          : 'Владелец или техник ещё не настроил мишени этой точки.'
+      }
+      action={
+        canConfigure && (
+          <Button
+            data-testid="create-target-layout"
+            variant="contained"
+            startIcon={<AddIcon />}
+            disabled={controller.isBusy}
+            onClick={() => unawaited(create(), 'create the structure of the targets')}
+          >
+            Создать структуру
+          </Button>
+        )
+      }
+    />
+  );
+}
+
+/** A tap on a target opens its board where the hub reaches it, else its commands through the server. */
+function useTargetSheet({
+  controller,
+  demo,
+  onOpenHardwareTarget,
+}: Pick<TargetManagementScreenProps, 'controller' | 'demo' | 'onOpenHardwareTarget'>) {
+  const alive = useAlive();
+  const [ids] = useState(() => new ClientIdGenerator());
+  // The sheet stays open while the hub and its demonstration go on.
+  const present = useRef(demo);
+  present.current = demo;
+
+  const send = async ({ id }: RangeTarget, type: TargetCommandType, colour?: string) => {
+    const payload = colour === undefined ? {} : { color: colour };
+    const command = new TargetCommand({ clientRequestId: ids.nextRequestId(), targetId: id, type, payload });
+    try {
+      await controller.sendCommands([command]);
+      if (!alive()) return;
+      showSnack(`Команда «${targetCommandLabels[type]}» записана. Выполнение подтвердит фактическое состояние мишени.`);
+    } catch (error) {
+      if (!(error instanceof RangeApiException)) throw error;
+      if (alive()) showSnack(error.message, { tone: 'error' });
+    }
+  };
+
+  return (target: RangeTarget, binding: TargetStructureBinding) => {
+    const { localControlTarget: node, state } = binding;
+    if (node) {
+      const canControl = controller.canSendCommands && !demo.demoRunning && target.status === 'active';
+      return onOpenHardwareTarget(target, node, canControl);
+    }
+    const mayCommand = () =>
+      controller.canSendCommands &&
+      controller.hasOutbox &&
+      !controller.isBusy &&
+      !present.current.demoRunning &&
+      target.status === 'active' &&
+      state !== 'conflict';
+    void openSheet(() => (
+      <ServerTargetSheet
+        target={target}
+        source={controller}
+        mayCommand={mayCommand}
+        onCommand={(type, colour) => unawaited(send(target, type, colour), 'send a target command')}
+      />
+    ));
+  };
+}
+
+interface DemoCardProps {
+  readonly controller: TargetManagementController;
+  readonly demo: HubDemo;
+  readonly store: DemoSettingsStore;
+}
+
+function DemoCard({ controller, demo, store }: DemoCardProps) {
+  const alive = useAlive();
+  const { canSendCommands, hasOutbox, isBusy } = useNotifier(controller);
+  const [settings, setSettings] = useState(defaultTargetDemoSettings);
+  useEffect(() => unawaited(store.read().then(setSettings), 'read the settings of the demonstration'), [store]);
+
+  const run = async (work: Promise<void>) => {
+    try {
+      await work;
+    } catch (error) {
+      if (alive()) showSnack(messageOf(error), { tone: 'error' });
+    }
+  };
+  const toggle = () => {
+    if (!demo.demoBusy) void run(demo.demoRunning ? demo.onStopDemo() : demo.onStartDemo(settings));
+  };
+  const change = async () => {
+    const { demoRunning, exhibitionSupported, timingSupported } = demo;
+    const chosen = await showTargetDemoSettingsSheet({
+      initialSettings: settings,
+      demoRunning,
+      exhibitionSupported,
+      timingSupported,
+    });
+    if (!chosen || !alive()) return;
+    setSettings(chosen);
+    await store.write(chosen).catch(() => {
+      if (alive()) showSnack('Не удалось сохранить настройки демо', { tone: 'error' });
+    });
+  };
+  return (
+    <TargetDemoControl
+      isRunning={demo.demoRunning}
+      isBusy={demo.demoBusy}
+      statusText={
+        demo.sequentialDemoSupported ? demo.demoStatusText : 'Обновите прошивку Target Hub для автономного демо'
+      }
+      error={demo.demoError}
+      mayStart={canSendCommands && hasOutbox && !isBusy && demo.sequentialDemoSupported}
+      mayStop={canSendCommands}
+      hasRandomRange={demo.randomRangeSupported}
+      onToggle={toggle}
+      onSettings={() => unawaited(change(), 'change the settings of the demonstration')}
+      onRandomRange={() => void run(demo.onStartDemo({ ...defaultTargetDemoSettings, mode: 'randomRange' }))}
+    />
+  );
+}
