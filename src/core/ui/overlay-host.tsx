@@ -23,14 +23,21 @@ export function useOverlayLock(locked: boolean): void {
 
 export const baseLayer = 1100;
 
-/** The screen under all overlays. While it is covered, neither the keyboard nor a screen reader reaches it. */
+/**
+ * The screen under all overlays. While a page covers it, neither the keyboard nor a screen reader reaches it. Sheets keep
+ * both to themselves; to mark everything below as inert once more would hold up their first picture.
+ */
 export function UnderOverlays({ children }: { children: ReactNode }) {
-  const isCovered = useNotifier(overlays).list.some(({ closing }) => !closing);
+  const isCovered = useNotifier(overlays).list.some(coversAll);
   return (
     <Box inert={isCovered} sx={{ display: 'contents' }}>
       {children}
     </Box>
   );
+}
+
+function coversAll({ kind, closing }: Overlay): boolean {
+  return kind === 'page' && !closing;
 }
 
 interface LayerProps {
@@ -103,12 +110,7 @@ export function OverlayHost() {
   return (
     <>
       {list.map((overlay, index) => (
-        <Layer
-          key={overlay.id}
-          overlay={overlay}
-          index={index}
-          isCovered={list.slice(index + 1).some(({ closing }) => !closing)}
-        />
+        <Layer key={overlay.id} overlay={overlay} index={index} isCovered={list.slice(index + 1).some(coversAll)} />
       ))}
       <SnackHost />
     </>
