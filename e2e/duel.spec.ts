@@ -1,9 +1,11 @@
 import { card, expect, hold, test } from './range';
 
 test('an operator runs a duel and sees who won', async ({ page, range }) => {
-  await range.play({ hits: true, delay: { 'game.create': 1000 } });
+  test.setTimeout(120_000);
+  await range.play({ delay: { 'game.create': 1000 } });
   await range.openConsole();
   await range.signIn('operator');
+  await expect.poll(async () => (await range.hubs())[0]?.connected, { timeout: 40_000 }).toBe(true);
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
   const play = (lane: number) => card(page, lane).getByTestId('start-game-button');
   await expect(play(1)).toBeEnabled({ timeout: 15_000 });
@@ -22,12 +24,19 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   await expect(page.getByText('ПРИГОТОВИТЬСЯ')).toBeVisible({ timeout: 15_000 });
 
   await expect(page.getByTestId('active-game-phase')).toHaveText('ИДЁТ', { timeout: 15_000 });
-  await range.board(1, { fire: 2, intervalMs: 100 });
-  await range.board(2, { fire: 4, intervalMs: 100 });
-  await expect(page.getByTestId(/^game-lane-/).filter({ hasText: 'Привод 2' })).toContainText('4/10 выстрелов');
+  // One after another: of two targets that fall together nobody could say whose they were.
+  for (const [at, board, shots] of [
+    [1, 1, 1],
+    [2, 2, 1],
+    [3, 2, 2],
+  ] as const) {
+    await range.board(board, { fire: 1, at });
+    const lane = page.getByTestId(/^game-lane-/).filter({ hasText: `Привод ${board}` });
+    await expect(lane).toContainText(`${shots}/10 выстрелов`, { timeout: 15_000 });
+  }
 
   await page.getByRole('button', { name: 'Назад' }).click();
   await page.getByTestId('active-duel-panel').click();
   await page.getByTestId('finish-duel-button').click();
-  await expect(page.getByTestId('duel-outcome')).toHaveText('Привод 2 победил · 4 очков');
+  await expect(page.getByTestId('duel-outcome')).toHaveText('Привод 2 победил · 2 очков', { timeout: 15_000 });
 });

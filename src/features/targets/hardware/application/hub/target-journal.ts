@@ -108,7 +108,9 @@ export class TargetJournal {
     const { clock, serverClockUncertaintyUs } = this.parts;
     const { estimate } = clock;
     if (!estimate || estimate.bootId !== bootId) return undefined;
-    const uncertaintyUs = estimate.uncertaintyAtDeviceUs(hubTimeUs) + busDelayUs + serverClockUncertaintyUs();
+    // Shots and falls are told by the same server clock: its error moves both, and the shots' uncertainty holds it already.
+    const unknownUs = Number.isFinite(serverClockUncertaintyUs()) ? 0 : Number.POSITIVE_INFINITY;
+    const uncertaintyUs = estimate.uncertaintyAtDeviceUs(hubTimeUs) + busDelayUs + unknownUs;
     return { timeUs: hubTimeUs + estimate.offsetUs, uncertaintyUs };
   }
 
