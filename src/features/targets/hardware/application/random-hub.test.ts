@@ -4,6 +4,20 @@ import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-pla
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
 import { endTroubles, hubTroubles } from '../testing/hub-troubles';
+import type { TargetHubController } from './target-hub-controller';
+
+/** What operators do meanwhile. */
+const deeds: Readonly<
+  Record<string, (hub: TargetHubController, address: number, random: SeedRandom) => Promise<unknown>>
+> = {
+  raise: (hub, address) => hub.runTargetCommand(address, 16),
+  lower: (hub, address) => hub.runTargetCommand(address, 17),
+  stop: (hub, address) => hub.runTargetCommand(address, 19),
+  cycle: (hub, address, random) => hub.runTargetCycles(address, random.between(1, 20)),
+  set: (hub, address, random) => hub.updateTargetConfiguration(address, 'motorMaxSpeedSps', random.between(300, 1200)),
+  read: (hub, address) => hub.readTargetSettings(address),
+  search: (hub) => hub.refreshInventory(),
+};
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -20,14 +34,14 @@ it.each(seedsToPlay({ usual: 6 }))(
     const console = await ConsoleHub.open();
     const { controller, range } = console;
     const log: string[] = [];
-    const deeds: Promise<unknown>[] = [];
+    const done: Promise<unknown>[] = [];
     for (let event = 0; event < 40; event += 1) {
       await vi.advanceTimersByTimeAsync(random.between(0, 8000));
       if (random.next() < 0.4) {
-        const command = oneOf(random, [16, 17, 19] as const);
+        const deed = oneOf(random, Object.keys(deeds));
         const address = random.between(1, 5);
-        log.push(`command ${command} to ${address}`);
-        deeds.push(controller.runTargetCommand(address, command).catch(() => undefined));
+        log.push(`${deed} ${address}`);
+        done.push((deeds[deed]?.(controller, address, random) ?? Promise.resolve()).catch(() => undefined));
       } else {
         const name = oneOf(random, Object.keys(hubTroubles));
         log.push(name);
@@ -41,7 +55,7 @@ it.each(seedsToPlay({ usual: 6 }))(
     await reached.catch((error) => {
       throw new Error(`${error.message}; shown ${shown()}, real ${real()}; ${log.join(', ')}`);
     });
-    expect(await outcome(Promise.all(deeds))).toHaveLength(deeds.length);
+    expect(await outcome(Promise.all(done))).toHaveLength(done.length);
     expect(controller.busyTargetAddress).toBeUndefined();
     await outcome(console.end());
   },

@@ -1,46 +1,260 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { newTarget } from '@sim/hub/seed-hub';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
 
-let console: ConsoleHub | undefined;
+const foreign = { structure: { hubSerials: ['KTH-0002'] } };
+let console: ConsoleHub;
 beforeEach(() => {
   vi.useFakeTimers();
 });
 afterEach(async () => {
-  if (console) await outcome(console.end());
-  console = undefined;
+  await outcome(console.end());
   vi.useRealTimers();
 });
 
-const online = ({ controller }: ConsoleHub) =>
-  controller.orderedTargets.filter((target) => target.online).map(({ identity }) => identity.address);
+const addresses = (online = true) =>
+  console.controller.orderedTargets
+    .filter((target) => target.online === online)
+    .map(({ identity }) => identity.address);
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-it('finds the hub of the location and reads its targets', async () => {
-  console = await ConsoleHub.open();
-  const { controller } = console;
-  expect(controller.hubFleetInfo?.serialNumber).toBe('KTH-0001');
-  expect(online(console)).toEqual([1, 2, 3, 4, 5]);
-  expect(controller.orderedTargets.map(({ placement }) => placement?.key)).toEqual([
-    '1:1:1',
-    '1:1:2',
-    '1:1:3',
-    '1:2:1',
-    '1:2:2',
-  ]);
-  expect(controller.journalFence?.targetUids.size).toBe(5);
-  expect(controller.lastError).toBeUndefined();
+describe('the connection', () => {
+  it('finds the hub of the location and reads its targets', async () => {
+    console = await ConsoleHub.open();
+    const { controller } = console;
+    expect(controller.hubFleetInfo?.serialNumber).toBe('KTH-0001');
+    expect(addresses()).toEqual([1, 2, 3, 4, 5]);
+    const places = controller.orderedTargets.map(({ placement }) => placement?.key);
+    expect(places).toEqual(['1:1:1', '1:1:2', '1:1:3', '1:2:1', '1:2:2']);
+    expect(controller.journalFence?.targetUids.size).toBe(5);
+    expect(controller.lastError).toBeUndefined();
+  });
+
+  it('comes back after every loss, and shows the targets offline until then', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    for (const lose of [() => range.hub.radio.dropLink(), () => range.hub.restart()]) {
+      lose();
+      await console.until(() => controller.phase !== 'ready');
+      expect([addresses(), addresses(false).length]).toEqual([[], 5]);
+      await console.until(() => controller.phase === 'ready');
+      expect(addresses()).toEqual([1, 2, 3, 4, 5]);
+    }
+  });
+
+  it('is renewed when the hub no longer answers, not when a target does not', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    const { session } = controller;
+    range.target(3).loseReplies = 5;
+    expect(await outcome(controller.runTargetCommand(3, 16))).toMatch(/^Target 3 command 0x10 failed/);
+    expect(controller.session).toBe(session);
+    const deaf = vi.spyOn(range.hub.channel, 'receive').mockImplementation(() => undefined);
+    expect(await outcome(controller.runTargetCommand(2, 16))).toBe('timeout');
+    deaf.mockRestore();
+    await console.until(() => controller.phase === 'ready' && controller.session !== session);
+  });
+
+  it('waits for the structure of the targets, which may be loaded anew while the hub is there', async () => {
+    console = new ConsoleHub();
+    const { controller, structure } = console;
+    structure.isLoaded = false;
+    controller.start();
+    await pass(5000);
+    expect([controller.phase, String(controller.lastError)]).toEqual([
+      'failed',
+      expect.stringContaining('Ожидание загрузки структуры мишеней этой точки.'),
+    ]);
+    structure.isLoaded = true;
+    controller.notifyHubBindingChanged();
+    await console.until(() => controller.phase === 'ready');
+  });
+
+  it("passes over another location's hub until the structure names it", async () => {
+    console = new ConsoleHub();
+    const { controller, structure } = console;
+    Object.assign(structure, foreign.structure);
+    controller.start();
+    await console.until(() => controller.lastError !== undefined);
+    expect(String(controller.lastError)).toContain('Target Hub KTH-0001 не привязан к этой точке');
+    await pass(60_000);
+    expect(console.range.hub.radio.connected).toBe(false);
+    structure.hubSerials = ['KTH-0001'];
+    await controller.retryNow();
+    await console.until(() => controller.phase === 'ready');
+  });
+
+  it('is left to the operator when the hub has to be paired again', async () => {
+    console = new ConsoleHub();
+    const { controller, range } = console;
+    const issue = { remoteId: 'hub', reason: 'phoneBondMissing' } as const;
+    const connect = vi.spyOn(range.client, 'connectAndHandshake');
+    connect.mockRejectedValueOnce(new BlePairingRecoveryRequiredException(issue));
+    controller.start();
+    await pass(60_000);
+    expect([connect.mock.calls.length, controller.phase]).toEqual([1, 'failed']);
+    await controller.retryNow();
+    await console.until(() => controller.phase === 'ready');
+  });
+
+  it('gives the radio to the update of a board', async () => {
+    console = new ConsoleHub();
+    console.boards.areUpdating = true;
+    console.controller.start();
+    await pass(60_000);
+    expect(console.range.hub.radio.connected).toBe(false);
+    console.boards.areUpdating = false;
+    await console.until(() => console.controller.phase === 'ready');
+    console.boards.areUpdating = true;
+    const refusal = 'Bluetooth занят обновлением прошивки привода. Повторите позже';
+    expect(await outcome(console.controller.runTargetCommand(1, 16))).toBe(refusal);
+  });
 });
 
-it('moves a target, records it, and refuses a second operation', async () => {
+describe('the inventory', () => {
+  it('has every good target online beside a dead one, and the dead one later', async () => {
+    console = new ConsoleHub();
+    const { controller, range } = console;
+    range.target(2).loseReplies = 1000;
+    controller.start();
+    await console.until(() => controller.phase === 'ready');
+    expect([addresses(), addresses(false)]).toEqual([[1, 3, 4, 5], [2]]);
+    range.target(2).loseReplies = 0;
+    await outcome(controller.refreshInventory());
+    expect(addresses()).toEqual([1, 2, 3, 4, 5]);
+  });
+
+  it('follows the bus: a target that is switched off, on, exchanged or new', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    range.target(4).switchPower(false);
+    await console.until(() => controller.nodes.get(4)?.online === false);
+    range.target(4).switchPower(true);
+    await console.until(() => controller.nodes.get(4)?.online === true);
+
+    range.target(5).switchPower(false);
+    const fresh = newTarget(9);
+    fresh.switchPower(true);
+    fresh.address = 5;
+    range.hub.bus.connect(fresh);
+    const uid = () => controller.nodes.get(5)?.identity.uidHex;
+    await console.until(() => uid()?.endsWith('9') === true && controller.nodes.get(5)?.online === true);
+  });
+
+  it('is read target by target behind a hub that only passes frames on', async () => {
+    console = new ConsoleHub();
+    const { controller, range, structure } = console;
+    structure.hubSerials = [];
+    range.hub.fit('relayOnly');
+    controller.start();
+    await console.until(() => controller.phase === 'ready', 300_000);
+    expect(addresses()).toEqual([1, 2, 3, 4, 5]);
+    range.target(2).drive.hit();
+    await console.until(() => controller.nodes.get(2)?.status?.raised === false);
+  });
+});
+
+describe('an operation', () => {
+  it('moves a target, is recorded, and refuses a second one', async () => {
+    console = await ConsoleHub.open();
+    const { controller, audits } = console;
+    const lowered = controller.runTargetCommand(2, 17);
+    expect(await outcome(controller.runTargetCommand(3, 17))).toBe('Another target command is in progress');
+    expect(await outcome(lowered)).toBeUndefined();
+    await console.until(() => controller.nodes.get(2)?.status?.raised === false);
+    expect(audits.map(({ kind, result, address }) => [kind, result, address])).toEqual([
+      ['lower', 'failed', 3],
+      ['lower', 'completed', 2],
+    ]);
+  });
+
+  it('to stop a target gets through, and is recorded once', async () => {
+    console = await ConsoleHub.open();
+    const { controller, audits, range } = console;
+    await outcome(controller.runTargetCycles(2, 300));
+    const other = controller.setTestLeds(3, { override: true, green: true, red: false });
+    expect(await outcome(controller.runTargetCommand(2, 19))).toBeUndefined();
+    await outcome(other);
+    expect(range.target(2).drive.busy).toBe(false);
+    expect(audits.map(({ kind, result }) => `${kind} ${result}`)).toEqual([
+      'cycle completed',
+      'indicators completed',
+      'stop completed',
+    ]);
+  });
+
+  it('that the link broke off leaves nothing behind for the next one', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    range.hub.channel.loseResults = 1;
+    const broken = controller.runTargetCommand(2, 17);
+    await pass(50);
+    expect(controller.busyTargetAddress).toBe(2);
+    range.hub.radio.dropLink();
+    expect(await outcome(broken)).toBe('Target Hub disconnected');
+    expect(controller.busyTargetAddress).toBeUndefined();
+    await console.until(() => controller.phase === 'ready');
+    expect(await outcome(controller.runTargetCommand(2, 16))).toBeUndefined();
+  });
+
+  it('is possible on a target that was found while the others are still looked for', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    range.target(5).loseReplies = 4;
+    const refresh = outcome(controller.refreshInventory());
+    await console.until(() => controller.phase === 'discovering' && controller.targetVerifiedForQuickCommands(1));
+    expect(controller.targetVerifiedForQuickCommands(5)).toBe(false);
+    expect(await outcome(controller.runTargetCommand(1, 17))).toBeUndefined();
+    await refresh;
+    await console.until(() => controller.nodes.get(1)?.status?.raised === false);
+    await console.until(() => addresses().length === 5);
+  });
+});
+
+describe('the settings of a target', () => {
+  it('are read, and changed only as the target confirms it', async () => {
+    console = await ConsoleHub.open();
+    const { controller, audits } = console;
+    const changed = outcome(controller.updateTargetConfiguration(3, 'motorMaxSpeedSps', 700));
+    expect(await changed).toMatchObject({});
+    const settings = controller.readTargetSettings(3);
+    await outcome(settings);
+    expect((await settings).configuration.value('motorMaxSpeedSps')).toBe(700);
+    const details = { field: 'motorMaxSpeedSps', field_label: 'Основная скорость', value: 700, unit: 'шаг/с' };
+    expect(audits).toMatchObject([{ kind: 'configuration', result: 'completed', auditDetails: details }]);
+  });
+
+  it.each([
+    [
+      'a moving target',
+      (hub: ConsoleHub) => hub.range.target(3).drive.cycle(50),
+      'Дождитесь остановки мотора перед изменением настроек.',
+    ],
+    ['another update of equipment', (hub: ConsoleHub) => hub.gate.acquire('прошивка'), 'Оборудование сейчас занято.'],
+  ])('stay with %s', async (_, happens, refusal) => {
+    console = await ConsoleHub.open();
+    happens(console);
+    expect(await outcome(console.controller.updateTargetConfiguration(3, 'motorMaxSpeedSps', 700))).toBe(refusal);
+  });
+
+  it('are not read from another session than the one that was opened', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    const read = outcome(controller.readTargetSensors(3));
+    range.hub.radio.dropLink();
+    expect(await read).toBe('Подключение изменилось. Откройте мишень заново.');
+  });
+});
+
+it('ends once, and leaves the hub to others', async () => {
   console = await ConsoleHub.open();
-  const { controller, audits } = console;
-  const lowered = controller.runTargetCommand(2, 17);
-  const refused = outcome(controller.runTargetCommand(3, 17));
-  expect(await refused).toBe('Another target command is in progress');
-  expect(await outcome(lowered)).toBeUndefined();
-  await console.until(() => controller.nodes.get(2)?.status?.raised === false);
-  expect(audits.map(({ kind, result, address }) => [kind, result, address])).toEqual([
-    ['lower', 'failed', 3],
-    ['lower', 'completed', 2],
-  ]);
+  const { controller, range } = console;
+  const dispose = vi.spyOn(range.client, 'dispose');
+  expect(await outcome(Promise.all([controller.shutdown(), controller.shutdown()]))).not.toBe('still waiting');
+  expect(dispose).toHaveBeenCalledTimes(1);
+  expect(range.hub.radio.connected).toBe(false);
+  await pass(60_000);
+  expect(range.hub.radio.connected).toBe(false);
 });

@@ -1,14 +1,14 @@
 import { delayAt, SerialQueue, sleep } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { logFailure, logLine, unawaited } from '@/core/log';
-import type { TargetInventoryRecord } from '@/platform/hub-wire';
+import { inventoryFlags, type TargetInventoryRecord } from '@/platform/hub-wire';
 import type { TargetHubSession, TargetNode } from '../../domain';
 import { type HubConnection, logPrefix } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { HubTraffic } from './hub-traffic';
 import { InventoryScan } from './inventory-scan';
 import { isKnownMatch, recordedState, type TargetHydration } from './target-hydration';
-import type { TargetNodes } from './target-nodes';
+import type { Observation, TargetNodes } from './target-nodes';
 import { isPassing, placementOf } from './target-reader';
 
 const scanTimeoutMs = 150_000;
@@ -134,6 +134,7 @@ export class FleetInventory {
     const visited = new Set<number>();
     const pass: Pass = { state: 0, records: 0, required, isWhole: false };
     let generation: number | undefined;
+    let scan: InventoryScan | undefined;
     let cursor = 0;
     while (!visited.has(cursor)) {
       visited.add(cursor);
@@ -145,17 +146,20 @@ export class FleetInventory {
         if (isWanted) this.adopt(page.generation);
         return { ...pass, required: isWanted ? page.generation : required };
       }
-      this.adopt(page.generation);
+      // The hub may have told of a new inventory while the last page was being read.
+      const isOld = this.scan !== undefined && isNewer(this.scan.generation, page.generation);
+      if (isOld || (scan && scan !== this.scan)) return pass;
+      scan = this.adopt(page.generation);
       pass.state = page.state;
       for (const record of page.records) {
         pass.records += 1;
-        await this.scan?.publish(record);
+        await scan.publish(record);
       }
       news.changed();
       cursor = page.nextCursor;
       if (cursor === 0 || page.records.length === 0) break;
     }
-    return { ...pass, isWhole: true };
+    return { ...pass, isWhole: scan !== undefined && scan === this.scan };
   }
 
   private report({ state, records }: Pass, reported: { line: string }, required: number | undefined): void {
@@ -182,6 +186,11 @@ export class FleetInventory {
     nodes.isComplete = true;
     targetsKnown();
     news.changed();
+    for (const record of scan.records) {
+      const observation = nodes.latest(record.address);
+      const isSilent = (record.flags & inventoryFlags.online) !== 0 && !nodes.get(record.address)?.online;
+      if (observation && isSilent) this.readWithPatience(record, observation);
+    }
     return true;
   }
 
@@ -197,11 +206,13 @@ export class FleetInventory {
     if (forgetsJournal) this.parts.journalDoubtful({ ofAll: true });
   }
 
-  private adopt(generation: number): void {
-    if (this.scan?.generation === generation) return;
+  private adopt(generation: number): InventoryScan {
+    if (this.scan?.generation === generation) return this.scan;
     const { nodes, hydration, news } = this.parts;
     nodes.forgetObservations();
-    this.scan = new InventoryScan(generation, { session: this.session, nodes, hydration, changed: news.changed });
+    const scan = new InventoryScan(generation, { session: this.session, nodes, hydration, changed: news.changed });
+    this.scan = scan;
+    return scan;
   }
 
   // --- The hub begins a new inventory by itself
@@ -280,7 +291,7 @@ export class FleetInventory {
 
   /** What the record says shows at once, the rest when the target has answered. */
   private refreshTarget(record: TargetInventoryRecord): void {
-    const { nodes, journalDoubtful, targetsKnown, news } = this.parts;
+    const { nodes, journalDoubtful, targetsKnown } = this.parts;
     const { address } = record;
     const observation = nodes.observe(address);
     const node = nodes.get(address);
@@ -296,6 +307,13 @@ export class FleetInventory {
         journalDoubtful();
       }
     }
+    this.readWithPatience(record, observation);
+  }
+
+  /** Most targets that did not answer were only busy. */
+  private readWithPatience(record: TargetInventoryRecord, observation: Observation): void {
+    const { nodes, targetsKnown, news } = this.parts;
+    const { address } = record;
     const isCurrent = () => this.session.open && nodes.latest(address) === observation;
     const read = async (failures: number): Promise<void> => {
       try {

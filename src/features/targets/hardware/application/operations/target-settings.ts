@@ -1,10 +1,10 @@
+import { StateError } from '@/core/errors';
 import { instantFromMs } from '@/core/time/instant';
 import { hallStage, targetCapabilities, targetCommands } from '@/platform/hub-wire';
 import {
   type TargetConfigField,
   type TargetConfiguration,
   TargetHubException,
-  TargetHubSessionEndedException,
   TargetIdentity,
   type TargetLifetimeStatistics,
   type TargetSensorSnapshot,
@@ -89,11 +89,14 @@ export class TargetSettings {
   /** Reads beside the operations on targets, never during one. */
   private async read<T>(address: number, work: (target: SettingsTarget) => Promise<T>): Promise<T> {
     const target = new SettingsTarget(this.hub, address, { isReading: true });
-    return this.hub.connection
-      .exchange(target.session, () => work(target))
-      .catch((error) => {
-        throw error instanceof TargetHubSessionEndedException ? new TargetHubException(changed) : error;
-      });
+    try {
+      return await this.hub.connection.exchange(target.session, () => work(target));
+    } catch (error) {
+      target.requireUnchanged();
+      // A lost link shows first as the failure of whatever was being written.
+      if (error instanceof StateError) throw new TargetHubException(changed);
+      throw error;
+    }
   }
 
   private async status(target: SettingsTarget): Promise<TargetStatus> {
@@ -132,6 +135,10 @@ export class SettingsTarget {
   /** One of `targetCapabilities`. */
   offers(capability: number): boolean {
     return (this.pin.require().identity.capabilities & capability) !== 0;
+  }
+
+  requireUnchanged(): void {
+    this.pin.require();
   }
 
   async ask<T>(question: () => Promise<T>): Promise<T> {
