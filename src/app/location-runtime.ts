@@ -4,7 +4,7 @@ import { serialKey } from '@/features/devices/domain';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
-import { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
+import { RangeDeviceAutoBinder } from '@/features/range/application/binding/device-auto-binder';
 import { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '@/features/range/application/game/operation-gate';

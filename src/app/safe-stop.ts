@@ -3,10 +3,10 @@ import { pollUntil, tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isConnected, type KeloDeviceSnapshot, mayBeArmed } from '@/features/devices/domain';
-import type { RangeDeviceAutoBinder } from '@/features/range/application/game/device-auto-binder';
+import type { RangeDeviceAutoBinder } from '@/features/range/application/binding/device-auto-binder';
 import type { RangeGameOrchestrator, StopReason } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
-import { laneOfBoard, lanesOutOfReach } from '@/features/range/application/game/lanes-out-of-reach';
+import { laneOfBoard, lanesOutOfReach } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 
 /** What may hold a gun armed. Without a location there are only boards. */

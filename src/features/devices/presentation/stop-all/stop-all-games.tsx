@@ -2,7 +2,7 @@ import { tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { openSheet } from '@/core/ui';
-import { lanesOutOfReach, outOfReachText } from '@/features/range/application/game/lanes-out-of-reach';
+import { lanesOutOfReach, outOfReachText } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { DeviceList } from '../device-list/device-list';
 import { gameErrorMessage, showGameMessage } from '../device-list/messages';
 import { StopAllGamesConfirmation } from './stop-all-confirmation';

@@ -7,10 +7,10 @@ import {
   needsStop,
   showsZero,
 } from '@/features/devices/domain';
-import { laneOfBoard, lanesOutOfReach, outOfReachText } from '../lanes-out-of-reach';
 import type { StopReason } from '../recovery';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
+import { laneOfBoard, lanesOutOfReach, outOfReachText } from './lanes-out-of-reach';
 import { lanesEnded } from './refusals';
 
 /**

@@ -1,6 +1,6 @@
 import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
-import type { RangeGameOrchestrator } from './game-orchestrator';
+import type { RangeGameOrchestrator } from '../game-orchestrator';
 
 type Game = Pick<RangeGameOrchestrator, 'hasActiveGame' | 'activeGame'>;
 type Devices = readonly RangeDeviceRecord[];
