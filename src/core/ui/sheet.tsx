@@ -37,6 +37,8 @@ export interface SheetProps {
   /** What waits below the lower edge, where that must not be missed. */
   readonly below?: string;
   readonly onClose?: () => void;
+  /** Stays at the upper edge while the content scrolls. */
+  readonly top?: ReactNode;
   /** Stays at the lower edge while the content scrolls. */
   readonly footer?: ReactNode;
   readonly children: ReactNode;
@@ -89,6 +91,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
     >
       <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
       <SheetHeader {...props} titleId={titleId} locked={locked} close={close} />
+      {props.top}
       <SheetContent testId={props.scrollTestId} below={props.below}>
         {props.children}
       </SheetContent>

@@ -1,0 +1,237 @@
+import { logLine } from '@/core/log';
+import { Broadcast, ChangeNotifier, type Watchable } from '@/core/state';
+import { targetCommands } from '@/platform/hub-wire';
+import type { TargetHub } from '../../hardware/application/target-hub';
+import { TargetCommandException, TargetHubException, type TargetNode } from '../../hardware/domain';
+import { targetErrorText } from '../target-error-text';
+
+/** `recovering`: the link or the list of targets is being built anew, the same target may come back. */
+export type TargetIdentityState = 'verified' | 'recovering' | 'changed';
+
+/** What is asked again at every use: a right may be lost while a sheet is open. */
+export interface TargetAccess {
+  readonly canControlNow: () => boolean;
+  readonly canConfigureNow: () => boolean;
+  /** A shot-counting board is being updated and has the radio for itself. */
+  readonly boardFirmwareBusyNow: () => boolean;
+  /** What changes the answers above. */
+  readonly rebuildSources?: readonly Watchable[];
+}
+
+export interface OperationError {
+  readonly text: string;
+  readonly retry?: () => Promise<unknown>;
+}
+
+export interface OperationOptions {
+  /** Needs the right to configure and a hub that knows all its targets. */
+  readonly configure?: boolean;
+  /** The operator may repeat it after a failure. */
+  readonly retrySafe?: boolean;
+}
+
+const uidLength = 24;
+const restarted = 'Связь была перезапущена. Команда не повторена; проверьте состояние мишени.';
+
+/**
+ * The target that a sheet was opened for: this board behind this hub. When another one stands in its place, nothing of
+ * it is shown and nothing is sent to it; to work with that one the operator opens it.
+ */
+export class OpenedTarget extends ChangeNotifier {
+  readonly hub: TargetHub;
+  /** The hub connected anew, or another board answers: whatever was read before is void. */
+  readonly renewed = new Broadcast<void>();
+  readonly uid: string | undefined;
+  private readonly access: TargetAccess;
+  private readonly hubRemoteId: string | undefined;
+  private readonly hubSerial: string | undefined;
+  private presentAddress: number;
+  private seenSession: TargetHub['session'];
+  private seenUid: string | undefined;
+  private isShown = false;
+  private operationRuns = false;
+  private operationError: OperationError | undefined;
+
+  constructor(hub: TargetHub, address: number, access: TargetAccess) {
+    super();
+    this.hub = hub;
+    this.access = access;
+    this.presentAddress = address;
+    this.hubRemoteId = hub.session?.peripheral.remoteId;
+    this.hubSerial = hub.hubFleetInfo?.serialNumber;
+    this.uid = this.node?.identity.uidHex;
+    this.seenSession = hub.session;
+    this.seenUid = this.uid;
+  }
+
+  /** Follows the hub until the result is called. */
+  open(): () => void {
+    this.isShown = true;
+    const release = this.hub.keepTargetsStill();
+    const sources = [...(this.access.rebuildSources ?? [])];
+    const endings = [
+      this.hub.listen(() => this.follow()),
+      ...sources.map((source) => source.listen(() => this.notify())),
+    ];
+    this.follow();
+    return () => {
+      this.isShown = false;
+      for (const end of endings) end();
+      release();
+    };
+  }
+
+  get isOpen(): boolean {
+    return this.isShown;
+  }
+
+  get address(): number {
+    return this.presentAddress;
+  }
+
+  get node(): TargetNode | undefined {
+    return this.hub.nodes.get(this.presentAddress);
+  }
+
+  get isBusy(): boolean {
+    return this.operationRuns;
+  }
+
+  get error(): OperationError | undefined {
+    return this.operationError;
+  }
+
+  get identityState(): TargetIdentityState {
+    const { session, phase, hubFleetInfo } = this.hub;
+    const untilReady = phase === 'ready' ? 'changed' : 'recovering';
+    if (this.hubRemoteId === undefined || this.uid?.length !== uidLength) return 'changed';
+    if (!session) return 'recovering';
+    if (session.peripheral.remoteId !== this.hubRemoteId) return 'changed';
+    if (this.hubSerial !== undefined && hubFleetInfo?.serialNumber !== this.hubSerial) {
+      return hubFleetInfo ? 'changed' : untilReady;
+    }
+    const identity = this.node?.identity;
+    if (!identity?.uidHex) return untilReady;
+    return identity.address === this.address && identity.uidHex === this.uid ? 'verified' : 'changed';
+  }
+
+  get isVerified(): boolean {
+    return this.identityState === 'verified';
+  }
+
+  get isOnline(): boolean {
+    return this.isVerified && this.node?.online === true;
+  }
+
+  get isRecovering(): boolean {
+    return this.identityState !== 'changed' && !this.isOnline;
+  }
+
+  /** It can be asked for its settings and readings. */
+  get isReadable(): boolean {
+    return this.isReachable && this.hub.phase === 'ready';
+  }
+
+  get canControl(): boolean {
+    return !this.isBusy && this.mayRun({ configure: false });
+  }
+
+  get canConfigure(): boolean {
+    return !this.isBusy && this.mayRun({ configure: true });
+  }
+
+  get hasConfigureRight(): boolean {
+    return this.access.canConfigureNow();
+  }
+
+  /** Whatever else runs: the hub lets a stop through. */
+  get canStop(): boolean {
+    return this.isVerified && this.access.canControlNow();
+  }
+
+  /**
+   * Runs an operation on the target, one at a time. True when it is certain that it happened, and to this target; the
+   * sheet shows every failure. Nothing is ever repeated by itself.
+   */
+  async perform(work: () => Promise<void>, options: OperationOptions = {}): Promise<boolean> {
+    if (this.isBusy || !this.mayRun({ configure: options.configure ?? false })) return false;
+    const { session } = this.hub;
+    this.operationRuns = true;
+    this.showError(undefined);
+    try {
+      await work();
+      this.requireSame(session);
+      return true;
+    } catch (error) {
+      const isRepeatable = options.retrySafe && this.hub.session === session;
+      this.explain(error, session, isRepeatable ? () => this.perform(work, options) : undefined);
+      return false;
+    } finally {
+      this.operationRuns = false;
+      this.notify();
+    }
+  }
+
+  /** At once, also while an operation runs. False when the target may still be moving. */
+  async stop(failure = 'Не удалось остановить мишень'): Promise<boolean> {
+    try {
+      await this.hub.runTargetCommand(this.address, targetCommands.stop);
+      return true;
+    } catch (error) {
+      this.showError({ text: `${failure}: ${targetErrorText(error)}` });
+      return false;
+    }
+  }
+
+  showError(error: OperationError | undefined): void {
+    this.operationError = error;
+    this.notify();
+  }
+
+  /** The same board answers at another address now. */
+  moveTo(address: number): void {
+    this.presentAddress = address;
+    this.seenUid = this.uid;
+    this.notify();
+  }
+
+  private get isReachable(): boolean {
+    const { busyTargetAddress, otaProgress, firmwareDownloadInProgress, maintenanceGate } = this.hub;
+    const isHubTaken = busyTargetAddress !== undefined || otaProgress !== undefined || firmwareDownloadInProgress;
+    const isRadioTaken = maintenanceGate.held || this.access.boardFirmwareBusyNow() || this.hub.externalBleBusy();
+    return this.isOnline && !isHubTaken && !isRadioTaken;
+  }
+
+  private mayRun({ configure }: { configure: boolean }): boolean {
+    if (configure) return this.isReadable && this.access.canConfigureNow();
+    const isReady = this.hub.phase === 'ready' || this.hub.phase === 'discovering';
+    const isAnswering = isReady && this.hub.targetVerifiedForQuickCommands(this.address);
+    return this.isReachable && isAnswering && this.access.canControlNow();
+  }
+
+  private requireSame(session: TargetHub['session']): void {
+    if (this.hub.session !== session) throw new TargetHubException(restarted);
+    if (!this.isVerified) throw new TargetHubException('Подключение изменилось. Откройте мишень заново.');
+  }
+
+  private explain(error: unknown, session: TargetHub['session'], retry: OperationError['retry']): void {
+    if (error instanceof TargetCommandException) {
+      logLine(`Target ${this.address} command failed: ${error}`);
+      this.showError({ text: targetErrorText(error) });
+    } else {
+      this.showError({ text: this.hub.session === session ? targetErrorText(error) : restarted, retry });
+    }
+  }
+
+  private follow(): void {
+    const { session } = this.hub;
+    const uid = this.node?.identity.uidHex;
+    if (session !== this.seenSession || uid !== this.seenUid) {
+      this.seenSession = session;
+      this.seenUid = uid;
+      this.operationError = undefined;
+      this.renewed.emit();
+    }
+    this.notify();
+  }
+}

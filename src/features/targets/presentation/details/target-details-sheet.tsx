@@ -1,0 +1,163 @@
+import RefreshIcon from '@mui/icons-material/Refresh';
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import CircularProgress from '@mui/material/CircularProgress';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useNotifier } from '@/core/state';
+import { openSheet, Sheet } from '@/core/ui';
+import type { TargetHub } from '../../hardware/application/target-hub';
+import type { TargetNode, TargetPlacement } from '../../hardware/domain';
+import { TargetControlsPanel } from './controls/controls-panel';
+import { MotionButtons } from './controls/motion-buttons';
+import { type TargetDetailsSection, TargetDetailsTabs } from './details-tabs';
+import { OpenedTarget, type TargetAccess } from './opened-target';
+import { TargetReadings } from './target-readings';
+
+export interface TargetDetailsProps extends TargetAccess {
+  readonly controller: TargetHub;
+  readonly address: number;
+  /** Opens the firmware of the shown target. */
+  readonly onOpenFirmware: (node: TargetNode) => Promise<unknown>;
+  /** Tells the server where this board hangs now. */
+  readonly onBindHardware: (target: BoundTarget) => Promise<void>;
+}
+
+export interface BoundTarget {
+  readonly uid: Uint8Array;
+  readonly address: number;
+  readonly placement: TargetPlacement;
+}
+
+/** Ends when the sheet is closed. */
+export async function showTargetDetailsSheet(props: TargetDetailsProps): Promise<void> {
+  await openSheet(() => <TargetDetailsSheet {...props} />);
+}
+
+/** All that is done to one target by hand. */
+export function TargetDetailsSheet(props: TargetDetailsProps) {
+  const [{ target, readings }] = useState(() => {
+    const opened = new OpenedTarget(props.controller, props.address, props);
+    return { target: opened, readings: new TargetReadings(opened) };
+  });
+  useEffect(() => {
+    const endings = [target.open(), readings.open()];
+    return () => {
+      for (const end of endings) end();
+    };
+  }, [target, readings]);
+  useNotifier(target);
+  useNotifier(readings);
+  const [section, setSection] = useState<TargetDetailsSection>('control');
+  const { node } = target;
+  if (!node) return <MissingTarget target={target} />;
+
+  const select = (next: TargetDetailsSection) => {
+    if (next === section) return;
+    setSection(next);
+    if (next === 'sensors') void readings.refresh({ full: true });
+    if (next === 'device') void readings.refreshLifetime();
+  };
+  const shown = { ...node, status: readings.status };
+  return (
+    <Sheet
+      testId="target-details"
+      title={titleOf(node)}
+      subtitle={<LinkLine target={target} />}
+      height={0.9}
+      top={
+        <>
+          <Notices target={target} />
+          <TargetDetailsTabs selected={section} onSelect={select} />
+        </>
+      }
+      footer={<MotionButtons target={target} readings={readings} />}
+    >
+      <FromTop key={section}>
+        {section === 'control' && <TargetControlsPanel node={shown} target={target} readings={readings} />}
+      </FromTop>
+    </Sheet>
+  );
+}
+
+function titleOf({ placement }: TargetNode): string {
+  if (!placement) return 'Мишень · не назначена';
+  return `Мишень №${placement.cabinet}-${placement.shelf}-${placement.position}`;
+}
+
+function LinkLine({ target }: { target: OpenedTarget }) {
+  return (
+    <Box component="span" sx={{ color: target.isOnline ? 'success.main' : 'text.secondary' }}>
+      {`${target.isOnline ? 'На связи' : 'Нет связи'} · RS-485 №${target.address}`}
+    </Box>
+  );
+}
+
+function MissingTarget({ target }: { target: OpenedTarget }) {
+  return (
+    <Sheet testId="target-details" title="Мишень">
+      {target.identityState === 'changed' ? (
+        <Typography>Подключено другое устройство. Выберите мишень заново.</Typography>
+      ) : (
+        <Waiting>Восстановление связи с мишенью…</Waiting>
+      )}
+    </Sheet>
+  );
+}
+
+function Waiting({ children }: { children: ReactNode }) {
+  return (
+    <Box role="status" sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
+      <CircularProgress size={16} color="inherit" sx={{ flex: 'none' }} />
+      <Typography variant="body2" color="textSecondary">
+        {children}
+      </Typography>
+    </Box>
+  );
+}
+
+function Notices({ target }: { target: OpenedTarget }) {
+  const { error, identityState, isRecovering } = target;
+  const isChanged = identityState === 'changed';
+  if (!error && !isChanged && !isRecovering) return null;
+  return (
+    <Box sx={{ px: 2, pt: 1.5, pb: 0.5, display: 'flex', flexDirection: 'column', gap: 1, flex: 'none' }}>
+      {isChanged && (
+        <Alert severity="warning">Подключено другое устройство. Закройте окно и выберите мишень заново.</Alert>
+      )}
+      {isRecovering && (
+        <Waiting>Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.</Waiting>
+      )}
+      {error && (
+        <Alert
+          data-testid="target-operation-error"
+          severity="error"
+          variant="outlined"
+          action={
+            error.retry && (
+              <Button
+                color="inherit"
+                size="small"
+                startIcon={<RefreshIcon />}
+                disabled={!target.canConfigure}
+                onClick={() => void error.retry?.()}
+              >
+                Повторить
+              </Button>
+            )
+          }
+        >
+          {error.text}
+        </Alert>
+      )}
+    </Box>
+  );
+}
+
+/** A section begins at its beginning, however far the one before was scrolled. */
+function FromTop({ children }: { children: ReactNode }) {
+  const top = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => top.current?.parentElement?.scrollTo({ top: 0 }), []);
+  return <div ref={top}>{children}</div>;
+}
