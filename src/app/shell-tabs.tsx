@@ -5,6 +5,7 @@ import { RangeAccountScreen } from '@/features/shell/presentation/account/accoun
 import { openRangeLocationDevices } from '@/features/shell/presentation/location-devices';
 import type { ShellTabs } from '@/features/shell/presentation/range-app-shell';
 import { RangeSettingsScreen } from '@/features/shell/presentation/settings/range-settings-screen';
+import { StatisticsScreen } from '@/features/statistics/presentation/statistics-screen';
 import { EquipmentTab } from './equipment-tab';
 import type { LocationRuntime } from './location-runtime';
 import type { UserRuntime } from './user-runtime';
@@ -20,6 +21,7 @@ export function shellTabs({ session, user, location }: AtLocation): ShellTabs {
   return {
     account: <AccountTab session={session} user={user} location={location} />,
     equipment: <EquipmentTab fleet={user.fleet} location={location} />,
+    statistics: <StatisticsScreen statistics={location.statistics} />,
     settings: (
       <RangeSettingsScreen
         session={session}

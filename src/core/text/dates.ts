@@ -58,6 +58,11 @@ export const dayTimeText = dateText((d) => `${d.day}.${d.month}.${d.year} ${d.ho
 /** 05.03 в 09:07 */
 export const shortDayAtTimeText = dateText((d) => `${d.day}.${d.month} в ${d.hour}:${d.minute}`);
 
+/** 05.03.2024 · 10:08:09.012 */
+export const exactTimeText = dateText(
+  (d) => `${d.day}.${d.month}.${d.year} · ${d.hour}:${d.minute}:${d.second}.${d.ms}`,
+);
+
 export const monthsGenitive = [
   'января',
   'февраля',
@@ -71,4 +76,19 @@ export const monthsGenitive = [
   'октября',
   'ноября',
   'декабря',
+] as const;
+
+export const monthsNominative = [
+  'Январь',
+  'Февраль',
+  'Март',
+  'Апрель',
+  'Май',
+  'Июнь',
+  'Июль',
+  'Август',
+  'Сентябрь',
+  'Октябрь',
+  'Ноябрь',
+  'Декабрь',
 ] as const;

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { createContext, useContext, useEffect, useRef, useState } from 'react';
 
 /** Tells asynchronous work whether its screen is still there. */
 export function useAlive(): () => boolean {
@@ -72,4 +72,11 @@ export function useTick(everyMs: number, active = true): void {
     const timer = setInterval(() => setTick((tick) => tick + 1), everyMs);
     return () => clearInterval(timer);
   }, [everyMs, active]);
+}
+
+/** False inside a tab while another one is on screen. */
+export const ShownContext = createContext(true);
+
+export function useShown(): boolean {
+  return useContext(ShownContext);
 }

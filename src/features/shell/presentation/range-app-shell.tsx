@@ -12,7 +12,7 @@ import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, useState } from 'react';
 import { useNotifier } from '@/core/state';
-import { EmptyCard } from '@/core/ui';
+import { EmptyCard, ShownContext } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
@@ -95,7 +95,7 @@ function TabPanel({ label, isShown, children }: { label: string; isShown: boolea
       aria-label={label}
       sx={{ flex: 1, minHeight: 0, overflow: 'hidden', display: isShown ? 'block' : 'none' }}
     >
-      {children}
+      <ShownContext value={isShown}>{children}</ShownContext>
     </Box>
   );
 }

@@ -1,0 +1,126 @@
+import AccessTimeIcon from '@mui/icons-material/AccessTime';
+import PlaceIcon from '@mui/icons-material/PlaceOutlined';
+import Box from '@mui/material/Box';
+import CircularProgress from '@mui/material/CircularProgress';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { RangeApiException } from '@/core/api';
+import { FormatError } from '@/core/errors';
+import { logFailure, unawaited } from '@/core/log';
+import { exactTimeText } from '@/core/text';
+import { twoLines } from '@/core/theme/app-theme';
+import { ErrorCard, openSheet, Sheet } from '@/core/ui';
+import type { RangeStatisticsController } from '../../application/statistics-controller';
+import {
+  gameTime,
+  type RangeStatisticsCalendarInterval,
+  type RangeStatisticsGame,
+  type RangeStatisticsGameDetails,
+} from '../../domain';
+import { Chip } from '../pieces';
+import { statusMarks } from '../texts';
+import { GameDetailsBody } from './game-details-body';
+
+interface SheetProps {
+  readonly statistics: Pick<RangeStatisticsController, 'loadGameDetails'>;
+  readonly row: RangeStatisticsGame;
+  readonly interval: RangeStatisticsCalendarInterval;
+}
+
+/** Completes when the sheet is closed. */
+export async function showStatisticsGameDetails(
+  statistics: SheetProps['statistics'],
+  row: RangeStatisticsGame,
+  interval: RangeStatisticsCalendarInterval,
+): Promise<void> {
+  await openSheet(() => <StatisticsGameDetailSheet statistics={statistics} row={row} interval={interval} />);
+}
+
+type Loading = { readonly details?: RangeStatisticsGameDetails; readonly failure?: string };
+
+function useGameDetails({ statistics, row }: SheetProps): Loading & { readonly load: () => void } {
+  const [loading, setLoading] = useState<Loading>({});
+  const latest = useRef(0);
+  const load = useCallback(() => {
+    latest.current += 1;
+    const mine = latest.current;
+    const show = (result: Loading) => {
+      if (latest.current === mine) setLoading(result);
+    };
+    show({});
+    unawaited(
+      statistics.loadGameDetails(row).then(
+        (details) => show({ details }),
+        (error) => {
+          logFailure('load a game of the statistics', error);
+          show({ failure: explain(error) });
+        },
+      ),
+      'show the details of a game',
+    );
+  }, [statistics, row]);
+  useEffect(() => {
+    load();
+    return () => {
+      latest.current += 1;
+    };
+  }, [load]);
+  return { ...loading, load };
+}
+
+function explain(error: unknown): string {
+  if (error instanceof RangeApiException) return error.message;
+  if (error instanceof FormatError) return 'Сервер вернул неполные данные игры.';
+  return 'Не удалось загрузить подробности игры.';
+}
+
+/** One game with its lanes, every shot and the money. */
+export function StatisticsGameDetailSheet(props: SheetProps) {
+  const { row, interval } = props;
+  const { details, failure, load } = useGameDetails(props);
+  const game = details?.detail.game ?? row.game;
+  const { word, colour } = statusMarks[game.status];
+  const at = gameTime(game);
+  return (
+    <Sheet
+      testId="statistics-game-detail-sheet"
+      name={game.title ?? 'Игра'}
+      height={0.92}
+      scrollTestId={details && 'statistics-game-detail-content'}
+      title={
+        <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+          <Box component="span" sx={{ ...twoLines, minWidth: 0 }}>
+            {game.title ?? 'Игра'}
+          </Box>
+          <Chip colour={colour}>{word}</Chip>
+        </Box>
+      }
+      subtitle={
+        <Box component="span" sx={{ display: 'flex', flexWrap: 'wrap', gap: '2px 14px', mt: 0.5, ...metadata }}>
+          <span>
+            <PlaceIcon />
+            {row.locationName}
+          </span>
+          {at !== undefined && (
+            <span>
+              <AccessTimeIcon />
+              {exactTimeText(at, interval.zone)}
+            </span>
+          )}
+        </Box>
+      }
+    >
+      {details && <GameDetailsBody details={details} zone={interval.zone} />}
+      {failure !== undefined && <ErrorCard testId="statistics-game-detail-error" text={failure} retry={load} />}
+      {!details && failure === undefined && (
+        <Box data-testid="statistics-game-detail-loading" sx={{ display: 'grid', placeItems: 'center', py: 8 }}>
+          <CircularProgress aria-label="Загрузка игры" />
+        </Box>
+      )}
+    </Sheet>
+  );
+}
+
+const metadata = {
+  '& span': { display: 'inline-flex', alignItems: 'center', gap: 0.5 },
+  '& svg': { fontSize: 15 },
+} as const;
