@@ -1,0 +1,55 @@
+import { setSwitches } from '@sim/server/switches';
+import { expect, it } from 'vitest';
+import { OfflineTablet } from '@/features/offline/testing/offline-tablet';
+import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
+import { RangeStatisticsController } from '@/features/statistics/application/statistics-controller';
+import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import { offlineStatistics } from './offline-statistics';
+
+it('a game played without the server counts once: before, during and after its import', async () => {
+  const desk = await OfflineTablet.ready('owner');
+  const { session, platform, world } = desk.tablet;
+  const workspace = new RangeWorkspaceController({ ...platform, session });
+  await workspace.initialize();
+  const statistics = new RangeStatisticsController({
+    session,
+    workspace,
+    games: new RangeOperationsRepository(session),
+    offline: offlineStatistics(desk.coordinator, workspace),
+  });
+  const figures = async () => {
+    await statistics.refresh();
+    const { games = 0, shots = 0, finance = [] } = statistics.summary ?? {};
+    const revenue = finance.find(({ currency }) => currency === 'RUB')?.revenueAmountMinor ?? 0;
+    return { rows: statistics.games.length, games, shots, revenue };
+  };
+  const ownRow = () => statistics.games.find(({ clientGameId }) => clientGameId === game.game.id);
+
+  const before = await figures();
+  const game = await desk.running();
+  for (const index of [1, 2, 3]) await desk.shoot(game, index);
+  await desk.finish(game);
+  const after = {
+    rows: before.rows + 1,
+    games: before.games + 1,
+    shots: before.shots + 3,
+    revenue: before.revenue + 50_000,
+  };
+  expect(await figures()).toEqual(after);
+  expect(ownRow()).toMatchObject({ pendingUpload: true, serverGameId: undefined });
+
+  // The server takes the game, and this tablet does not hear of it.
+  setSwitches(world, { lose: { 'offline.game.import': 1 } });
+  await desk.coordinator.synchronize();
+  expect(desk.gamesOnServer).toHaveLength(1);
+  await session.revalidate();
+  expect(await figures()).toEqual(after);
+  expect(ownRow()).toMatchObject({ pendingUpload: true, serverGameId: desk.gamesOnServer[0]?.id });
+
+  await desk.coordinator.synchronize({ forcePending: true });
+  expect(await figures()).toEqual(after);
+  expect(ownRow()).toMatchObject({ pendingUpload: false });
+  const row = ownRow();
+  expect(row && (await statistics.loadGameDetails(row)).shots).toHaveLength(3);
+  statistics.dispose();
+});

@@ -1,0 +1,280 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { RangeOfflineStatisticsGameSnapshot, RangeOfflineStatisticsSource } from '../domain';
+import { StatisticsDesk } from '../testing/statistics-desk';
+import { tabletGame } from '../testing/tablet-game';
+
+/** The games that the tablet of the test has played, whatever is asked for. */
+class TabletGames implements RangeOfflineStatisticsSource {
+  games: readonly RangeOfflineStatisticsGameSnapshot[] = [];
+  listTerminalGames = async () => this.games;
+  loadGameDetails = async ({ clientGameId }: { readonly clientGameId: string }) =>
+    this.games.find((game) => game.clientGameId === clientGameId);
+}
+
+let desk: StatisticsDesk;
+const refused = { status: 403, code: 'forbidden', message: 'Нет доступа к статистике.' };
+const garbled = { status: 200 };
+const day = 86_400;
+
+async function open(more: { readonly offline?: TabletGames } = {}, name = 'owner') {
+  desk = await StatisticsDesk.of(name, more);
+  return desk.statistics;
+}
+
+afterEach(() => desk.statistics.dispose());
+
+/** Lets the neighbours load, which nobody waits for. */
+async function settled(): Promise<void> {
+  const { sent } = desk.tablet.wire;
+  let before = -1;
+  while (before !== sent.length) {
+    before = sent.length;
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  }
+}
+
+/** Now, on the server's clock. */
+function playedNow(name: string): RangeOfflineStatisticsGameSnapshot {
+  return tabletGame(name, { game: { startedAt: desk.tablet.session.serverClock.nowUtc() } });
+}
+
+describe('without the server', () => {
+  it('the games of the tablet are shown and named as such', async () => {
+    const offline = new TabletGames();
+    const statistics = await open({ offline });
+    offline.games = [playedNow('a')];
+    desk.tablet.play({ outage: true });
+    await statistics.activate();
+    expect(statistics).toMatchObject({
+      state: 'ready',
+      hasConfirmedOfflineData: true,
+      summary: { games: 1, shots: 5 },
+    });
+
+    const before = desk.tablet.wire.sent.length;
+    await statistics.refresh();
+    expect(desk.tablet.session.state).toBe('signedInOffline');
+    expect(desk.asked('stats.summary', before)).toBe(0);
+
+    desk.tablet.play({ outage: false });
+    await desk.tablet.session.revalidate();
+    await statistics.activate();
+    expect(statistics.hasConfirmedOfflineData).toBe(false);
+    expect(statistics.games.length).toBeGreaterThan(1);
+  });
+
+  it('what the server has told before stays, with the games of the tablet', async () => {
+    const offline = new TabletGames();
+    const statistics = await open({ offline });
+    await statistics.activate();
+    const told = statistics.games.length;
+    offline.games = [playedNow('a')];
+    desk.tablet.play({ outage: true });
+    await statistics.refresh();
+    expect(statistics).toMatchObject({ hasConfirmedOfflineData: true, summary: { games: told + 1 } });
+  });
+
+  it.each([
+    ['a refusal', refused, 'forbidden', refused.message],
+    ['an answer that cannot be read', garbled, 'invalid_response', undefined],
+  ])('%s is no lost connection: it never shows as a day without games', async (_, failure, __, message) => {
+    const statistics = await open({ offline: new TabletGames() });
+    desk.tablet.play({ fail: { 'stats.summary': failure } });
+    await statistics.activate();
+    expect(statistics).toMatchObject({ state: 'error', summary: undefined });
+    if (message) expect(statistics.errorMessage).toBe(message);
+
+    desk.tablet.play({ fail: undefined });
+    await statistics.retry();
+    const { summary } = statistics;
+    expect(summary?.games).toBeGreaterThan(0);
+    desk.tablet.play({ fail: { 'stats.summary': failure } });
+    await statistics.refresh();
+    expect(statistics).toMatchObject({ state: 'error', summary, hasConfirmedOfflineData: false });
+  });
+});
+
+describe('leafing', () => {
+  it('shows the neighbours at once, and asks again behind the scenes', async () => {
+    const statistics = await open();
+    await statistics.activate();
+    expect(statistics.canNavigateToNextInterval).toBe(false);
+    await settled();
+    const today = statistics.games;
+    const leafing = statistics.showPreviousInterval();
+    expect(statistics).toMatchObject({ state: 'ready', pendingCalendarInterval: undefined, isRefreshing: true });
+    expect(statistics.games).not.toEqual(today);
+    await leafing;
+    await settled();
+    const back = statistics.showNextInterval();
+    expect(statistics.games).toEqual(today);
+    await back;
+  });
+
+  it('names a day that is on its way, and opens the last one that was leafed to', async () => {
+    const statistics = await open();
+    await statistics.refresh({ period: 'month' });
+    await statistics.refresh({ period: 'day' });
+    const release = desk.tablet.wire.hold('stats.summary');
+    const start = statistics.calendarInterval;
+    const steps = [statistics.showPreviousInterval(), statistics.showPreviousInterval(), statistics.refresh()];
+    release();
+    await Promise.all(steps);
+    expect(statistics.calendarInterval?.equals(start?.shifted(-2))).toBe(true);
+    expect(statistics).toMatchObject({ state: 'ready', pendingCalendarInterval: undefined });
+  });
+
+  it('waits while another period is loading, and repeats that choice when it fails', async () => {
+    const statistics = await open();
+    await statistics.activate();
+    desk.tablet.play({ fail: { 'stats.summary': { ...refused, times: 1 } } });
+    const change = statistics.refresh({ period: 'week' });
+    expect(statistics).toMatchObject({ canNavigateToPreviousInterval: false, state: 'loading', period: 'day' });
+    await Promise.all([change, statistics.activate()]);
+    expect(statistics).toMatchObject({ state: 'error', period: 'day', canNavigateToPreviousInterval: true });
+    await statistics.retry();
+    expect(statistics).toMatchObject({ state: 'ready', period: 'week' });
+  });
+});
+
+describe('a day that was left open', () => {
+  it('gives way to the new one, and a quiet failure leaves nothing running', async () => {
+    const statistics = await open();
+    await statistics.activate();
+    const yesterday = statistics.calendarInterval;
+    const release = desk.tablet.wire.hold('stats.summary');
+    const pulled = statistics.refresh();
+    expect(statistics.state).toBe('loading');
+    desk.pass(day);
+    desk.tablet.play({ clock: day * 1000, fail: { 'stats.summary': refused } });
+    await statistics.activate();
+    expect(statistics).toMatchObject({ state: 'ready', isRefreshing: false });
+    expect(statistics.calendarInterval).toBe(yesterday);
+    release();
+    await pulled;
+
+    desk.tablet.play({ fail: undefined });
+    await statistics.activate();
+    expect(statistics.calendarInterval?.equals(yesterday?.shifted(1))).toBe(true);
+  });
+});
+
+describe('a game', () => {
+  it('tells how long it was shot, and a lost connection is no answer', async () => {
+    const statistics = await open();
+    await statistics.refresh({ period: 'month' });
+    const [row] = statistics.games;
+    if (!row) throw new Error('The month has no games.');
+    desk.tablet.play({ fail: { 'stats.shots': { ...refused, times: 1 } } });
+    await statistics.loadGameShotDuration(row);
+    expect(statistics.isGameShotDurationResolved(row)).toBe(true);
+    expect(statistics.gameShotDuration(row)).toBeUndefined();
+
+    await statistics.refresh();
+    const [again = row] = statistics.games;
+    expect(statistics.isGameShotDurationResolved(again)).toBe(false);
+    await statistics.loadGameShotDuration(again);
+    const last = Math.max(
+      ...desk.world.shots.filter(({ gameId }) => gameId === again.game.id).map((shot) => shot.shotAt),
+    );
+    expect(statistics.gameShotDuration(again)).toBe(last - (again.game.startedAt ?? 0) / 1000);
+
+    await settled();
+    const before = desk.tablet.wire.sent.length;
+    await statistics.loadGameShotDuration(again);
+    const { detail, shots } = await statistics.loadGameDetails(again);
+    expect(shots).toHaveLength(detail.game.shotsCount);
+    expect(desk.tablet.wire.sent.slice(before)).toEqual(['game.detail']);
+  });
+
+  it('of exactly one page of shots opens, also when the server names no next page', async () => {
+    const statistics = await open();
+    await statistics.refresh({ period: 'month' });
+    await statistics.showPreviousInterval();
+    const marathon = [...desk.world.games.values()].find(({ title }) => title === 'Марафон');
+    const leaf = async () => {
+      for (let months = 0; months < 3; months += 1) {
+        const found = statistics.games.find(({ game }) => game.id === marathon?.id);
+        if (found) return found;
+        await statistics.showNextInterval();
+      }
+      throw new Error('There was no marathon.');
+    };
+    const row = await leaf();
+    expect(row.game.shotsCount).toBe(500);
+    desk.tablet.wire.change('stats.shots', ({ data }) => delete data.next_after_id);
+    expect((await statistics.loadGameDetails(row)).shots).toHaveLength(500);
+    await statistics.refresh();
+    desk.tablet.wire.change('stats.shots', ({ data }) => (data.next_after_id = 0));
+    const other = {
+      ...row,
+      game: new (Object.getPrototypeOf(row.game).constructor)({ ...row.game, extraShotsGranted: 1 }),
+    };
+    await expect(statistics.loadGameDetails(other)).rejects.toThrow('Invalid stats.shots cursor.');
+  });
+
+  it('that only this tablet had and has no more cannot be opened', async () => {
+    const offline = new TabletGames();
+    const statistics = await open({ offline });
+    offline.games = [playedNow('a')];
+    await statistics.activate();
+    const row = statistics.games.find(({ clientGameId }) => clientGameId === 'cgm_a');
+    if (!row) throw new Error('The game is not listed.');
+    expect((await statistics.loadGameDetails(row)).shots).toHaveLength(5);
+    offline.games = [];
+    await statistics.refresh();
+    await expect(statistics.loadGameDetails(row)).rejects.toThrow('Локальная история игры недоступна.');
+  });
+});
+
+it('the first hundred shots are those of both locations together', async () => {
+  const statistics = await open();
+  desk.tablet.wire.change('stats.shots', (answer) => {
+    const [shot] = answer.data.shots;
+    const first = shot.serial_number.startsWith('PLX-01') ? 0 : 1;
+    answer.data = {
+      shots: Array.from({ length: 60 }, (_, index) => ({
+        ...shot,
+        id: 2 * index + first,
+        client_event_id: `${first}-${index}`,
+      })),
+    };
+  });
+  await statistics.activate();
+  expect(statistics.shots).toHaveLength(100);
+  expect(statistics.shotsNextAfterId).toBe(100);
+});
+
+it('people see what they may: an operator one location, an owner all', async () => {
+  const statistics = await open({}, 'operator');
+  expect(statistics).toMatchObject({ selectedLocationId: 'loc_arena', canSelectAllLocations: false });
+  await expect(statistics.selectLocation(' ')).rejects.toThrow('Organization-wide statistics are not available.');
+  await expect(statistics.selectLocation('loc_north')).rejects.toThrow('Unknown location.');
+});
+
+it('a location in an unknown time zone is an error that can be repeated', async () => {
+  const statistics = await open();
+  desk.tablet.wire.change('location.list', ({ data }) => {
+    for (const location of data.locations) location.timezone = 'Mars/Olympus';
+  });
+  await desk.workspace.retry();
+  await statistics.selectLocation('loc_north');
+  expect(statistics).toMatchObject({ state: 'error', errorCode: 'statistics_refresh_failed', isRefreshing: false });
+});
+
+it.each(['stats.summary', 'stats.shots', 'game.list'])('ends in silence while it waits for %s', async (action) => {
+  const statistics = await open();
+  const release = desk.tablet.wire.hold(action);
+  const loading = statistics.activate();
+  await vi.waitFor(() => expect(desk.asked(action)).toBeGreaterThan(0));
+  statistics.dispose();
+  const { version } = statistics;
+  const before = desk.tablet.wire.sent.length;
+  release();
+  await loading;
+  await settled();
+  expect([statistics.version, statistics.summary]).toEqual([version, undefined]);
+  expect(desk.asked('stats.summary', before)).toBe(0);
+  await statistics.activate();
+  expect(statistics.isRefreshing).toBe(false);
+});
