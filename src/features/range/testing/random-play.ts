@@ -56,7 +56,8 @@ const none = () => 0;
 const ranOut = ['shot_limit', 'time_limit', 'both_limits', 'limits_reached', 'recovered_limit'];
 
 /**
- * Fails when somebody got more shots than were sold, or fewer though the game ended by itself before its time.
+ * Fails when somebody got more shots than were sold, or fewer though the game ended by itself before its time, or pays
+ * for none at all.
  * By server device: shots that may have been fired and forgotten, or given without a record.
  */
 export function requireWhatWasSold(
@@ -77,6 +78,8 @@ export function requireWhatWasSold(
       return got <= sold + given(lane.deviceId) && hasEnough ? [] : [text];
     }),
   );
+  const unshot = games.filter(({ id, status }) => status === 'finished' && !shots.some(({ gameId }) => gameId === id));
+  unfair.push(...unshot.map(({ id, endReason }) => `${id} ${endReason}: paid without a shot`));
   if (unfair.length > 0) throw new Error(`Not what was sold: ${unfair.join('; ')}`);
 }
 

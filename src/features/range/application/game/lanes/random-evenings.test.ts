@@ -44,6 +44,7 @@ class Evening {
   private readonly isCalm: boolean;
   private readonly weapons: readonly WatchedWeapon[];
   private readonly failures: string[] = [];
+  private readonly liveSince = new Map<number, number>();
   private readonly mayBeGiven = new Map<number, number>();
   private readonly stopsOfAll: number[] = [];
   /** At most: shots that a board has forgotten with its power before anybody read them. */
@@ -69,6 +70,7 @@ class Evening {
       await this.step();
       await passTime(this.one([20, 300, 1500, 5000]));
       if (this.isCalm) this.checkCalm();
+      this.checkGuns();
     }
     await this.close();
     await this.check();
@@ -110,9 +112,7 @@ class Evening {
       [1, 'cut power', () => this.cutPower(number)],
       [1, 'kill page', () => this.killPage()],
     ];
-    // After a restart the boards come back one by one.
-    const seen = new Set(this.console_.boards.fleet.devices.map(({ id }) => id));
-    if (!boards.every((one) => seen.has(this.console_.boards.id(one)))) return;
+    if (!this.areBoardsKnown) return;
     const all = (this.isCalm ? usual : [...usual, ...faults]).flatMap((deed) =>
       Array.from({ length: deed[0] }, () => deed),
     );
@@ -321,7 +321,30 @@ class Evening {
     expect(this.failures.join(), 'without any fault').toBe('');
   }
 
+  /** A gun that nobody plays with is blocked soon. Some unlock themselves: those wait for the operator. */
+  private checkGuns(): void {
+    if (!this.areBoardsKnown) return;
+    for (const number of boards) {
+      const { limits, inRange, initialShots } = this.board(number);
+      const game = this.gameOn(number);
+      const isPlayed = game.phase === 'running' || game.isBusy || this.lanes.isBusy(this.device(number));
+      if (isPlayed || !inRange || initialShots > 0 || !limits.shots || !limits.timeSeconds) {
+        this.liveSince.delete(number);
+        continue;
+      }
+      const since = this.liveSince.get(number) ?? performance.now();
+      this.liveSince.set(number, since);
+      expect(performance.now() - since, `ms in which gun ${number} was live without a game`).toBeLessThan(40_000);
+    }
+  }
+
   // --- Helpers
+
+  /** After a restart they come back one by one. */
+  private get areBoardsKnown(): boolean {
+    const seen = new Set(this.console_.boards.fleet.devices.map(({ id }) => id));
+    return boards.every((number) => seen.has(this.console_.boards.id(number)));
+  }
 
   private gameOn(number: number): RangeGameOrchestrator {
     const game = this.lanes.gameForDevice(this.device(number));
