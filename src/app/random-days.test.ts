@@ -8,6 +8,7 @@ import {
   drawWriteTimes,
   hearLog,
   oneOf,
+  requireWhatWasSold,
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
@@ -45,6 +46,7 @@ class Day {
   readonly history: string[] = [];
   readonly weapons = numbers.map((number) => new WatchedWeapon(this.tablet.board(number)));
   /** Of earlier days, on the server. */
+  readonly gamesBefore = new Set(this.tablet.wire.server.world.games.keys());
   readonly shotsBefore = this.tablet.wire.server.world.shots.length;
   private readonly random: SeedRandom;
 
@@ -168,7 +170,10 @@ async function check(day: Day): Promise<void> {
   expect([open.size, mostOpen]).toEqual([1, 1]);
   await day.endGames();
   const { games, shots } = tablet.wire.server.world;
-  expect([...games.values()].filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
+  const played = [...games.values()].filter(({ id }) => !day.gamesBefore.has(id));
+  expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
+  // Whoever leaves stops what is played there.
+  requireWhatWasSold(played, shots, { lost: () => Infinity, given: () => 0 });
   const readable = day.weapons.reduce((sum, weapon) => sum + weapon.readable, 0);
   expect(shots.length - day.shotsBefore, 'new shots on the server').toBe(readable);
   await tablet.end();

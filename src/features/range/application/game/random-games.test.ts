@@ -90,6 +90,7 @@ class Evening {
       outOfReach: () => this.board(this.one(this.lanes)).moveInRange(this.random.next() < 0.5),
       loseWrite: () => Object.assign(this.board(this.one(this.lanes)).faults, { loseWrites: 1 }),
       killPage: () => this.random.next() < 0.4 && this.killPage(),
+      killPageAtWork: () => this.random.next() < 0.4 && this.killPageAtWork(),
       cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
     };
     const deeds = this.isCalm ? usual : { ...usual, ...faults };
@@ -108,6 +109,14 @@ class Evening {
       () => this.history.push(`${name}: done`),
       (error) => this.history.push(`${name}: ${error.message}`),
     );
+  }
+
+  /** At one of the steps of a command. */
+  private async killPageAtWork(): Promise<void> {
+    this.console_.killAfter(this.random.between(1, 40));
+    this.begin('killed command', () => this.one([this.game.pause, this.game.resume, this.game.finish]).call(this.game));
+    for (let ms = 0; ms < 2000 && !this.console_.isKilled; ms += 20) await passTime(20);
+    await this.killPage();
   }
 
   private async killPage(): Promise<void> {

@@ -111,6 +111,7 @@ class Evening {
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
       [1, 'cut power', () => this.cutPower(number)],
       [1, 'kill page', () => this.killPage()],
+      [1, 'kill page at work', () => this.killPageDuring(this.one(usual))],
     ];
     if (!this.areBoardsKnown) return;
     const all = (this.isCalm ? usual : [...usual, ...faults]).flatMap((deed) =>
@@ -204,6 +205,15 @@ class Evening {
       this.mayLose(number, this.weapon(number).fired);
     }
     board.powerCycle();
+  }
+
+  /** At one of its steps. */
+  private async killPageDuring([, name, deed]: Deeds[number]): Promise<void> {
+    this.note(`  ${name}`);
+    this.console_.killAfter(this.random.between(1, 40));
+    void deed();
+    for (let ms = 0; ms < 2000 && !this.console_.isKilled; ms += 20) await passTime(20);
+    await this.killPage();
   }
 
   private async killPage(): Promise<void> {
