@@ -246,3 +246,18 @@ describe('a restart', () => {
     expect(on.game.phase).toBe('finished');
   });
 });
+
+it('goes on and can be ended though storage has damaged what was known of its shots', async () => {
+  await on.start({ shotLimit: 20 });
+  await on.shoot(1, 3);
+  const { values } = on.console_.tablet.platform.preferences;
+  for (const [key, text] of [...values]) {
+    if (key.includes('shot-checkpoints')) values.set(key, String(text).slice(1));
+  }
+  await on.restart(1);
+  expect(on.game.phase).toBe('running');
+  await on.shoot(1, 2);
+  await done(on.game.finish());
+  await done(on.console_.outbox.synchronize());
+  expect([on.game.phase, on.onServer.status, on.storedShots]).toEqual(['finished', 'finished', 5]);
+});

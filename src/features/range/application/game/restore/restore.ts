@@ -12,9 +12,9 @@ import { observeShotTelemetry } from '../shots/shot-telemetry';
 import { cancelUnarmedStart, tryCancelAskedStart } from '../start/cut-off-start';
 import { draftMatchesDetail } from '../start/launch';
 import { cardText } from '../start/start-refusals';
+import { wasArmed } from './damaged-checkpoints';
 import {
   loadRestoredSourceShotState,
-  mayHaveBeenArmed,
   prepareRestoredSourceShotCaptures,
   rememberSessions,
   waitForBoards,
@@ -85,7 +85,7 @@ async function restore(game: GameRuntime): Promise<void> {
     return;
   }
   if (stored.isLeftToFleet(gameId)) return;
-  if (!(await mayHaveBeenArmed(game, gameId))) return cancelUnarmedStart(game, gameId);
+  if (!(await wasArmed(game, gameId))) return cancelUnarmedStart(game, gameId);
   const state = await stored.restore(gameId);
   game.correction.restore(state?.shotLimitCorrectionDeadlineUtc);
   const draft = await stored.loadDraft();

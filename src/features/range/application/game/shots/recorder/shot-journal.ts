@@ -91,6 +91,11 @@ export class ShotJournal {
     this.adopt(detail.game.id, checkpoints);
   }
 
+  async beginAnew(detail: RangeGameDetail, readings: ShotReadings): Promise<void> {
+    await this.options.checkpointStore.delete(this.options.shotOwnershipKey, detail.game.id);
+    await this.prepare(detail, readings);
+  }
+
   /** After a restart: hands over what was on its way. */
   async recover(gameId: string): Promise<void> {
     const checkpoints = await this.load(gameId);

@@ -68,6 +68,14 @@ export class RangeShotTelemetryRecorder {
     });
   }
 
+  /** In place of checkpoints that cannot be read. From here on the boards' counters tell of the shots. */
+  async countAnew({ detail, readings }: { readonly detail: RangeGameDetail; readonly readings: ShotReadings }) {
+    await this.inTurn(() => this.journal.beginAnew(detail, readings));
+    for (const { deviceId } of detail.lanes) {
+      await this.bindTelemetryMode({ detail, mode: 'legacyOdo', serverDeviceId: deviceId });
+    }
+  }
+
   /** Once decided, a lane keeps its mode. */
   bindTelemetryMode({
     detail,
