@@ -8,7 +8,7 @@ import {
 } from '@/features/offline/domain';
 import { RangeLimitAllowanceAdjustment, ShotEvent } from '@/features/range/domain';
 import type { SqlExecutor, SqlRow, SqlValue } from '@/platform/ports';
-import { columnsOf, fieldsOf } from './records';
+import { columnsOf, fieldsOf } from './columns';
 
 export function gameColumns({ scope, ...fields }: RangeOfflineLocalGame) {
   return columnsOf({ ...fields, organizationId: scope.organizationId, locationId: scope.locationId });

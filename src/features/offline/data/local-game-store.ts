@@ -8,9 +8,9 @@ import type {
 } from '@/features/offline/domain';
 import type { RangeLimitAllowanceAdjustment, ShotEvent } from '@/features/range/domain';
 import type { SqlDatabase } from '@/platform/ports';
+import { columnsOf, insert, update } from './columns';
 import { type NewShot, storeAdjustment, storeResults, storeShots } from './game-events';
 import { byId, gameColumns, readDetails, readGames } from './game-rows';
-import { columnsOf, insert, update } from './records';
 
 const gamesAtOnce = 20;
 const hasEnded = "state IN ('finished', 'cancelled')";

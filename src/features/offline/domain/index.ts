@@ -3,6 +3,6 @@ export * from './game-transitions';
 export * from './grant-verifier';
 export * from './local-game';
 export * from './new-game';
+export * from './offline-start';
 export * from './scope';
 export * from './server-detail';
-export * from './start-blocked-reason';

@@ -3,7 +3,7 @@ import { sameJson } from '@/core/json';
 import { type Instant, instantFromMs } from '@/core/time/instant';
 import { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
-import type { ShotJournalOptions } from '../application/game/shots/recorder/shot-journal';
+import type { ShotJournalOptions } from '../application/game/shots/recorder/checkpoint-journal';
 import {
   type RangeShotTelemetryReading,
   RangeShotTelemetryRecorder,

@@ -11,7 +11,7 @@ import type { Clock } from '@/platform/ports';
 import type { RangeOperationsController } from '../operations-controller';
 import type { RangeOfflineGameGateway } from './offline-game-gateway';
 import type { RangeGameOperationGate } from './operation-gate';
-import type { RetainTargetSourceShot } from './shots/recorder/shot-journal';
+import type { RetainTargetSourceShot } from './shots/recorder/checkpoint-journal';
 
 /*
  * What a game needs of the rest of the console.

@@ -1,7 +1,7 @@
 import type { Work } from '@/core/async';
 import { refuseStart } from '../start/start-refusals';
+import { laneErrorText, operationInProgress } from './lane-errors';
 import type { LanesContext } from './lanes-context';
-import { laneErrorText, operationInProgress } from './refusals';
 
 interface CommandOptions {
   /** Only what blocks a board may run while the commands are halted. */

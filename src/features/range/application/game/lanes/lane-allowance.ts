@@ -3,9 +3,9 @@ import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/devices/domain';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { holdBoard, requireFreeBoard } from './board-command';
+import { commandInProgress, operationInProgress } from './lane-errors';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { commandInProgress, operationInProgress } from './refusals';
 
 const maxShotsAtOnce = 99;
 

@@ -1,6 +1,6 @@
 import { serialKey } from '@/features/devices/domain';
+import { laneErrorText } from './lane-errors';
 import type { LanesContext } from './lanes-context';
-import { laneErrorText } from './refusals';
 
 /** Takes back the game that ran on the lane before a restart. A failure shows on the lane's board. */
 export function restoreLane(lanes: LanesContext, serverDeviceId: string): Promise<void> {

@@ -5,11 +5,11 @@ import type { RangeDeviceRecord } from '@/features/range/domain';
 import { refuseStart } from '../start/start-refusals';
 import { commandBoard } from './board-command';
 import { laneDraft } from './lane-draft';
+import { lanesEnded } from './lane-errors';
 import { ensureGame, synchronizeMappings } from './lane-map';
 import { initialize } from './lane-refresh';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { lanesEnded } from './refusals';
 import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start-permission';
 
 /** Ends when the board is armed and the game runs. */

@@ -6,7 +6,7 @@ import type { GameFleet } from '../collaborators';
 import type { GameBoards } from '../game-boards';
 import type { GameRecords } from '../game-records';
 import type { PlayedGame } from '../played-game';
-import { batteryMv } from './recorder/shot-reading';
+import { batteryMv } from './recorder/counter-reading';
 import { type ShotCaptures, throwCaptureFailures } from './shot-captures';
 
 interface Sources {

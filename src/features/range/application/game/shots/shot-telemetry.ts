@@ -4,7 +4,7 @@ import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
-import { batteryMv, type RangeShotTelemetryReading } from './recorder/shot-reading';
+import { batteryMv, type RangeShotTelemetryReading } from './recorder/counter-reading';
 
 /** Hands on what the boards show now. Completes at once: the recorder keeps its own order. */
 export function observeShotTelemetry(game: GameRuntime): void {

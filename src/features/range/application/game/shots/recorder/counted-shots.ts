@@ -7,9 +7,9 @@ import {
   type RangeShotCheckpoint,
   ShotEvent,
 } from '@/features/range/domain';
-import type { LaneDraft } from './lane-draft';
-import type { ShotJournal } from './shot-journal';
-import type { RangeShotTelemetryReading, ShotReadings } from './shot-reading';
+import type { ShotJournal } from './checkpoint-journal';
+import type { RangeShotTelemetryReading, ShotReadings } from './counter-reading';
+import type { LaneDraft } from './drafted-lane';
 import { durationSince, shotDuration } from './shot-times';
 
 const idNamespace = 'kelo.range.shot.v1';

@@ -7,7 +7,7 @@ import {
   type RangeServerGameLane,
   ShotEvent,
 } from '@/features/range/domain';
-import type { ShotJournal } from './shot-journal';
+import type { ShotJournal } from './checkpoint-journal';
 import { durationSince, latest, startOfLane } from './shot-times';
 
 const idNamespace = 'kelo.range.shot.exhausted-recovery.v1';

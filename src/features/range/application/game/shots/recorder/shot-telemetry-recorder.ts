@@ -3,14 +3,14 @@ import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import type { KeloSourceShotCapture } from '@/features/devices/domain';
 import { namesSourceSession, type RangeGameDetail, RangeShotTelemetryMode } from '@/features/range/domain';
+import { ShotJournal, type ShotJournalOptions, type ShotSink } from './checkpoint-journal';
 import { recordObservation, type ShotObservation } from './counted-shots';
+import { type ShotReadings, sameCounters } from './counter-reading';
 import { addExhaustedShots } from './exhausted-shots';
-import { ShotJournal, type ShotJournalOptions, type ShotSink } from './shot-journal';
-import { type ShotReadings, sameCounters } from './shot-reading';
-import { addSourceShot, bindCapture, type SourceShot } from './source-shots';
+import { addSourceShot, bindCapture, type SourceShot } from './recorded-source-shots';
 
-export type { ShotSink } from './shot-journal';
-export type { RangeShotTelemetryReading } from './shot-reading';
+export type { ShotSink } from './checkpoint-journal';
+export type { RangeShotTelemetryReading } from './counter-reading';
 
 type Refusal = { readonly error: unknown };
 

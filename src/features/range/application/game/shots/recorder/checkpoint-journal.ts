@@ -10,8 +10,8 @@ import {
   type RangeShotCheckpointStore,
   type ShotEvent,
 } from '@/features/range/domain';
-import { LaneDraft } from './lane-draft';
-import type { ShotReadings } from './shot-reading';
+import type { ShotReadings } from './counter-reading';
+import { LaneDraft } from './drafted-lane';
 
 /** Completes when the shot is on disk. The same shot again is fine. */
 export type ShotSink = (shot: {

@@ -2,8 +2,8 @@ import { StateError } from '@/core/errors';
 import { floorToMs, formatUtcMilliseconds } from '@/core/time/instant';
 import type { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { namesSourceSession, physicalShotId, type RangeGameDetail, ShotEvent } from '@/features/range/domain';
-import type { LaneDraft } from './lane-draft';
-import type { ShotJournal } from './shot-journal';
+import type { ShotJournal } from './checkpoint-journal';
+import type { LaneDraft } from './drafted-lane';
 import { durationSince, startOfLane } from './shot-times';
 
 export interface SourceShot {
