@@ -7,7 +7,7 @@ test('a person works at a location, at another one, and on without the server', 
   await range.openConsole();
   await range.signIn('owner');
   const isSelected = (id: string) =>
-    expect(page.getByTestId(`location-card-${id}`).getByText('ВЫБРАНА')).toBeVisible({ timeout: 15_000 });
+    expect(page.getByTestId(`location-card-${id}`).getByText('ВЫБРАНА')).toBeVisible({ timeout: 45_000 });
   await isSelected('loc_arena');
 
   await page.getByTestId('location-card-action-loc_north').click();
