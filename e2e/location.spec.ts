@@ -10,6 +10,11 @@ test('a person works at a location, at another one, and on without the server', 
     expect(page.getByTestId(`location-card-${id}`).getByText('ВЫБРАНА')).toBeVisible({ timeout: 45_000 });
   await isSelected('loc_arena');
 
+  await range.play({ fail: { 'offline.bootstrap': { status: 500, code: 'internal_error' } } });
+  await page.getByTestId('location-card-action-loc_north').click();
+  await expect(page.getByTestId('snack')).toContainText('Сервер не завершил подготовку этой точки.');
+  await isSelected('loc_arena');
+  await range.play({ fail: null });
   await page.getByTestId('location-card-action-loc_north').click();
   await isSelected('loc_north');
   await page.getByTestId('location-card-action-loc_arena').click();
