@@ -12,7 +12,6 @@ import { lanesEnded } from './lane-errors';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { laneOfBoard, lanesOutOfReach, outOfReachText } from './lanes-out-of-reach';
-import { lanesEnded } from './lane-errors';
 
 /**
  * Blocks every board that may still fire and stops every one-lane game. Lane commands stay halted afterwards, whatever
