@@ -8,6 +8,9 @@ import { DeviceListScreen } from '@/features/devices/presentation/device-list-sc
 import type { GameProfile } from '@/features/games/domain';
 import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
+import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
+import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
+import { EquipmentSections } from './equipment-sections';
 import type { LocationRuntime } from './location-runtime';
 
 interface EquipmentTabProps {
@@ -15,7 +18,7 @@ interface EquipmentTabProps {
   readonly location: LocationRuntime;
 }
 
-/** The tab "Управление": the location's boards with their games, and the way into duels. */
+/** The tab "Управление": the location's boards with their games, the way into duels, and its targets. */
 export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
   const { gameProfiles, laneGames, orchestrator } = location;
   const operations = useNotifier(location.operations);
@@ -28,7 +31,7 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
     [duels],
   );
   useEffect(() => gameProfiles.refusedEdits.listen(tellRefusedEdits), [gameProfiles]);
-  return (
+  const boards = (
     <DeviceListScreen
       fleet={fleet}
       gameProfiles={gameProfiles}
@@ -42,6 +45,15 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
       duelLaunchPanel={<DuelLaunchPanel duels={duels} />}
     />
   );
+  const targets = (
+    <TargetEquipmentScreen
+      fleet={fleet}
+      targetManagement={location.targets.management}
+      targetHub={location.targets.hub as unknown as TargetHub}
+      demoSettingsStore={location.targets.demoSettings}
+    />
+  );
+  return <EquipmentSections drives={boards} targets={targets} />;
 }
 
 /** Somebody has set a price that nobody will pay. */

@@ -21,6 +21,7 @@ import { TargetHubController } from '@/features/targets/hardware/application/tar
 import { BleTargetHubClient } from '@/features/targets/hardware/data/client/ble-target-hub-client';
 import { SharedPreferencesTargetSourceShotEvidenceStore } from '@/features/targets/hardware/data/evidence/target-source-shot-evidence-store';
 import { TargetFirmwareCatalogClient } from '@/features/targets/hardware/data/firmware/target-firmware-catalog-client';
+import { SharedPreferencesTargetDemoSettingsStore } from '@/features/targets/hardware/data/target-demo-settings-store';
 import { SharedPreferencesTargetPlacementStore } from '@/features/targets/hardware/data/target-placement-store';
 import { BleTargetHubTransport } from '@/features/targets/hardware/data/transport/ble-target-hub-transport';
 import {
@@ -59,6 +60,7 @@ type ClosedCapture = Parameters<SharedPreferencesTargetSourceShotEvidenceStore['
 export class LocationTargets {
   readonly management: TargetManagementController;
   readonly hub: TargetHubController;
+  readonly demoSettings: SharedPreferencesTargetDemoSettingsStore;
   private readonly needs: TargetsNeeds;
   private readonly evidence: SharedPreferencesTargetSourceShotEvidenceStore;
   private readonly bridge: TargetHardwarePersistenceBridge;
@@ -75,6 +77,7 @@ export class LocationTargets {
     this.outbox = outbox;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
+    this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);
     this.evidence = new SharedPreferencesTargetSourceShotEvidenceStore({
       scopeKey: key,
       open: platform.openPreferences,

@@ -4,6 +4,7 @@ import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
 import {
   type TargetConfigField,
+  type TargetDemoSettings,
   TargetHubException,
   type TargetHubSession,
   type TargetJournalFence,
@@ -11,6 +12,7 @@ import {
   type TargetNode,
   type TimedTargetTransition,
 } from '../domain';
+import { HubDemonstration } from './demonstration/hub-demonstration';
 import { HubClock } from './hub/hub-clock';
 import { HubConnection, logPrefix } from './hub/hub-connection';
 import { HubEvents } from './hub/hub-events';
@@ -28,10 +30,17 @@ import { TargetNodes } from './hub/target-nodes';
 import { TargetReader } from './hub/target-reader';
 import { QuickCommands } from './operations/quick-commands';
 import { TargetSettings } from './operations/target-settings';
-import type { HubDiagnostics, HubOverview, TargetButtonCommand, TargetOperations } from './target-hub';
+import type {
+  HubDiagnostics,
+  HubOverview,
+  TargetButtonCommand,
+  TargetDemonstrations,
+  TargetOperations,
+} from './target-hub';
 
 type Built = HubOverview &
   HubDiagnostics &
+  TargetDemonstrations &
   Omit<
     TargetOperations,
     | 'positionTargetMotorSetting'
@@ -47,6 +56,7 @@ export class TargetHubController extends ChangeNotifier implements Built {
   private readonly events: HubEvents;
   private readonly quick: QuickCommands;
   private readonly settings: TargetSettings;
+  private readonly demonstration: HubDemonstration;
   private shutdownDone: Promise<void> | undefined;
 
   constructor(options: TargetHubOptions) {
@@ -55,6 +65,7 @@ export class TargetHubController extends ChangeNotifier implements Built {
     this.events = new HubEvents(this.hub, () => undefined);
     this.quick = new QuickCommands(this.hub);
     this.settings = new TargetSettings(this.hub);
+    this.demonstration = new HubDemonstration(this.hub);
   }
 
   private assemble(options: TargetHubOptions): HubParts {
@@ -72,6 +83,11 @@ export class TargetHubController extends ChangeNotifier implements Built {
           stage: 'TIME_SYNC',
           needs: hubCapabilities.timeSync | hubCapabilities.fleet,
           run: (one) => clock.synchronize(one),
+        },
+        {
+          stage: 'demo status',
+          needs: hubCapabilities.sequentialDemo,
+          run: (one) => this.demonstration.adopt(one),
         },
         { stage: 'automation', needs: hubCapabilities.fleet, run: ({ fleet }) => fleet.setAutomation() },
       ],
@@ -100,11 +116,13 @@ export class TargetHubController extends ChangeNotifier implements Built {
 
   private ready(session: TargetHubSession): void {
     this.hub.clock.keepInStep(session);
+    this.demonstration.follow();
   }
 
   private sessionEnded(): void {
     this.hub.traffic.linkLost();
     this.events.sessionEnded();
+    this.demonstration.linkLost();
   }
 
   // --- Its life
@@ -194,6 +212,40 @@ export class TargetHubController extends ChangeNotifier implements Built {
 
   refreshInventory(): Promise<void> {
     return this.hub.inventory.refreshByOperator();
+  }
+
+  // --- Demonstrations
+
+  get demoRunning(): boolean {
+    return this.demonstration.isRunning;
+  }
+
+  get demoBusy(): boolean {
+    return this.demonstration.isBusy;
+  }
+
+  get demoStatusText() {
+    return this.demonstration.statusText;
+  }
+
+  get demoError() {
+    return this.demonstration.error;
+  }
+
+  get supportsExhibitionDemo(): boolean {
+    return this.demonstration.supportsExhibition;
+  }
+
+  get supportsRandomRangeDemo(): boolean {
+    return this.demonstration.supportsRandomRange;
+  }
+
+  startSequentialTargetDemo(addresses: readonly number[], settings: TargetDemoSettings): Promise<void> {
+    return this.demonstration.start(addresses, settings);
+  }
+
+  stopSequentialTargetDemo(): Promise<void> {
+    return this.demonstration.stop();
   }
 
   // --- Journal and hits

@@ -47,7 +47,7 @@ interface TargetManagementScreenProps {
   readonly hardwareTargets: readonly TargetNode[];
   readonly demo: HubDemo;
   readonly demoSettingsStore: DemoSettingsStore;
-  readonly onOpenHardwareTarget: (target: RangeTarget, node: TargetNode, canControl: boolean) => void;
+  readonly onOpenHardwareTarget: (target: RangeTarget, node: TargetNode) => void;
   readonly onRefreshHardware: () => Promise<void>;
 }
 
@@ -174,10 +174,7 @@ function useTargetSheet({
 
   return (target: RangeTarget, binding: TargetStructureBinding) => {
     const { localControlTarget: node, state } = binding;
-    if (node) {
-      const canControl = controller.canSendCommands && !demo.demoRunning && target.status === 'active';
-      return onOpenHardwareTarget(target, node, canControl);
-    }
+    if (node) return onOpenHardwareTarget(target, node);
     const mayCommand = () =>
       controller.canSendCommands &&
       controller.hasOutbox &&

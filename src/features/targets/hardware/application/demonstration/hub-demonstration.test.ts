@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { defaultTargetDemoSettings as settings } from '../../domain';
+import { outcome } from '../../testing/connected-hub';
+import { ConsoleHub } from '../../testing/console-hub';
+
+let console: ConsoleHub;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  console = await ConsoleHub.open();
+});
+afterEach(async () => {
+  await outcome(console.end());
+  vi.useRealTimers();
+});
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+it('plays until the operator stops it; meanwhile nobody else moves a target', async () => {
+  const { controller } = console;
+  expect(await outcome(controller.startSequentialTargetDemo([1, 1, 2], settings))).toBeUndefined();
+  expect(controller.demoRunning).toBe(true);
+  await console.until(() => /^(Подъём|Все мишени подняты|Опускание)/.test(controller.demoStatusText ?? ''));
+  expect(await outcome(controller.runTargetCommand(3, 16))).toBe('Another target command is in progress');
+  expect(await outcome(controller.startSequentialTargetDemo([1], settings))).toBe('Демо мишеней уже запущено');
+  expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
+  expect([controller.demoRunning, controller.demoBusy]).toEqual([false, false]);
+  expect(controller.demoStatusText).toMatch(/^Демо остановлено/);
+});
+
+it('goes on without the tablet, which finds it running and can stop it', async () => {
+  const { controller, range } = console;
+  await outcome(controller.startSequentialTargetDemo([1, 2], settings));
+  range.hub.radio.dropLink();
+  await console.until(() => controller.phase !== 'ready');
+  expect(controller.demoRunning).toBe(false);
+  await console.until(() => controller.phase === 'ready');
+  expect(controller.demoRunning).toBe(true);
+  await pass(2000);
+  expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
+  expect(controller.demoRunning).toBe(false);
+});
+
+it('is refused before anything is sent when a target is missing', async () => {
+  const { controller } = console;
+  const random = { ...settings, mode: 'randomRange' } as const;
+  expect(await outcome(controller.startSequentialTargetDemo([1, 1], random))).toMatch(/минимум две мишени/);
+  expect(await outcome(controller.startSequentialTargetDemo([], settings))).toBe('Нет мишеней для запуска демо');
+  expect(await outcome(controller.startSequentialTargetDemo([1, 9], settings))).toMatch(/^Мишень RS-485 №9 недоступна/);
+  expect(controller.demoRunning).toBe(false);
+});

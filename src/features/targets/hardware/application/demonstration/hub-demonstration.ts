@@ -1,0 +1,231 @@
+import { pollUntil } from '@/core/async';
+import { TimeoutError } from '@/core/errors';
+import { unawaited } from '@/core/log';
+import {
+  fleetOperations,
+  hubCapabilities,
+  TargetFleetException,
+  type TargetSequentialDemoStatus,
+} from '@/platform/hub-wire';
+import { type TargetDemoSettings, TargetHubException, type TargetHubSession } from '../../domain';
+import type { HubParts } from '../hub/hub-parts';
+import type { Release } from '../hub/hub-traffic';
+import { demoStatusText, stoppingStage } from './demo-status-text';
+
+const pollEveryMs = 500;
+const stopping = { everyMs: 150, withinMs: 6000 };
+const uidLength = 12;
+
+/** The hub plays with its targets by itself. It goes on without the tablet, so the hub alone knows whether it runs. */
+export class HubDemonstration {
+  private readonly hub: HubParts;
+  /** Held while the hub plays: nobody else moves its targets. */
+  private playing: Release | undefined;
+  private isHandingOver = false;
+  private isStopping = false;
+  private text: string | undefined;
+  private failure: unknown;
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private isAsking = false;
+
+  constructor(hub: HubParts) {
+    this.hub = hub;
+  }
+
+  get isRunning(): boolean {
+    return this.playing !== undefined;
+  }
+
+  get isBusy(): boolean {
+    return this.isHandingOver || this.isStopping;
+  }
+
+  get statusText(): string | undefined {
+    return this.text;
+  }
+
+  get error(): unknown {
+    return this.failure;
+  }
+
+  get supportsExhibition(): boolean {
+    return this.offers(hubCapabilities.demoTiming | hubCapabilities.exhibitionDemo);
+  }
+
+  get supportsRandomRange(): boolean {
+    return this.offers(hubCapabilities.sequentialDemo | hubCapabilities.randomRangeDemo);
+  }
+
+  // --- Start and stop
+
+  async start(wanted: readonly number[], settings: TargetDemoSettings): Promise<void> {
+    const session = this.requireStart(settings);
+    const addresses = this.requireTargets([...new Set(wanted)], settings);
+    this.playing = this.hub.traffic.occupy('demo');
+    this.isHandingOver = true;
+    this.text = 'Передаём демо в Target Hub…';
+    this.failure = undefined;
+    this.hub.news.changed();
+    try {
+      this.heard(await this.hub.connection.exchange(session, () => this.play(session, addresses, settings)));
+    } catch (error) {
+      if (await this.playsAllTheSame(session)) return;
+      this.notPlaying();
+      this.text = 'Не удалось запустить демо';
+      this.failed(error);
+      throw error;
+    }
+  }
+
+  /** Asks the hub also while the console believes that nothing runs: a start whose answer was lost may play on. */
+  async stop(): Promise<void> {
+    const { session } = this.hub.connection;
+    if (!session?.offers(hubCapabilities.sequentialDemo)) return;
+    this.isHandingOver = true;
+    this.text = 'Останавливаем демо на Target Hub…';
+    this.hub.news.changed();
+    try {
+      this.heard(await this.hub.connection.exchange(session, () => session.demos.stopSequentialDemo()));
+      await this.stopped(session);
+    } catch (error) {
+      this.failed(error instanceof TimeoutError ? unconfirmedStop() : error);
+      throw this.failure;
+    }
+  }
+
+  // --- What the hub tells
+
+  /** After a connection: what an earlier one started may still play. */
+  async adopt(session: TargetHubSession): Promise<void> {
+    this.heard(await session.demos.getSequentialDemoStatus());
+  }
+
+  linkLost(): void {
+    clearInterval(this.timer);
+    this.isHandingOver = false;
+    this.isStopping = false;
+    this.text = undefined;
+    this.notPlaying();
+  }
+
+  private heard(status: TargetSequentialDemoStatus): void {
+    const { running, phase, lastStatus } = status;
+    if (running) this.playing ??= this.hub.traffic.occupy('demo');
+    else this.notPlaying();
+    this.isHandingOver = false;
+    this.isStopping = running && phase === stoppingStage;
+    this.text = demoStatusText(status);
+    this.failure =
+      running || lastStatus === 'ok' ? undefined : new TargetFleetException(fleetOperations.demo, lastStatus);
+    this.follow();
+    this.hub.news.changed();
+  }
+
+  private notPlaying(): void {
+    const release = this.playing;
+    this.playing = undefined;
+    release?.();
+  }
+
+  /** While the hub still tells its targets it is not asked for anything else. */
+  follow(): void {
+    clearInterval(this.timer);
+    if (!this.isRunning || this.hub.connection.phase !== 'ready') return;
+    this.timer = setInterval(() => unawaited(this.ask(), 'ask for the demonstration'), pollEveryMs);
+  }
+
+  private async ask(): Promise<void> {
+    const { session } = this.hub.connection;
+    if (!session || this.isAsking || this.isHandingOver) return;
+    this.isAsking = true;
+    try {
+      const status = await this.hub.connection.exchange(session, () => session.demos.getSequentialDemoStatus());
+      if (session === this.hub.connection.session && !this.isHandingOver) this.heard(status);
+    } catch (error) {
+      if (session !== this.hub.connection.session) return;
+      this.failure = error;
+      this.hub.news.changed();
+    } finally {
+      this.isAsking = false;
+    }
+  }
+
+  // --- Steps of a start
+
+  private requireStart({ mode }: TargetDemoSettings): TargetHubSession {
+    const { connection, traffic } = this.hub;
+    const { session } = connection;
+    if (this.isRunning) throw new TargetHubException('Демо мишеней уже запущено');
+    if (!session || connection.phase !== 'ready') throw new TargetHubException('Target Hub сейчас не готов к демо');
+    if (!session.offers(hubCapabilities.sequentialDemo)) {
+      throw new TargetHubException('Обновите прошивку Target Hub для автономного демо');
+    }
+    if (mode === 'exhibition' && !this.supportsExhibition) {
+      throw new TargetHubException('Для режима «Выставка» обновите прошивку Target Hub');
+    }
+    if (mode === 'randomRange' && !this.supportsRandomRange) {
+      throw new TargetHubException('Для режима «Попади в цель» нужен Hub 2.1.26 или новее');
+    }
+    if (traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork) {
+      throw new TargetHubException('Другая операция уже выполняется');
+    }
+    traffic.requireRadio();
+    return session;
+  }
+
+  private requireTargets(addresses: readonly number[], { mode }: TargetDemoSettings): readonly number[] {
+    if (mode === 'randomRange' && addresses.length < 2) {
+      throw new TargetHubException('Для случайной смены нужны минимум две мишени');
+    }
+    if (addresses.length === 0) throw new TargetHubException('Нет мишеней для запуска демо');
+    const missing = addresses.find((address) => {
+      const node = this.hub.nodes.get(address);
+      return !node?.online || node.identity.uid.length !== uidLength || !node.placement;
+    });
+    if (missing === undefined) return addresses;
+    throw new TargetHubException(`Мишень RS-485 №${missing} недоступна или не пронумерована`);
+  }
+
+  private async play(
+    session: TargetHubSession,
+    addresses: readonly number[],
+    settings: TargetDemoSettings,
+  ): Promise<TargetSequentialDemoStatus> {
+    const { demos } = session;
+    if (settings.mode === 'randomRange') return demos.startRandomRangeDemo(addresses);
+    if (session.offers(hubCapabilities.demoTiming)) await demos.configureSequentialDemoTiming(settings);
+    if (settings.mode === 'exhibition') return demos.startExhibitionDemo(addresses);
+    return demos.startSequentialDemo(addresses);
+  }
+
+  /** The hub may have begun although its answer never came: then the operator must be able to stop it. */
+  private async playsAllTheSame(session: TargetHubSession): Promise<boolean> {
+    const status = await session.demos.getSequentialDemoStatus().catch(() => undefined);
+    if (!status?.running || session !== this.hub.connection.session) return false;
+    this.heard(status);
+    return true;
+  }
+
+  private failed(error: unknown): void {
+    this.isHandingOver = false;
+    this.failure = error;
+    this.hub.news.fail(error);
+  }
+
+  private async stopped(session: TargetHubSession): Promise<void> {
+    const isOver = async () => {
+      if (!this.isRunning || session !== this.hub.connection.session) return true;
+      this.heard(await this.hub.connection.exchange(session, () => session.demos.getSequentialDemoStatus()));
+      return !this.isRunning || undefined;
+    };
+    await pollUntil(isOver, stopping);
+  }
+
+  private offers(capabilities: number): boolean {
+    return this.hub.connection.session?.offers(capabilities) ?? false;
+  }
+}
+
+function unconfirmedStop(): TargetHubException {
+  return new TargetHubException('Target Hub не подтвердил остановку демо');
+}

@@ -1,0 +1,107 @@
+import Box from '@mui/material/Box';
+import { StateError } from '@/core/errors';
+import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import type { RangeTarget } from '@/features/range/domain';
+import { hubCapabilities } from '@/platform/hub-wire';
+import type { TargetManagementController } from '../../application/target-management-controller';
+import type { TargetHub } from '../../hardware/application/target-hub';
+import { hubSerial, type TargetNode } from '../../hardware/domain';
+import { type BoundTarget, showTargetDetailsSheet } from '../details/target-details-sheet';
+import { type DemoSettingsStore, type HubDemo, TargetManagementScreen } from '../structure/structure-screen';
+import { targetDemoAddressesForStructure } from './target-demo';
+import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
+
+export interface TargetEquipmentScreenProps {
+  readonly fleet: MultiKeloFleetController;
+  readonly targetManagement: TargetManagementController;
+  readonly targetHub: TargetHub;
+  readonly demoSettingsStore: DemoSettingsStore;
+}
+
+/** The location's targets: as the server keeps them, and as the hub reaches them. */
+export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
+  const hub = useNotifier(props.targetHub);
+  return (
+    <Box sx={{ height: '100%' }}>
+      <TargetManagementScreen
+        controller={props.targetManagement}
+        hubSerial={hub.hubFleetInfo?.serialNumber}
+        hardwareTargets={hub.orderedTargets}
+        demo={demoOf(props)}
+        demoSettingsStore={props.demoSettingsStore}
+        onOpenHardwareTarget={(target, node) => unawaited(openTarget(props, target, node), 'show a target')}
+        onRefreshHardware={() => refreshHardware(props)}
+      />
+    </Box>
+  );
+}
+
+function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps): HubDemo {
+  return {
+    sequentialDemoSupported: hub.session?.offers(hubCapabilities.sequentialDemo) ?? false,
+    timingSupported: hub.session?.offers(hubCapabilities.demoTiming) ?? false,
+    randomRangeSupported: hub.supportsRandomRangeDemo,
+    exhibitionSupported: hub.supportsExhibitionDemo,
+    demoRunning: hub.demoRunning,
+    demoBusy: hub.demoBusy,
+    demoStatusText: hub.demoStatusText,
+    demoError: hub.demoError,
+    onStartDemo: async (settings) => {
+      const serial = hub.hubFleetInfo?.serialNumber;
+      const addresses = targetDemoAddressesForStructure(serial, hub.orderedTargets, targetManagement.layout);
+      await hub.startSequentialTargetDemo(addresses, settings);
+    },
+    onStopDemo: () => hub.stopSequentialTargetDemo(),
+  };
+}
+
+/** Looks for the hub, or has it look for its targets, unless something else needs it now. */
+async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenProps): Promise<void> {
+  const isOccupied =
+    fleet.firmwareUpdateInProgress ||
+    hub.otaProgress !== undefined ||
+    hub.firmwareDownloadInProgress ||
+    hub.demoRunning;
+  if (isOccupied) return;
+  if (!hub.session) await hub.retryNow();
+  else if (hub.phase === 'ready' && hub.busyTargetAddress === undefined) await hub.refreshInventory();
+}
+
+function openTarget(
+  { fleet, targetManagement, targetHub: hub }: TargetEquipmentScreenProps,
+  target: RangeTarget,
+  node: TargetNode,
+): Promise<void> {
+  const { address, uidHex: uid } = node.identity;
+  const opened = { uid, hubSerial: hubSerial(hub.hubFleetInfo?.serialNumber) };
+  return showTargetDetailsSheet({
+    controller: hub,
+    address,
+    canControlNow: () => canControlBoundTarget(targetManagement, hub, { targetId: target.id, address, uid }),
+    canConfigureNow: () => canConfigureHardwareTarget(targetManagement, hub, opened),
+    boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
+    rebuildSources: [targetManagement, fleet],
+    onOpenFirmware: async () => undefined,
+    onBindHardware: (bound) => bindHardware(targetManagement, hub, bound),
+  });
+}
+
+/** Tells the server which board hangs at a place now. */
+export async function bindHardware(
+  management: TargetManagementController,
+  hub: Pick<TargetHub, 'hubFleetInfo'>,
+  { uid, address, placement }: BoundTarget,
+): Promise<void> {
+  const serial = hub.hubFleetInfo?.serialNumber;
+  if (!serial) throw new StateError('Target Hub serial is unavailable after hardware verification');
+  await management.bindHardware({
+    cabinetNumber: placement.cabinet,
+    shelfNumber: placement.shelf,
+    targetNumber: placement.position,
+    rs485Address: address,
+    hardwareUid: [...uid].map((byte) => byte.toString(16).padStart(2, '0')).join(''),
+    hubSerialNumber: serial,
+  });
+}

@@ -1,0 +1,47 @@
+import type { TargetManagementController } from '../../application/target-management-controller';
+import { StructureIndex } from '../../domain/structure-binding';
+import type { TargetHub } from '../../hardware/application/target-hub';
+import { hubSerial, type TargetNode } from '../../hardware/domain';
+
+type Management = Pick<TargetManagementController, 'canSendCommands' | 'canConfigure' | 'layout'>;
+type Hub = Pick<TargetHub, 'hubFleetInfo' | 'orderedTargets'>;
+
+const sameUid = (node: TargetNode, uid: string) => node.identity.uidHex.toUpperCase() === uid.toUpperCase();
+
+/** The board may be moved for this place of the structure: everybody still agrees that it hangs there. */
+export function canControlBoundTarget(
+  management: Management,
+  hub: Hub,
+  bound: { readonly targetId: string; readonly address: number; readonly uid: string },
+): boolean {
+  if (!management.canSendCommands) return false;
+  const index = new StructureIndex(hub.hubFleetInfo?.serialNumber, hub.orderedTargets);
+  for (const cabinet of management.layout?.cabinets ?? []) {
+    for (const shelf of cabinet.shelves) {
+      const target = shelf.targets.find(({ id }) => id === bound.targetId);
+      if (!target) continue;
+      const node = index.resolve({ cabinet, shelf, target }).localControlTarget;
+      return target.status === 'active' && node?.identity.address === bound.address && sameUid(node, bound.uid);
+    }
+  }
+  return false;
+}
+
+/** The board may be set up: it is the same hub as when its sheet was opened, and nobody else claims its address or place. */
+export function canConfigureHardwareTarget(
+  management: Management,
+  hub: Hub,
+  opened: { readonly uid: string; readonly hubSerial: string },
+): boolean {
+  if (!management.canConfigure || opened.hubSerial === '') return false;
+  if (hubSerial(hub.hubFleetInfo?.serialNumber) !== opened.hubSerial) return false;
+  const nodes = hub.orderedTargets;
+  const [node, ...twins] = nodes.filter((one) => sameUid(one, opened.uid));
+  if (!node || twins.length > 0) return false;
+  const place = node.placement?.key;
+  return nodes.every(
+    (other) =>
+      other === node ||
+      (other.identity.address !== node.identity.address && (!place || other.placement?.key !== place)),
+  );
+}
