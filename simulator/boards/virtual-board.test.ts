@@ -216,6 +216,37 @@ describe('firmware', () => {
     expect(link.limitsAccess).toBe('readWrite');
   });
 
+  it('goes on after a lost link where the upload was broken off', async () => {
+    const image = boardImage('Palvex v3', newer);
+    const upload = link.uploadFirmware(image, () => undefined);
+    const broken = expect(upload).rejects.toMatchObject({ kind: 'disconnected' });
+    await vi.advanceTimersByTimeAsync(800);
+    board.dropLink();
+    await broken;
+    link = await connect();
+    const progress: number[] = [];
+    const rest = link.uploadFirmware(image, (fraction) => progress.push(fraction));
+    await vi.advanceTimersByTimeAsync(3000);
+    await rest;
+    expect(progress[0]).toBeGreaterThan(0.2);
+    expect(progress.at(-1)).toBe(1);
+  });
+
+  it('is kept when the console has spoken to it, and given up when nobody could', async () => {
+    const version = () => board.abilities.firmwareVersion;
+    await install(boardImage('Palvex v3', newer));
+    expect(version()).toBe(newer);
+    board.powerCycle();
+    expect(version()).toBe(installed);
+    link = await connect();
+    await install(boardImage('Palvex v3', newer));
+    link = await connect();
+    await link.pairing?.triggerSecurity(1000);
+    await vi.advanceTimersByTimeAsync(100);
+    board.powerCycle();
+    expect(version()).toBe(newer);
+  });
+
   it('refuses an image for another model and a damaged one', async () => {
     const damaged = boardImage('Palvex v3', newer);
     damaged[500] = (damaged[500] ?? 0) ^ 1;
