@@ -24,6 +24,12 @@ export function button(label: string, className: string, press: () => void): HTM
   return made;
 }
 
+/** Everything that can go wrong, folded away: buttons side by side, then what can be set. */
+export function faultsFold(actions: readonly Node[], settings: readonly Node[]): HTMLElement {
+  const summary = element('summary', '', 'Неисправности');
+  return element('details', 'faults', summary, element('div', 'actions', ...actions), ...settings);
+}
+
 /** A control that shows a value and changes it. */
 export interface Input<T> {
   readonly root: HTMLElement;

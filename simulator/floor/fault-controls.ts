@@ -1,5 +1,5 @@
 import type { BoardState } from '../boards/control';
-import { button, choice, element, type Input, toggle } from './dom';
+import { button, choice, faultsFold, type Input, toggle } from './dom';
 
 type Change = (change: object) => void;
 type Shown = { readonly root: HTMLElement; show(state: BoardState): void };
@@ -24,49 +24,46 @@ export function faultControls(change: Change): Shown {
   const act = (label: string, what: object) => button(label, 'small', () => change(what));
   const loss = (label: string, name: 'loseWrites' | 'loseAnswers') => add(lossControl(label, name, change));
 
-  const root = element(
-    'details',
-    'faults',
-    element('summary', '', 'Неисправности'),
-    element(
-      'div',
-      'actions',
+  const root = faultsFold(
+    [
       act('Оборвать связь', { dropLink: true }),
       act('Подменить сессию', { replaceSession: true }),
       loss('Потерять запись', 'loseWrites'),
       loss('Потерять ответ', 'loseAnswers'),
-    ),
-    select('Ответы', 'answerDelayMs', [
-      [0, 'сразу'],
-      [1000, 'через 1 с'],
-      [4000, 'через 4 с'],
-      [9000, 'не вовремя'],
-    ]),
-    select('Память выстрелов', 'ringSize', [
-      [256, '256'],
-      [5, '5'],
-      [1, '1'],
-    ]),
-    select('Новая прошивка', 'firmware', [
-      ['none', 'ставится'],
-      ['rejected', 'не принимается'],
-      ['wrongVersion', 'остаётся старая'],
-      ['neverBack', 'плата не вернётся'],
-    ]),
-    select('Автоотключение', 'autoOffAfterMs', [
-      [600_000, 'через 10 мин'],
-      [10_000, 'через 10 с'],
-    ]),
-    select('Плата', 'variant', [
-      ['current', 'современная'],
-      ['oldFirmware', 'прошивка до 10.6.1'],
-      ['countersOnly', 'без памяти выстрелов'],
-      ['noReadBack', 'лимиты не читаются'],
-      ['noLimits', 'без лимитов'],
-    ]),
-    flag('Ключ сопряжения в планшете', 'phoneBond'),
-    flag('Ключ сопряжения в плате', 'boardBond'),
-    flag('Нет номера чипа', 'chipIdMissing'),
+    ],
+    [
+      select('Ответы', 'answerDelayMs', [
+        [0, 'сразу'],
+        [1000, 'через 1 с'],
+        [4000, 'через 4 с'],
+        [9000, 'не вовремя'],
+      ]),
+      select('Память выстрелов', 'ringSize', [
+        [256, '256'],
+        [5, '5'],
+        [1, '1'],
+      ]),
+      select('Новая прошивка', 'firmware', [
+        ['none', 'ставится'],
+        ['rejected', 'не принимается'],
+        ['wrongVersion', 'остаётся старая'],
+        ['neverBack', 'плата не вернётся'],
+      ]),
+      select('Автоотключение', 'autoOffAfterMs', [
+        [600_000, 'через 10 мин'],
+        [10_000, 'через 10 с'],
+      ]),
+      select('Плата', 'variant', [
+        ['current', 'современная'],
+        ['oldFirmware', 'прошивка до 10.6.1'],
+        ['countersOnly', 'без памяти выстрелов'],
+        ['noReadBack', 'лимиты не читаются'],
+        ['noLimits', 'без лимитов'],
+      ]),
+      flag('Ключ сопряжения в планшете', 'phoneBond'),
+      flag('Ключ сопряжения в плате', 'boardBond'),
+      flag('Нет номера чипа', 'chipIdMissing'),
+    ],
   );
   return {
     root,

@@ -1,6 +1,6 @@
 import type { BoardState } from '../boards/control';
 import type { HubState, TargetState } from '../hub/control';
-import { button, choice, element, type Input, toggle } from './dom';
+import { button, choice, element, faultsFold, type Input, toggle } from './dom';
 import { linkOf } from './link-state';
 import { ask } from './requests';
 
@@ -54,20 +54,15 @@ export class HubPanel {
       this.targets,
       element('label', 'choice', 'Стреляет', this.weapon),
       element('div', 'switches', power[1].root, reach[1].root),
-      element(
-        'details',
-        'faults',
-        element('summary', '', 'Неисправности'),
-        element(
-          'div',
-          'actions',
+      faultsFold(
+        [
           act('Перезапустить', { reboot: true }),
           act('Оборвать связь', { dropLink: true }),
           act('Потерять ответ', { loseResults: 1 }),
           act('Исказить ответ', { spoilResults: 1 }),
           button('Новая мишень', 'small', () => this.changeTarget(0, { power: true })),
-        ),
-        ...faults.map(([, input]) => input.root),
+        ],
+        faults.map(([, input]) => input.root),
       ),
     );
   }

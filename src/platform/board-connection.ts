@@ -80,19 +80,22 @@ export interface BoardStatistics {
 
 /** Shots that the board keeps in its memory until the console has taken them. */
 export interface ShotBuffer {
-  /** Sequences are 0 while there is no shot yet. */
-  status(): Promise<{
-    readonly bootId: string;
-    readonly sessionId: number | null;
-    readonly active: boolean;
-    readonly oldestSequence: number;
-    readonly newestSequence: number;
-    readonly ticks: bigint;
-    readonly tickHz: number;
-  }>;
+  status(): Promise<ShotMemoryState>;
   /** The next shot gets sequence 1. */
   openSession(): Promise<void>;
   read(sessionId: number, fromSequence: number): Promise<readonly BufferedShot[]>;
+}
+
+export interface ShotMemoryState {
+  readonly bootId: string;
+  /** Null: there was none since the board's start. */
+  readonly sessionId: number | null;
+  readonly active: boolean;
+  /** 0 while there is no shot yet. */
+  readonly oldestSequence: number;
+  readonly newestSequence: number;
+  readonly ticks: bigint;
+  readonly tickHz: number;
 }
 
 export interface BufferedShot {

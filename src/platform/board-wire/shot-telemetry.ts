@@ -1,5 +1,6 @@
 import { type ByteReader, ByteWriter, bytesOfHex, hexUpper } from '@/core/bytes';
 import { FormatError } from '@/core/errors';
+import type { BufferedShot, ShotMemoryState } from '@/platform/board-connection';
 import { openRecord, sealRecord } from './record';
 
 const operations = { status: 1, openSession: 2, read: 3 } as const;
@@ -36,26 +37,10 @@ export const ShotRequest = {
   },
 };
 
-export interface ShotMemoryState {
-  readonly bootId: string;
-  /** Null: there was none since the board's start. */
-  readonly sessionId: number | null;
-  readonly active: boolean;
-  /** 0 while there is no shot yet. */
-  readonly oldestSequence: number;
-  readonly newestSequence: number;
-  readonly ticks: bigint;
-  readonly tickHz: number;
-}
-
-export interface RememberedShot {
+export interface RememberedShot extends BufferedShot {
   readonly bootId: string;
   readonly sessionId: number;
-  readonly sequence: number;
-  readonly ticks: bigint;
   readonly tickHz: number;
-  readonly odoTotal: number;
-  readonly source: number;
 }
 
 /** 40 bytes. */

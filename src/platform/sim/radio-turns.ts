@@ -1,13 +1,12 @@
 import { SerialQueue, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 
-/** What all links of one radio share: one is opened at a time, one is paired at a time, and there are only so many. */
+/** What all links of one radio share: one is opened at a time, and there are only so many. */
 export class RadioTurns {
   readonly maxLinks: number;
   private readonly isOn: () => boolean;
   private readonly holders = new Set<object>();
   private readonly connecting = new SerialQueue();
-  private readonly pairing = new SerialQueue();
 
   constructor(maxLinks: number, isOn: () => boolean) {
     this.maxLinks = maxLinks;
@@ -32,9 +31,5 @@ export class RadioTurns {
 
   release(holder: object): void {
     this.holders.delete(holder);
-  }
-
-  pair<T>(work: Work<T>): Promise<T> {
-    return this.pairing.run(work);
   }
 }

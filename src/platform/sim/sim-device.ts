@@ -137,7 +137,7 @@ export class SimDevice implements BleDevice {
   }
 
   createBond(): Promise<void> {
-    return this.turns.pair(() => this.air.ask({ do: 'createBond' }));
+    return this.air.ask({ do: 'createBond' });
   }
 
   removeBond(): Promise<void> {

@@ -9,13 +9,11 @@ import {
   normalizeKeloBootId,
   shotSourceFromWire,
 } from '@/features/devices/domain';
-import { BoardLinkError, type BufferedShot, type ShotBuffer } from '@/platform/board-connection';
+import { BoardLinkError, type BufferedShot, type ShotBuffer, type ShotMemoryState } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
-
-export type ShotMemoryStatus = Awaited<ReturnType<ShotBuffer['status']>>;
 
 const pollMs = 500;
 const probeMs = 2000;
@@ -27,7 +25,7 @@ export function readMemoryStatus(
   link: BoardLink,
   session: BoardSession,
   buffer: ShotBuffer,
-): Promise<ShotMemoryStatus> {
+): Promise<ShotMemoryState> {
   const { clock } = fleet.options;
   return session.run(async () => {
     const askedUs = clock.monotonicUs();
@@ -44,7 +42,7 @@ export function readNewShots(
   fleet: FleetContext,
   link: BoardLink,
   session: BoardSession,
-): Promise<ShotMemoryStatus | undefined> {
+): Promise<ShotMemoryState | undefined> {
   return link.reading.run(() => readOpenSession(fleet, link, session));
 }
 
@@ -53,7 +51,7 @@ export async function readOpenSession(
   fleet: FleetContext,
   link: BoardLink,
   session: BoardSession,
-): Promise<ShotMemoryStatus | undefined> {
+): Promise<ShotMemoryState | undefined> {
   const { journal } = link;
   const buffer = session.connection.shots;
   const capture = journal.capture;
@@ -79,7 +77,7 @@ export async function readOpenSession(
   }
 }
 
-function requireSession(link: BoardLink, capture: KeloSourceShotCapture, status: ShotMemoryStatus): void {
+function requireSession(link: BoardLink, capture: KeloSourceShotCapture, status: ShotMemoryState): void {
   if (link.chipId?.toUpperCase() !== capture.deviceIdentity) {
     throw new KeloSourceShotSessionLostException('physicalIdentityMismatch');
   }
