@@ -3,19 +3,22 @@ import type { HttpClient, Platform } from './ports';
 import { chosenWorld, simulatedRadio } from './sim';
 import { createWebPlatform } from './web';
 
-/** The machine of a page from the development server, whose simulated range answers for servers and boards. */
+/**
+ * The machine of a page from the development server, whose simulated range answers for servers and boards. With
+ * "?radio=browser" the page uses the browser's own Bluetooth.
+ */
 export function createDevelopmentPlatform(): Platform {
   const world = chosenWorld();
   const origins = { [__API_ORIGIN__]: location.origin, [__UPDATE_ORIGIN__]: location.origin };
   const web = createWebPlatform({ origins });
-  const radio = simulatedRadio(world);
-  return {
+  const machine = {
     ...web,
     http: world ? inWorld(web.http, world) : web.http,
-    links: { open: (url) => web.links.open(url.replace(__UPDATE_ORIGIN__, location.origin)) },
-    ble: radio,
-    boards: new GattBoardConnector(radio, radio.maxLinks),
+    links: { open: (url: string) => web.links.open(url.replace(__UPDATE_ORIGIN__, location.origin)) },
   };
+  if (new URLSearchParams(location.search).get('radio') === 'browser') return machine;
+  const radio = simulatedRadio(world);
+  return { ...machine, ble: radio, boards: new GattBoardConnector(radio, radio.maxLinks) };
 }
 
 function inWorld(http: HttpClient, world: string): HttpClient {

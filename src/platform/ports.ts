@@ -170,8 +170,10 @@ export interface BleCentral {
   onAdapter(listener: (adapter: BleAdapter) => void): Unsubscribe;
   /** The outcome shows in `adapter`. */
   requestAccess(): Promise<void>;
+  /** False: the machine finds only devices that a person has chosen. */
+  readonly searches: boolean;
   /** Only from a tap: lets the person choose a device where the machine does not search by itself. */
-  chooseDevice(): Promise<void>;
+  chooseDevice(kind: 'board' | 'targetHub'): Promise<void>;
   /** One scan for all users; repeating the call never restarts it. */
   startScan(): Promise<void>;
   stopScan(): Promise<void>;

@@ -17,7 +17,8 @@ import { answerMs } from './board-services';
 const attHeader = 3;
 /** Head of the packet, names and numbers of its fields, the digest of the first one. */
 const packetOverhead = 8 + 80;
-const smallestPart = 16;
+/** Where the machine does not tell the MTU. */
+const smallestPart = 24;
 
 type Command = (typeof managementCommands)[keyof typeof managementCommands];
 

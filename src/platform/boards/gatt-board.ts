@@ -1,4 +1,5 @@
 import { hexUpper, textOfUtf8 } from '@/core/bytes';
+import { UnsupportedError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import {
@@ -120,7 +121,7 @@ export class GattBoard implements BoardConnection {
   private pairingAccess(): PairingAccess {
     const { device } = this;
     return {
-      bondState: () => onBoard(device.bondState()),
+      bondState: () => whereTold(device.bondState(), undefined),
       createBond: () => onBoard(device.createBond()),
       removeBond: () => onBoard(device.removeBond()),
       readStatus: () => this.read(control.service, control.pairingStatus),
@@ -168,8 +169,8 @@ export class GattBoard implements BoardConnection {
     return percent ?? null;
   }
 
-  readRssi(): Promise<number> {
-    return onBoard(this.device.readRssi(answerMs));
+  readRssi(): Promise<number | null> {
+    return whereTold(this.device.readRssi(answerMs), null);
   }
 
   async readStatistics(): Promise<BoardStatistics | null> {
@@ -240,6 +241,16 @@ export class GattBoard implements BoardConnection {
     const found = this.services.find(service, uuid);
     if (!found) throw new BoardLinkError('rejected', 'The board does not offer this.');
     return found;
+  }
+}
+
+/** A browser keeps some things to itself. */
+async function whereTold<T, N>(answer: Promise<T>, untold: N): Promise<T | N> {
+  try {
+    return await onBoard(answer);
+  } catch (error) {
+    if (error instanceof UnsupportedError) return untold;
+    throw error;
   }
 }
 

@@ -58,7 +58,7 @@ describe.each(Object.entries(transports))('the radio over %s', (_name, connectRa
         pullTrigger: () => board.pullTrigger(),
         slowDown: (ms) => Object.assign(board.faults, { answerDelayMs: ms }),
         leaveRange: () => board.moveInRange(false),
-        newFirmware: { image: boardImage('Palvex v3', '10.9.0'), version: '10.9.0' },
+        newFirmware: { image: boardImage('Palvex v3', '10.9.0', 2048), version: '10.9.0' },
       };
     }));
 

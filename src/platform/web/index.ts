@@ -1,8 +1,9 @@
+import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import type { Platform } from '@/platform/ports';
 import { webAppInfo, webLinks, webNetwork, webPermissions } from './application';
 import { WebAudioOutput } from './audio';
 import { browserBluetooth } from './bluetooth/browser-bluetooth';
-import { noBoards, WebCentral } from './bluetooth/web-central';
+import { WebCentral } from './bluetooth/web-central';
 import { WebClock } from './clock';
 import { webFilePicker } from './file-picker';
 import { createFetchClient, type OriginMap } from './http';
@@ -13,6 +14,9 @@ import { webQrCamera } from './qr-camera';
 import { WebSecureStore } from './secure-store';
 import { webSqlite } from './sqlite';
 
+/** Eight lanes and the target hub. A tablet whose radio holds fewer refuses the rest. */
+const links = 9;
+
 export interface WebPlatformOptions {
   /** Where the development build finds the servers, by the origin that they have for the console. */
   readonly origins?: OriginMap;
@@ -20,9 +24,10 @@ export interface WebPlatformOptions {
 
 /** Called once for the page. */
 export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platform {
+  const ble = new WebCentral(browserBluetooth());
   return {
-    ble: new WebCentral(browserBluetooth()),
-    boards: noBoards,
+    ble,
+    boards: new GattBoardConnector(ble, links),
     http: createFetchClient(origins),
     clock: new WebClock(),
     secure: new WebSecureStore(),

@@ -105,6 +105,18 @@ export class MultiKeloFleetController extends KeloFleetController {
     }
   }
 
+  /** The machine finds only boards that somebody has chosen. */
+  get needsChoice(): boolean {
+    const { ble } = this.context.options;
+    return !ble.searches && ble.adapter === 'on';
+  }
+
+  /** Only from a tap. */
+  async chooseBoard(): Promise<void> {
+    await this.context.options.ble.chooseDevice('board');
+    await this.resume();
+  }
+
   override dispose(): void {
     if (this.disposed) return;
     super.dispose();

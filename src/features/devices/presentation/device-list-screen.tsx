@@ -4,7 +4,12 @@ import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
-import { DeviceBindingAttentionCard, EmptyDeviceList, OfflineDeviceCacheBanner } from './device-list/banners';
+import {
+  ChooseBoardButton,
+  DeviceBindingAttentionCard,
+  EmptyDeviceList,
+  OfflineDeviceCacheBanner,
+} from './device-list/banners';
 import { resolutionsBySerial, resolutionsForAttention } from './device-list/bindings';
 import type { ListActions } from './device-list/board-actions';
 import { cardState } from './device-list/card-state';
@@ -36,6 +41,9 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
           {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
           {duelLaunchPanel}
           {boards.length === 0 && <EmptyDeviceList />}
+          {list.fleet.needsChoice && (
+            <ChooseBoardButton onChoose={() => unawaited(list.fleet.chooseBoard(), 'choose a board')} />
+          )}
         </Box>
       </Box>
       {inputs.canOperateGames && (

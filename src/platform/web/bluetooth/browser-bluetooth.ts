@@ -1,9 +1,13 @@
+type DeviceFilter = { services: readonly string[] } | { namePrefix: string } | { name: string };
+
 /** What this console uses of a browser's Bluetooth. TypeScript does not declare it. */
 export interface BrowserBluetooth extends EventTarget {
   getAvailability(): Promise<boolean>;
   /** Only from a tap. */
   requestDevice(options: {
-    filters: readonly ({ services: readonly string[] } | { namePrefix: string } | { name: string })[];
+    filters: readonly DeviceFilter[];
+    /** Older browsers show these, too. */
+    exclusionFilters?: readonly DeviceFilter[];
     optionalServices: readonly string[];
   }): Promise<BrowserDevice>;
   /** Not every browser remembers what was chosen earlier. */

@@ -1,8 +1,12 @@
 import { BoardYard } from '@sim/boards/board-yard';
+import type { VirtualBoard } from '@sim/boards/virtual-board';
 import { RangeAir } from '@sim/radio/range-air';
+import { boardImage } from '@sim/server/updates/board-image';
 import { describe, expect, it, vi } from 'vitest';
 import { messageOf, StateError, TimeoutError } from '@/core/errors';
+import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import { bleDeviceContract } from '@/platform/contracts/ble-device';
+import { boardConnectionContract } from '@/platform/contracts/board-connection';
 import type { BleDevice, GattCharacteristic } from '@/platform/ports';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
@@ -72,7 +76,10 @@ class ShownDevice extends EventTarget implements BrowserDevice {
       get connected() {
         return real.connected;
       },
-      connect: () => real.connect(longMs),
+      connect: async () => {
+        await real.connect(longMs);
+        await real.requestMtu(517, longMs);
+      },
       disconnect: () => void real.disconnect(longMs),
       async getPrimaryServices() {
         const found = await real.discover(longMs);
@@ -112,7 +119,7 @@ function prepare() {
 describe("a device behind a browser's Bluetooth", () => {
   bleDeviceContract(async () => {
     const { peripheral, central } = prepare();
-    await central.chooseDevice();
+    await central.chooseDevice('board');
     return {
       device: central.device('random'),
       silence: (on) => Object.assign(peripheral.faults, { answerDelayMs: on ? 600 : 0 }),
@@ -122,7 +129,7 @@ describe("a device behind a browser's Bluetooth", () => {
 
   it('is waited for only so long', async () => {
     const { peripheral, central } = prepare();
-    await central.chooseDevice();
+    await central.chooseDevice('board');
     peripheral.moveInRange(false);
     await expect(central.device('random').connect(50)).rejects.toBeInstanceOf(TimeoutError);
     peripheral.moveInRange(true);
@@ -130,6 +137,23 @@ describe("a device behind a browser's Bluetooth", () => {
     await expect(central.device('random').readRssi(50)).rejects.not.toBeInstanceOf(StateError);
   });
 });
+
+describe("a board behind a browser's Bluetooth", () =>
+  boardConnectionContract(async () => {
+    const yard = new BoardYard();
+    const board = yard.boards[0] as VirtualBoard;
+    const radio = new SimCentral(new RangeAir(yard));
+    const central = new WebCentral(new ShownBluetooth(radio.device(board.make.radioId)));
+    await central.chooseDevice('board');
+    const boards = new GattBoardConnector(central, 9);
+    return {
+      connect: (ms) => boards.connect('random', ms),
+      pullTrigger: () => board.pullTrigger(),
+      slowDown: (ms) => Object.assign(board.faults, { answerDelayMs: ms }),
+      leaveRange: () => board.moveInRange(false),
+      newFirmware: { image: boardImage('Palvex v3', '10.9.0', 2048), version: '10.9.0' },
+    };
+  }));
 
 describe("a browser's Bluetooth", () => {
   it('tells of a chosen device as long as it has no link', async () => {
@@ -142,7 +166,7 @@ describe("a browser's Bluetooth", () => {
       await central.startScan();
       await vi.advanceTimersByTimeAsync(3000);
       expect(heard).not.toHaveBeenCalled();
-      await central.chooseDevice();
+      await central.chooseDevice('board');
       await vi.advanceTimersByTimeAsync(2000);
       expect(heard).toHaveBeenCalledTimes(3);
       expect(heard).toHaveBeenLastCalledWith(
@@ -159,7 +183,7 @@ describe("a browser's Bluetooth", () => {
   it('goes on when the person chooses nothing', async () => {
     const { bluetooth, central } = prepare();
     bluetooth.requestDevice.mockRejectedValue(new DOMException('User cancelled.', 'NotFoundError'));
-    await central.chooseDevice();
+    await central.chooseDevice('board');
     expect(await central.connected()).toEqual([]);
   });
 

@@ -2,20 +2,35 @@ import { SerialQueue } from '@/core/async';
 import { UnsupportedError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
-import type { BoardConnector } from '@/platform/board-connection';
+import { boardGatt } from '@/platform/board-wire';
 import { hubGatt } from '@/platform/hub-wire/hub-gatt';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebDevice } from './web-device';
 
 const TELL_EVERY_MS = 1000;
-const hubs = [{ services: [hubGatt.service] }, { namePrefix: 'Kelo Target' }, { name: 'Ulk Target Hub' }];
+const hubNames = [{ namePrefix: 'Kelo Target' }, { name: 'Ulk Target Hub' }];
+
+/** What the browser's chooser shows, and the services that it lets the console use. */
+const choices = {
+  board: {
+    filters: [{ namePrefix: 'Kelo' }],
+    exclusionFilters: hubNames,
+    optionalServices: Object.values(boardGatt).map(({ service }) => service),
+  },
+  targetHub: {
+    filters: [{ services: [hubGatt.service] }, ...hubNames],
+    optionalServices: [hubGatt.service, hubGatt.deviceInformation],
+  },
+} as const;
+const boardName = /^kelo(?![ -]*target)/i;
 
 /**
- * A browser's Bluetooth, for target hubs. It does not search: a person chooses a device, and from then on the scan tells
+ * A browser's Bluetooth. It does not search: a person chooses a device, and from then on the scan tells
  * of it as if it had been heard, whether it is there or not.
  */
 export class WebCentral implements BleCentral {
+  readonly searches = false;
   private readonly bluetooth: BrowserBluetooth | undefined;
   private readonly adapters = new Broadcast<BleAdapter>();
   private readonly advertisements = new Broadcast<BleAdvertisement>();
@@ -48,11 +63,10 @@ export class WebCentral implements BleCentral {
 
   async requestAccess(): Promise<void> {}
 
-  async chooseDevice(): Promise<void> {
+  async chooseDevice(kind: keyof typeof choices): Promise<void> {
     if (!this.bluetooth) return;
     try {
-      const optionalServices = [hubGatt.service, hubGatt.deviceInformation];
-      const native = await this.bluetooth.requestDevice({ filters: hubs, optionalServices });
+      const native = await this.bluetooth.requestDevice(choices[kind]);
       this.adopt(native);
       if (this.scan) this.tell();
     } catch (error) {
@@ -105,18 +119,11 @@ export class WebCentral implements BleCentral {
 
   private tell(): void {
     for (const { id, name, connected } of this.devices.values()) {
-      if (!connected) this.advertisements.emit({ id, names: [name], services: [hubGatt.service], connectable: true });
+      const services = boardName.test(name) ? [] : [hubGatt.service];
+      if (!connected) this.advertisements.emit({ id, names: [name], services, connectable: true });
     }
   }
 }
-
-/** A browser reaches no boards. The console says so and works on without them. */
-export const noBoards: BoardConnector = {
-  maxConnections: 0,
-  async connect() {
-    throw noRadio();
-  },
-};
 
 function noRadio(): UnsupportedError {
   return new UnsupportedError('A browser has no such radio.');

@@ -1,3 +1,4 @@
+import BluetoothSearchingIcon from '@mui/icons-material/BluetoothSearching';
 import BusinessIcon from '@mui/icons-material/Business';
 import CloseIcon from '@mui/icons-material/Close';
 import CloudOffIcon from '@mui/icons-material/CloudOff';
@@ -120,6 +121,21 @@ export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProp
         </IconButton>
       </Tooltip>
     </Box>
+  );
+}
+
+/** Where the machine does not search by itself. */
+export function ChooseBoardButton({ onChoose }: { onChoose: () => void }) {
+  return (
+    <Button
+      data-testid="choose-board"
+      variant="outlined"
+      startIcon={<BluetoothSearchingIcon />}
+      onClick={onChoose}
+      sx={{ alignSelf: 'center', minHeight: 48 }}
+    >
+      Найти плату
+    </Button>
   );
 }
 

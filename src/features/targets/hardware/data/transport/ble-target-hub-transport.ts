@@ -59,7 +59,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
   }
 
   async chooseHub(): Promise<void> {
-    if (!this.memory.knowsHub) await this.options.ble.chooseDevice();
+    if (!this.memory.knowsHub) await this.options.ble.chooseDevice('targetHub');
   }
 
   // --- The link
