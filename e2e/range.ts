@@ -22,8 +22,9 @@ export class Range {
     this.origin = origin;
   }
 
-  async openConsole(): Promise<void> {
-    await this.page.goto(`/?world=${this.world}`);
+  /** `radio`: the simulated one of the range, unless it is the browser's own. */
+  async openConsole(radio?: 'browser'): Promise<void> {
+    await this.page.goto(`/?world=${this.world}${radio ? `&radio=${radio}` : ''}`);
   }
 
   async signIn(name: string, secret = password): Promise<void> {

@@ -30,6 +30,7 @@ export class VirtualPeripheral {
   private readonly device: AirDevice;
   private readonly air: SocketAir;
   private shown: Shown[] = [];
+  private over = false;
 
   private constructor(bluetooth: CDPSession, radioUrl: string, id: string) {
     this.bluetooth = bluetooth;
@@ -55,6 +56,9 @@ export class VirtualPeripheral {
   }
 
   end(): void {
+    // The page goes with its browser: nobody is left to be told of the lost link.
+    this.shown = [];
+    this.over = true;
     this.air.close();
   }
 
@@ -88,6 +92,7 @@ export class VirtualPeripheral {
   }
 
   private hear(event: AirEvent): void {
+    if (this.over) return;
     if (event.is === 'closed') void this.loseLink();
     else {
       const characteristic = this.shown.find(({ handle }) => handle === event.handle);
