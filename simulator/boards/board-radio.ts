@@ -31,6 +31,8 @@ export function boardRadio(board: VirtualBoard): Peripheral {
     isRunning: () => board.running,
     name: () => board.shownName,
     advertises: [],
+    // Random evenings with eight boards play in seconds.
+    wayMs: 0,
     table: () => services.of(board.abilities),
   });
   services.serveOver(radio);

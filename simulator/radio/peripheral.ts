@@ -30,6 +30,8 @@ export interface PeripheralMake {
   name(): string;
   /** What it advertises beside its name. */
   readonly advertises: readonly string[];
+  /** Each way takes so long, 1 ms unless it says otherwise. */
+  readonly wayMs?: number;
   /** What it serves at present: another firmware may serve something else. */
   table(): readonly ServedCharacteristic[];
 }

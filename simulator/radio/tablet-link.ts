@@ -104,7 +104,8 @@ class Session implements Linked {
     this.device = device;
     this.hear = hear;
     this.ended = ended;
-    const wayMs = () => device.faults.answerDelayMs / 2;
+    const { wayMs: least = 1 } = device.make;
+    const wayMs = () => least + device.faults.answerDelayMs / 2;
     this.toDevice = new Airway(wayMs);
     this.toTablet = new Airway(() => (this.lost ? 0 : wayMs()));
     device.attach(this);
