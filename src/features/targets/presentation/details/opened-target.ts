@@ -140,6 +140,11 @@ export class OpenedTarget extends ChangeNotifier {
     return !this.isBusy && this.mayRun({ configure: true });
   }
 
+  /** Nothing else runs, and the target answers questions. */
+  get canRead(): boolean {
+    return !this.isBusy && this.isReadable;
+  }
+
   get hasConfigureRight(): boolean {
     return this.access.canConfigureNow();
   }

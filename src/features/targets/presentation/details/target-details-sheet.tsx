@@ -4,16 +4,28 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { useNotifier } from '@/core/state';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { unawaited } from '@/core/log';
 import { openSheet, Sheet } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
-import type { TargetNode, TargetPlacement } from '../../hardware/domain';
+import type { TargetNode } from '../../hardware/domain';
 import { TargetControlsPanel } from './controls/controls-panel';
 import { MotionButtons } from './controls/motion-buttons';
-import { type TargetDetailsSection, TargetDetailsTabs } from './details-tabs';
-import { OpenedTarget, type TargetAccess } from './opened-target';
-import { TargetReadings } from './target-readings';
+import {
+  type TargetDetailsSection,
+  TargetDetailsTabs,
+  type TargetSettingsSection,
+  TargetSettingsTabs,
+} from './details-tabs';
+import { DeviceSection } from './device-section';
+import type { OpenedTarget, TargetAccess } from './opened-target';
+import { PlacementSection } from './placement/placement-section';
+import type { BindHardware } from './placement/target-relocation';
+import { TargetSensorsPanel } from './sensors/sensors-panel';
+import { ConfigurationEditor } from './settings/configuration-editor';
+import { useOpenedDetails } from './target-details';
+
+export type { BoundTarget } from './placement/target-relocation';
 
 export interface TargetDetailsProps extends TargetAccess {
   readonly controller: TargetHub;
@@ -21,13 +33,7 @@ export interface TargetDetailsProps extends TargetAccess {
   /** Opens the firmware of the shown target. */
   readonly onOpenFirmware: (node: TargetNode) => Promise<unknown>;
   /** Tells the server where this board hangs now. */
-  readonly onBindHardware: (target: BoundTarget) => Promise<void>;
-}
-
-export interface BoundTarget {
-  readonly uid: Uint8Array;
-  readonly address: number;
-  readonly placement: TargetPlacement;
+  readonly onBindHardware: BindHardware;
 }
 
 /** Ends when the sheet is closed. */
@@ -36,20 +42,17 @@ export async function showTargetDetailsSheet(props: TargetDetailsProps): Promise
 }
 
 /** All that is done to one target by hand. */
-export function TargetDetailsSheet(props: TargetDetailsProps) {
-  const [{ target, readings }] = useState(() => {
-    const opened = new OpenedTarget(props.controller, props.address, props);
-    return { target: opened, readings: new TargetReadings(opened) };
-  });
-  useEffect(() => {
-    const endings = [target.open(), readings.open()];
-    return () => {
-      for (const end of endings) end();
-    };
-  }, [target, readings]);
-  useNotifier(target);
-  useNotifier(readings);
+export function TargetDetailsSheet({
+  controller,
+  address,
+  onOpenFirmware,
+  onBindHardware,
+  ...access
+}: TargetDetailsProps) {
+  const details = useOpenedDetails(controller, address, access);
   const [section, setSection] = useState<TargetDetailsSection>('control');
+  const [settingsSection, setSettingsSection] = useState<TargetSettingsSection>('motor');
+  const { target, readings } = details;
   const { node } = target;
   if (!node) return <MissingTarget target={target} />;
 
@@ -59,7 +62,23 @@ export function TargetDetailsSheet(props: TargetDetailsProps) {
     if (next === 'sensors') void readings.refresh({ full: true });
     if (next === 'device') void readings.refreshLifetime();
   };
-  const shown = { ...node, status: readings.status };
+  const contents: Readonly<Record<TargetDetailsSection, () => ReactNode>> = {
+    control: () => <TargetControlsPanel node={{ ...node, status: readings.status }} details={details} />,
+    sensors: () => <TargetSensorsPanel details={details} />,
+    settings: () =>
+      settingsSection === 'motor' ? (
+        <ConfigurationEditor details={details} />
+      ) : (
+        <PlacementSection node={node} details={details} onBindHardware={onBindHardware} />
+      ),
+    device: () => (
+      <DeviceSection
+        node={node}
+        details={details}
+        onOpenFirmware={(shown) => unawaited(onOpenFirmware(shown), 'open the firmware of a target')}
+      />
+    ),
+  };
   return (
     <Sheet
       testId="target-details"
@@ -70,13 +89,12 @@ export function TargetDetailsSheet(props: TargetDetailsProps) {
         <>
           <Notices target={target} />
           <TargetDetailsTabs selected={section} onSelect={select} />
+          {section === 'settings' && <TargetSettingsTabs selected={settingsSection} onSelect={setSettingsSection} />}
         </>
       }
-      footer={<MotionButtons target={target} readings={readings} />}
+      footer={<MotionButtons details={details} />}
     >
-      <FromTop key={section}>
-        {section === 'control' && <TargetControlsPanel node={shown} target={target} readings={readings} />}
-      </FromTop>
+      <FromTop key={`${section} ${settingsSection}`}>{contents[section]()}</FromTop>
     </Sheet>
   );
 }
@@ -158,6 +176,8 @@ function Notices({ target }: { target: OpenedTarget }) {
 /** A section begins at its beginning, however far the one before was scrolled. */
 function FromTop({ children }: { children: ReactNode }) {
   const top = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => top.current?.parentElement?.scrollTo({ top: 0 }), []);
+  useLayoutEffect(() => {
+    top.current?.parentElement?.scrollTo({ top: 0 });
+  }, []);
   return <div ref={top}>{children}</div>;
 }

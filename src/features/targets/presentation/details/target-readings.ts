@@ -1,7 +1,6 @@
 import { logLine } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import { toMs } from '@/core/time/instant';
-import type { TargetHub } from '../../hardware/application/target-hub';
 import {
   TargetCommandException,
   type TargetConfiguration,
@@ -160,17 +159,4 @@ export class TargetReadings extends ChangeNotifier {
       this.notify();
     }
   }
-}
-
-/** Has the target do something at once, and shows how it is afterwards. */
-export async function runControl(
-  target: OpenedTarget,
-  readings: TargetReadings,
-  work: (hub: TargetHub) => Promise<void>,
-): Promise<void> {
-  await target.perform(async () => {
-    await work(target.hub);
-    readings.forgetSensors();
-  });
-  await readings.refresh();
 }

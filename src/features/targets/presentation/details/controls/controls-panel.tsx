@@ -9,8 +9,7 @@ import Typography from '@mui/material/Typography';
 import { targetCapabilities, targetCommands } from '@/platform/hub-wire';
 import type { TargetHub } from '../../../hardware/application/target-hub';
 import type { TargetFault, TargetNode } from '../../../hardware/domain';
-import type { OpenedTarget } from '../opened-target';
-import { runControl, type TargetReadings } from '../target-readings';
+import type { TargetDetails } from '../target-details';
 import { CycleProgress } from './cycle-progress';
 import { showTargetCycleSheet } from './cycle-sheet';
 import { TargetLights } from './target-lights';
@@ -24,16 +23,16 @@ const faults: Readonly<Record<Exclude<TargetFault, 'none'>, string>> = {
 interface TargetControlsPanelProps {
   /** With its latest status. */
   readonly node: TargetNode;
-  readonly target: OpenedTarget;
-  readonly readings: TargetReadings;
+  readonly details: TargetDetails;
 }
 
 /** Everything a technician has one target do by hand, but for its movements: those are at hand below. */
-export function TargetControlsPanel({ node, target, readings }: TargetControlsPanelProps) {
+export function TargetControlsPanel({ node, details }: TargetControlsPanelProps) {
+  const { target, readings } = details;
   const { status, identity } = node;
   const { address } = identity;
   const isLive = target.canControl;
-  const run = (work: (hub: TargetHub) => Promise<void>) => void runControl(target, readings, work);
+  const run = (work: (hub: TargetHub) => Promise<void>) => void details.control(work);
   return (
     <Stack spacing={1.5}>
       <Typography data-testid={`target-${address}-position`} sx={{ fontWeight: 700 }}>

@@ -4,24 +4,12 @@ import StopIcon from '@mui/icons-material/Stop';
 import Button from '@mui/material/Button';
 import Stack from '@mui/material/Stack';
 import { targetCommands } from '@/platform/hub-wire';
-import type { OpenedTarget } from '../opened-target';
-import { runControl, type TargetReadings } from '../target-readings';
-
-interface MotionButtonsProps {
-  readonly target: OpenedTarget;
-  readonly readings: TargetReadings;
-}
+import type { TargetDetails } from '../target-details';
 
 /** Under the thumb in every section: who adjusts a target has it move, and may have to stop it. */
-export function MotionButtons({ target, readings }: MotionButtonsProps) {
-  const { address, canControl, canStop } = target;
-  const send = (command: 16 | 17) =>
-    runControl(target, readings, (hub) => hub.runTargetCommand(target.address, command));
-  const stop = async () => {
-    await target.stop();
-    readings.forgetSensors();
-    await readings.refresh();
-  };
+export function MotionButtons({ details }: { details: TargetDetails }) {
+  const { address, canControl, canStop } = details.target;
+  const send = (command: 16 | 17) => void details.control((hub) => hub.runTargetCommand(address, command));
   return (
     <Stack data-testid={`target-${address}-motion`} direction="row" spacing={1}>
       <Button
@@ -29,7 +17,7 @@ export function MotionButtons({ target, readings }: MotionButtonsProps) {
         variant="contained"
         startIcon={<UpIcon />}
         disabled={!canControl}
-        onClick={() => void send(targetCommands.raise)}
+        onClick={() => send(targetCommands.raise)}
         sx={motion}
       >
         Поднять
@@ -39,7 +27,7 @@ export function MotionButtons({ target, readings }: MotionButtonsProps) {
         variant="contained"
         startIcon={<DownIcon />}
         disabled={!canControl}
-        onClick={() => void send(targetCommands.lower)}
+        onClick={() => send(targetCommands.lower)}
         sx={motion}
       >
         Опустить
@@ -50,7 +38,7 @@ export function MotionButtons({ target, readings }: MotionButtonsProps) {
         variant="contained"
         color="error"
         disabled={!canStop}
-        onClick={() => void stop()}
+        onClick={() => void details.stop()}
         sx={{ flex: 'none', minWidth: 72, height: 56, p: 0 }}
       >
         <StopIcon fontSize="large" />
