@@ -36,6 +36,8 @@ export default mergeConfig(
               enabled: true,
               headless: true,
               screenshotFailures: false,
+              // Somebody may run tests beside these.
+              api: { strictPort: false },
               provider: playwright({
                 launchOptions: {
                   executablePath: findChromium(),
