@@ -98,6 +98,16 @@ it('builds a request anew that storage has damaged', async () => {
   expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2]);
 });
 
+it('hands over the games beside one that storage has damaged', async () => {
+  const damaged = await played(1);
+  const other = await played(2);
+  await range.alterStorage(
+    `UPDATE range_offline_games SET organization_id = ' ' WHERE client_game_id = '${damaged.game.id}'`,
+  );
+  expect(await range.coordinator.synchronizeAll()).toEqual({ imported: 1, refused: 0, postponed: 1 });
+  expect(await statisticsGame(other.game.id)).toMatchObject({ syncState: 'imported' });
+});
+
 it('hands over a whole evening and keeps each game three months longer', async () => {
   const evening = await Promise.all(Array.from({ length: 30 }, () => played(1)));
   expect(await range.coordinator.synchronize()).toEqual({ imported: 30, refused: 0, postponed: 0 });

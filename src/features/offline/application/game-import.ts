@@ -95,7 +95,7 @@ export class GameImport {
       outcomes.set(gameId, outcome);
       if (outcome === 'stopped') break;
     }
-    const late = await this.store.complete(taken);
+    const late = taken.length > 0 ? await this.store.complete(taken) : new Map<string, readonly ShotEvent[]>();
     for (const game of taken) {
       const shots = late.get(game.gameId) ?? [];
       if (shots.length > 0) outcomes.set(game.gameId, await this.attempt(game.gameId, () => this.follow(game, shots)));
