@@ -86,3 +86,22 @@ test('the owner brings boards of others to this location', async ({ page, range 
   await expect(told).toHaveText('Привод получен и закреплён за текущей точкой. Назначьте рубеж.');
   await expect(page.getByTestId('device-binding-attention-PLX-0008')).toBeHidden();
 });
+
+test('a game whose gun does not come back is ended, and the lane sells again when it does', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('operator');
+  await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
+  const lane = card(page, 1);
+  await tap(lane.getByTestId('start-game-button'));
+  await expect(lane.getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+  await range.board(1, { fire: 3, intervalMs: 200 });
+  await expect(lane.getByText('17', { exact: true })).toBeVisible();
+
+  await range.board(1, { inRange: false });
+  await tap(lane.getByRole('button', { name: 'ЗАВЕРШИТЬ' }));
+  await page.getByTestId('confirm-end-without-board').click();
+  await expect(page.getByTestId('snack').getByText('Игра завершена: Рубеж 1')).toBeVisible();
+
+  await range.board(1, { inRange: true });
+  await expect(lane.getByTestId('start-game-button')).toBeEnabled({ timeout: 30_000 });
+});
