@@ -24,7 +24,7 @@ function followBoards(game: GameRuntime): void {
   const { played, captures } = game;
   if (!played.detail) return;
   game.boards.follow();
-  game.remainders.follow();
+  game.counters.follow();
   if (captures.areDecided) {
     try {
       captures.follow(played.detail, { requireConnected: false });

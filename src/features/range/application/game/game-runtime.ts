@@ -3,6 +3,7 @@ import { SingleFlight, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { ClientIdGenerator } from '@/features/range/domain';
+import { ArmedCounters } from './armed-counters';
 import type { GameAudience, GameCollaborators, GameOutbox } from './collaborators';
 import { CorrectionWindow } from './correction-window';
 import { GameBoards } from './game-boards';
@@ -41,6 +42,7 @@ export class GameRuntime {
   readonly clock: GameClock;
   readonly stored: StoredGame;
   readonly boards: GameBoards;
+  readonly counters: ArmedCounters;
   readonly remainders: Remainders;
   readonly correction: CorrectionWindow;
   readonly records: GameRecords;
@@ -82,13 +84,15 @@ export class GameRuntime {
     const boards = new GameBoards({ fleet, played, stored });
     const records = new GameRecords(collaborators, outbox, now);
     const captures = new ShotCaptures({ fleet, boards, records });
-    const remainders = new Remainders({ played, boards, stored, captures });
+    const counters = new ArmedCounters({ played, boards, captures });
+    const remainders = new Remainders({ played, boards, stored, counters });
     const refused = () => {
       if (played.phase === 'running' && !this.recovery.isStopping) background.emergencyStop('local_statistics_failure');
     };
     this.played = played;
     this.stored = stored;
     this.boards = boards;
+    this.counters = counters;
     this.remainders = remainders;
     this.records = records;
     this.captures = captures;

@@ -109,12 +109,12 @@ export async function closeGame(
 
 /** What the boards in reach still remember is read as ever. */
 async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGameDetail): Promise<void> {
-  const { boards, captures, intake, played, remainders } = game;
+  const { boards, captures, intake, played, counters } = game;
   const { absent } = boards;
   await boards.lockPresent();
   await game.records.recorder?.recoverPendingBatches(id);
   await intake.requireStored();
-  if (absent.length > 0) played.loseShots(remainders.forgottenShots);
+  if (absent.length > 0) played.loseShots(counters.forgottenShots);
   captures.giveUp(absent);
   await closeSourceShots(game, { proven: false, mayLoseShots: true });
   await flushShotTelemetry(game);

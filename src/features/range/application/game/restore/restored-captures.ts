@@ -65,7 +65,7 @@ export async function prepareRestoredSourceShotCaptures(game: GameRuntime): Prom
   await intake.readBoards();
   await intake.requireStored();
   await captures.bind(detail);
-  game.remainders.trustBoards();
+  game.counters.trustBoards();
 }
 
 /** A restored game can be stopped before it was taken back. A game whose boards were never armed has no sessions. */

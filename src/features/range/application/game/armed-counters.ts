@@ -1,0 +1,150 @@
+import { isConnected, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
+import { RangeActiveGameDeviceRuntimeState } from '@/features/range/domain';
+import type { GameBoards } from './game-boards';
+import type { PlayedGame } from './played-game';
+import type { ShotCaptures } from './shots/shot-captures';
+
+/** The shots and seconds that a lane has left. */
+export type LaneState = RangeActiveGameDeviceRuntimeState;
+
+interface Sources {
+  readonly played: PlayedGame;
+  readonly boards: GameBoards;
+  readonly captures: ShotCaptures;
+}
+
+/** What an armed board showed last. */
+interface Followed {
+  readonly sure?: LaneState | undefined;
+  /** Its link was lost since: it may have been switched off, and on with a setting of its own. */
+  readonly isDoubted: boolean;
+  readonly doubtful?: LaneState | undefined;
+  /** It was blocked and read: whatever it shows from now on is a setting of its own. */
+  readonly isOver?: boolean;
+}
+
+/**
+ * Follows the counters of the game's armed boards down to the very moment in which each is blocked, and knows which of
+ * them may be believed. By server device.
+ */
+export class ArmedCounters {
+  private readonly sources: Sources;
+  private readonly followed = new Map<string, Followed>();
+  /** The shots with which the lanes were armed, and those that were added since. Unknown after a restart. */
+  private readonly given = new Map<string, number>();
+
+  constructor(sources: Sources) {
+    this.sources = sources;
+  }
+
+  private get lanes(): readonly string[] {
+    return this.sources.played.detail?.lanes.map(({ deviceId }) => deviceId) ?? [];
+  }
+
+  /** The boards have just got their limits. */
+  begin(launched: ReadonlyMap<string, LaneState>): void {
+    this.followed.clear();
+    this.given.clear();
+    for (const [deviceId, { remainingShots }] of launched) this.given.set(deviceId, remainingShots);
+    this.trustBoards();
+  }
+
+  /** For each change of a board. */
+  follow(): void {
+    for (const deviceId of this.lanes) {
+      const before = this.followed.get(deviceId) ?? { isDoubted: true };
+      if (before.isOver) continue;
+      const board = this.sources.boards.of(deviceId);
+      const isDoubted = before.isDoubted || !isConnected(board);
+      const left = isConnected(board) && board?.limits ? laneStateOf(board.limits) : undefined;
+      if (!left || isZero(left)) this.followed.set(deviceId, { ...before, isDoubted });
+      else this.followed.set(deviceId, { ...before, isDoubted, [isDoubted ? 'doubtful' : 'sure']: left });
+    }
+  }
+
+  /** The boards were found with the very sessions in which they were armed. */
+  trustBoards(): void {
+    for (const deviceId of this.lanes) {
+      const { sure, doubtful = sure } = this.followed.get(deviceId) ?? {};
+      this.followed.set(deviceId, { sure: doubtful, isDoubted: false });
+    }
+    this.follow();
+  }
+
+  /** The operator gave the lane more, or took it back. */
+  give(deviceId: string, shots: number): void {
+    const given = this.given.get(deviceId);
+    if (given !== undefined && given !== unlimited) this.given.set(deviceId, given + shots);
+  }
+
+  // --- What can be believed
+
+  /** The last counters from before any doubt. */
+  get sure(): ReadonlyMap<string, LaneState> {
+    return new Map([...this.followed].flatMap(([deviceId, { sure }]) => (sure ? [[deviceId, sure] as const] : [])));
+  }
+
+  mayHaveRestarted(deviceId: string): boolean {
+    return this.followed.get(deviceId)?.isDoubted === true;
+  }
+
+  /** A board that counts its shots without remembering them has no session to know it by: its counters only fall. */
+  needsProof(deviceId: string): boolean {
+    const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
+    return remembers && this.followed.get(deviceId)?.isDoubted !== false;
+  }
+
+  /** The boards were blocked and read: gives what the lanes have left of what was known before. */
+  settle(known: ReadonlyMap<string, LaneState>): ReadonlyMap<string, LaneState> {
+    const settled = new Map(known);
+    for (const [deviceId, { sure, isDoubted, doubtful, isOver }] of this.followed) {
+      const before = known.get(deviceId);
+      if (!before || isOver) continue;
+      const isRead = this.sources.captures.isRead(deviceId);
+      const left = lowest(before, isDoubted && isRead ? (doubtful ?? sure) : sure);
+      settled.set(deviceId, isRead ? this.withoutStoredShots(deviceId, left) : left);
+      if (isRead) this.followed.set(deviceId, { isDoubted: true, isOver: true });
+    }
+    return settled;
+  }
+
+  /** A board may run out of everything while nobody can see it. */
+  private withoutStoredShots(deviceId: string, left: LaneState): LaneState {
+    const given = this.given.get(deviceId);
+    if (given === undefined || given === unlimited) return left;
+    const remainingShots = Math.max(0, given - this.sources.captures.storedShots(deviceId));
+    if (remainingShots >= left.remainingShots) return left;
+    return new RangeActiveGameDeviceRuntimeState({ ...left, remainingShots });
+  }
+
+  /** What the boards were seen to fire and have forgotten before it was stored. */
+  get forgottenShots(): number {
+    const { captures } = this.sources;
+    const forgotten = [...this.given].map(([deviceId, given]) => {
+      const left = this.followed.get(deviceId)?.sure?.remainingShots ?? given;
+      return given === unlimited || captures.isRead(deviceId) ? 0 : given - left - captures.storedShots(deviceId);
+    });
+    return forgotten.reduce((sum, shots) => sum + Math.max(0, shots), 0);
+  }
+}
+
+export function laneStateOf({ shots, timeSeconds }: KeloLimitsSnapshot): LaneState {
+  return new RangeActiveGameDeviceRuntimeState({ remainingShots: shots, remainingTimeSeconds: timeSeconds });
+}
+
+export function isZero({ remainingShots, remainingTimeSeconds }: LaneState): boolean {
+  return remainingShots === 0 && remainingTimeSeconds === 0;
+}
+
+/** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
+export function hasRestarted(stored: LaneState, shown: LaneState): boolean {
+  return shown.remainingShots > stored.remainingShots || shown.remainingTimeSeconds > stored.remainingTimeSeconds;
+}
+
+/** The very object that was stored unless less is left now. */
+export function lowest(stored: LaneState, seen: LaneState | undefined): LaneState {
+  if (!seen || hasRestarted(stored, seen)) return stored;
+  const isSame =
+    seen.remainingShots === stored.remainingShots && seen.remainingTimeSeconds === stored.remainingTimeSeconds;
+  return isSame ? stored : seen;
+}
