@@ -1,4 +1,5 @@
 import { hexUpper } from '@/core/bytes';
+import { Broadcast } from '@/core/state';
 import { hubEventCodes, journalFlags, TargetJournalNotification } from '@/platform/hub-wire';
 import type { ReportingHub } from './reporting-hub';
 import type { TargetBus } from './target-bus';
@@ -8,12 +9,15 @@ const LENGTH = 1024;
 const DOUBTFUL_MS = 2000;
 
 interface Note {
+  readonly address: number;
   readonly payload: Uint8Array;
   sentAt?: number;
 }
 
 /** Each movement of a target with the hub's time, kept until a console has heard of it. */
 export class HubJournal {
+  /** The address of the target whose movement was told. */
+  readonly told = new Broadcast<number>();
   private readonly hub: ReportingHub;
   private notes: Note[] = [];
 
@@ -33,7 +37,7 @@ export class HubJournal {
         hubTimeUs: BigInt(timeUs),
         syncId: bootId,
       });
-      this.notes = [...this.notes.slice(1 - LENGTH), { payload }];
+      this.notes = [...this.notes.slice(1 - LENGTH), { address: target.address, payload }];
       this.tell();
     });
   }
@@ -44,6 +48,7 @@ export class HubJournal {
       if (note.sentAt !== undefined) continue;
       note.sentAt = performance.now();
       this.hub.report(hubEventCodes.journalV2, note.payload);
+      this.told.emit(note.address);
     }
   }
 
@@ -52,7 +57,7 @@ export class HubJournal {
     const doubtful = performance.now() - DOUBTFUL_MS;
     this.notes = this.notes
       .filter(({ sentAt }) => sentAt === undefined || sentAt > doubtful)
-      .map(({ payload }) => ({ payload }));
+      .map(({ address, payload }) => ({ address, payload }));
   }
 
   forget(): void {

@@ -27,6 +27,8 @@ export class TargetWatch {
   private state = complete;
   private records = new Map<number, TargetInventoryRecord>();
   private readonly locked = new Set<number>();
+  /** Their movements were told: their records say that nothing is left to tell. */
+  private readonly caughtUp = new Set<number>();
   private readonly heardAt = new Map<number, number>();
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -50,6 +52,11 @@ export class TargetWatch {
   /** Nobody's lock outlives the link. */
   endSession(): void {
     this.locked.clear();
+    this.lookSoon();
+  }
+
+  journalTold(address: number): void {
+    this.caughtUp.add(address);
     this.lookSoon();
   }
 
@@ -121,7 +128,8 @@ export class TargetWatch {
   private keep(record: TargetInventoryRecord): void {
     const known = this.records.get(record.address);
     this.records.set(record.address, record);
-    if (!this.hub.reporting || (known && JSON.stringify(known) === JSON.stringify(record))) return;
+    const isNews = this.caughtUp.delete(record.address) || JSON.stringify(known) !== JSON.stringify(record);
+    if (!this.hub.reporting || !isNews) return;
     const update = TargetInventoryUpdate.encode({ generation: this.generation, record });
     this.hub.report(hubEventCodes.inventoryUpdate, update);
   }

@@ -94,6 +94,7 @@ export class VirtualHub implements ReportingHub {
     this.flash = new HubFlash(make.version, this, () => this.restart());
     this.journal = new HubJournal(this.bus, this);
     this.watch = new TargetWatch(this.bus, this);
+    this.journal.told.listen((address) => this.watch.journalTold(address));
     this.show = new Demonstration(this.bus);
   }
 

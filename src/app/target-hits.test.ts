@@ -124,3 +124,53 @@ describe('a hit counts also when', () => {
     ]);
   });
 });
+
+describe('hits are settled', () => {
+  it('although a target is out for repair', async () => {
+    tablet.wire.change('target.layout', ({ data }) => {
+      data.cabinets[0].shelves[1].targets[1].status = 'maintenance';
+    });
+    await tablet.location.targets.management.load();
+    tablet.hub?.bus.targets[4]?.switchPower(false);
+    await beginDuel(2);
+    await fireDuel();
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('although another one was at a target that the server does not know, and the hub is searched once for that', async () => {
+    tablet.wire.change('target.layout', ({ data }) => {
+      const [target] = data.cabinets[0].shelves[0].targets;
+      Object.assign(target, { hardware_uid: null, controller_channel: null });
+    });
+    await tablet.location.targets.management.load();
+    await beginDuel(2);
+    await fireDuel();
+    await settled(2);
+    expect(results()).toEqual([['dev_1', undefined], ...duelAtThreeTargets.slice(1)]);
+    const rescan = vi.spyOn(tablet.hub?.watch ?? expect.fail(), 'rescan');
+    tablet.hub?.bus.targets[4]?.drive.hit();
+    await passTime(120_000);
+    expect(rescan).not.toHaveBeenCalled();
+  });
+});
+
+it('test cycles leave nothing behind but what the server was told', async () => {
+  const { hub } = tablet.location.targets;
+  void hub.runTargetCycles(2, 3000);
+  await until(() => hub.nodes.get(2)?.status?.operation === 'cycle', 'the test series');
+  await passTime(60_000);
+  expect(tablet.hub?.bus.targets[1]?.drive.cycles.completed).toBeGreaterThan(50);
+  expect(hub.transitions.length).toBeLessThan(10);
+  expect(hub.lastError).toBeUndefined();
+});
+
+it('the targets of the last day can be moved after a start without the server', async () => {
+  tablet.play({ outage: true });
+  await tablet.restart();
+  await until(() => tablet.screen === 'shell', 'the console');
+  await tablet.withHub();
+  const { hub } = tablet.location.targets;
+  void hub.runTargetCommand(2, 17);
+  await until(() => tablet.hub?.bus.targets[1]?.drive.raised === false, 'the target to fall');
+});

@@ -204,10 +204,11 @@ export class TargetHubController extends ChangeNotifier implements Built {
     return this.hub.traffic.occupy('sheet');
   }
 
-  /** Nobody would be disturbed by a search for the targets that the console wants for itself. */
+  /** The console may search for the targets on its own account: nobody would be disturbed. */
   get mayLookForTargets(): boolean {
     const { traffic, connection } = this.hub;
-    return connection.phase === 'ready' && traffic.busyTargetAddress === undefined && traffic.isIdle;
+    const isReady = connection.phase === 'ready' && connection.session?.offers(hubCapabilities.fleet) === true;
+    return isReady && traffic.busyTargetAddress === undefined && traffic.isIdle;
   }
 
   refreshInventory(): Promise<void> {

@@ -57,16 +57,16 @@ export class HubEvents {
 
   /** The targets are known: what the journal told of them before can be understood. */
   hearEarly(): void {
-    for (const event of this.hub.journal.takeEarly()) this.hear(event);
+    for (const { event, heardAt } of this.hub.journal.takeEarly()) this.hear(event, heardAt);
   }
 
-  private hear(event: TargetHubEvent): void {
+  private hear(event: TargetHubEvent, heardAt?: number): void {
     const { connection, options, news } = this.hub;
     const { session } = connection;
     const isOld = event.sessionEpoch !== options.client.connectionEpoch || (session && !session.open);
     if (connection.disposed || isOld || (!session && !TargetJournal.tells(event))) return;
     try {
-      if (TargetJournal.tells(event) && !this.hub.journal.hear(event)) return;
+      if (TargetJournal.tells(event) && !this.hub.journal.hear(event, heardAt)) return;
       this.newestFirst = [event, ...this.newestFirst].slice(0, mostRecent);
       this.listeners[event.code]?.(event.payload);
       news.changed();

@@ -1,4 +1,4 @@
-import type { TargetInventoryRecord } from '@/platform/hub-wire';
+import { inventoryFlags, type TargetInventoryRecord } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../domain';
 import { fingerprintOf, type TargetHydration } from './target-hydration';
 import type { Observation, TargetNodes } from './target-nodes';
@@ -58,6 +58,7 @@ export class InventoryScan {
   /** Asks the target what the record does not tell, once for each news. False when there is newer news already. */
   publish(record: TargetInventoryRecord): Promise<boolean> {
     const { address } = record;
+    if (record.flags & inventoryFlags.journalCaughtUp) this.nodes.journalToldOf(address);
     const fingerprint = fingerprintOf(record);
     const known = this.entries.get(address);
     const isEnough = known?.fingerprint === fingerprint && known.isRead !== false && this.isLatest(known);

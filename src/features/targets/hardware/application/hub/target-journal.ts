@@ -23,6 +23,12 @@ interface JournalParts {
   readonly serverClockUncertaintyUs: () => number;
 }
 
+/** Told before the targets were known, and when. */
+export interface EarlyEvent {
+  readonly event: TargetHubEvent;
+  readonly heardAt: number;
+}
+
 interface Entry extends TargetJournalNotification {
   /** The same each time the hub tells of this movement. */
   readonly key: string;
@@ -32,7 +38,7 @@ interface Entry extends TargetJournalNotification {
 export class TargetJournal {
   private readonly parts: JournalParts;
   /** They wait until it is known which targets there are. */
-  private early: TargetHubEvent[] = [];
+  private early: EarlyEvent[] = [];
   /** They wait until the hub's clock is understood. */
   private untimed: Entry[] = [];
   private readonly keys = new Set<string>();
@@ -53,13 +59,13 @@ export class TargetJournal {
   }
 
   /** False when it changes nothing now: it waits, is known, or is of no use. */
-  hear(event: TargetHubEvent): boolean {
+  hear(event: TargetHubEvent, heardAt = this.parts.nodes.now()): boolean {
     const isV2 = event.code === hubEventCodes.journalV2;
     const told = isV2
       ? TargetJournalNotification.decodeV2(event.payload)
       : TargetJournalNotification.decode(event.payload);
     if (!this.parts.connection.session || !this.parts.nodes.isComplete) {
-      this.early.push(event);
+      this.early.push({ event, heardAt });
       if (this.early.length > mostEarlyEvents) this.discarded += this.early.splice(0, 1).length;
       return false;
     }
@@ -70,7 +76,7 @@ export class TargetJournal {
     }
     const entry = { ...told, key: keyOf(told, node) };
     if (this.keys.has(entry.key) || this.untimed.some(({ key }) => key === entry.key)) return false;
-    this.apply(entry, node);
+    this.apply(entry, node, heardAt);
     return true;
   }
 
@@ -80,7 +86,7 @@ export class TargetJournal {
     this.untimed = [];
   }
 
-  takeEarly(): readonly TargetHubEvent[] {
+  takeEarly(): readonly EarlyEvent[] {
     const events = this.early;
     this.early = [];
     return events;
@@ -114,11 +120,12 @@ export class TargetJournal {
     return { timeUs: hubTimeUs + estimate.offsetUs, uncertaintyUs };
   }
 
-  private apply(entry: Entry, { status }: TargetNode): void {
+  private apply(entry: Entry, { status, online }: TargetNode, heardAt: number): void {
     const { connection, nodes, fences, clock } = this.parts;
     const { address, raised } = entry;
-    nodes.heard(address, { online: nodes.get(address)?.online, status: status && { ...status, raised } });
-    nodes.update(address, { journalCaughtUp: false });
+    if (!nodes.isToldSince(address, heardAt)) {
+      nodes.heard(address, { online, journalCaughtUp: false, status: status && { ...status, raised } });
+    }
     fences.invalidate();
     if (clock.estimate || !connection.session?.offers(clockCapabilities)) {
       this.time(entry);

@@ -8,6 +8,9 @@ export type Observation = object;
 export class TargetNodes {
   private readonly nodes = new Map<number, TargetNode>();
   private readonly observations = new Map<number, Observation>();
+  /** Counts what the hub tells, so that it can be said what came first. */
+  private moment = 0;
+  private readonly caughtUpAt = new Map<number, number>();
   /** The hub's present inventory stands here. */
   isComplete = false;
 
@@ -64,6 +67,20 @@ export class TargetNodes {
 
   forgetJournalState(): void {
     for (const address of this.nodes.keys()) this.update(address, { journalCaughtUp: false });
+  }
+
+  now(): number {
+    this.moment += 1;
+    return this.moment;
+  }
+
+  /** The hub has told every movement of this target up to now. */
+  journalToldOf(address: number): void {
+    this.caughtUpAt.set(address, this.now());
+  }
+
+  isToldSince(address: number, moment: number): boolean {
+    return (this.caughtUpAt.get(address) ?? 0) > moment;
   }
 
   // --- Observations
