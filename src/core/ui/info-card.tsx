@@ -55,12 +55,14 @@ export function InfoRow({ testId, caption, value, icon, spokenHint, onDoubleClic
       onDoubleClick={onDoubleClick}
       sx={{ ...row, ...(onDoubleClick && { userSelect: 'none', touchAction: 'manipulation' }) }}
     >
-      <Typography variant="body2" color="textSecondary" sx={{ flex: 'none' }}>
-        {caption}
-      </Typography>
-      <Typography variant="body2" sx={{ flex: 1, minWidth: 0, textAlign: 'right', overflowWrap: 'anywhere' }}>
-        {value}
-      </Typography>
+      <Box sx={{ flex: 1, minWidth: 0, display: 'flex', flexWrap: 'wrap', columnGap: 1.5 }}>
+        <Typography variant="body2" color="textSecondary">
+          {caption}
+        </Typography>
+        <Typography variant="body2" sx={{ flex: '1 1 auto', textAlign: 'right', overflowWrap: 'anywhere' }}>
+          {value}
+        </Typography>
+      </Box>
       {icon}
     </Box>
   );

@@ -89,7 +89,17 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
         } as object,
       }}
     >
-      <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
+      <Box
+        sx={{
+          width: 40,
+          height: 4,
+          flex: 'none',
+          borderRadius: 2,
+          bgcolor: 'rgba(255,255,255,0.24)',
+          mx: 'auto',
+          mt: 1.25,
+        }}
+      />
       <SheetHeader {...props} titleId={titleId} locked={locked} close={close} />
       {props.top}
       <SheetContent testId={props.scrollTestId} below={props.below}>

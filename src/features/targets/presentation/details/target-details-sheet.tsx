@@ -36,6 +36,8 @@ export interface TargetDetailsProps extends TargetAccess {
   readonly onBindHardware: BindHardware;
 }
 
+const sheetHeight = 0.9;
+
 /** Ends when the sheet is closed. */
 export async function showTargetDetailsSheet(props: TargetDetailsProps): Promise<void> {
   await openSheet(() => <TargetDetailsSheet {...props} />);
@@ -84,7 +86,7 @@ export function TargetDetailsSheet({
       testId="target-details"
       title={titleOf(node)}
       subtitle={<LinkLine target={target} />}
-      height={0.9}
+      height={sheetHeight}
       top={
         <>
           <Notices target={target} />
@@ -112,10 +114,11 @@ function LinkLine({ target }: { target: OpenedTarget }) {
   );
 }
 
+/** While its address is changed a target stands at neither. */
 function MissingTarget({ target }: { target: OpenedTarget }) {
   return (
-    <Sheet testId="target-details" title="Мишень">
-      {target.identityState === 'changed' ? (
+    <Sheet testId="target-details" title="Мишень" height={sheetHeight}>
+      {target.identityState === 'changed' && !target.isBusy ? (
         <Typography>Подключено другое устройство. Выберите мишень заново.</Typography>
       ) : (
         <Waiting>Восстановление связи с мишенью…</Waiting>

@@ -109,7 +109,7 @@ export function StepTuningDialog({ field, details, initialValue }: StepTuningDia
           {isBusy ? (
             <DialogStop onStop={() => target.stop()} />
           ) : (
-            <Button color="inherit" onClick={() => overlay?.close()}>
+            <Button color="inherit" onClick={() => overlay?.close()} sx={{ px: 1 }}>
               Закрыть
             </Button>
           )}

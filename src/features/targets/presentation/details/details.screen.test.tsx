@@ -1,0 +1,264 @@
+import { ThemeProvider } from '@mui/material/styles';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AppTheme } from '@/core/theme/app-theme';
+import { OverlayHost, overlays } from '@/core/ui';
+import { TargetHubException, TargetLighting, type TargetMotorSpeedCalibrationStatus } from '../../hardware/domain';
+import { type FakeTargetHub, hubSession, targetNode, targetStatus } from '../../hardware/testing/fake-target-hub';
+import type { BindHardware } from './placement/target-relocation';
+import { showTargetDetailsSheet } from './target-details-sheet';
+import { calibration, configuration, detailsHub } from './testing';
+
+const bind = vi.fn<BindHardware>();
+let mayConfigure = true;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
+  bind.mockReset().mockResolvedValue(undefined);
+  mayConfigure = true;
+  await render(
+    <ThemeProvider theme={AppTheme.dark}>
+      <OverlayHost />
+    </ThemeProvider>,
+  );
+});
+afterEach(() => {
+  overlays.clear();
+  vi.restoreAllMocks();
+});
+
+const at = (testId: string) => page.getByTestId(testId);
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const problem = () => at('target-operation-error');
+
+function open(hub: FakeTargetHub): FakeTargetHub {
+  void showTargetDetailsSheet({
+    controller: hub,
+    address: 1,
+    canControlNow: () => true,
+    canConfigureNow: () => mayConfigure,
+    boardFirmwareBusyNow: () => false,
+    onOpenFirmware: async () => {},
+    onBindHardware: bind,
+  });
+  return hub;
+}
+
+function held<T>() {
+  let end: { resolve: (value: T) => void; reject: (error: unknown) => void } | undefined;
+  const work = new Promise<T>((resolve, reject) => {
+    end = { resolve, reject };
+  });
+  return { work, resolve: (value: T) => end?.resolve(value), reject: (error: unknown) => end?.reject(error) };
+}
+
+it('a target is stopped while another command still runs, and nothing else can be started meanwhile', async () => {
+  const hub = open(detailsHub());
+  const raising = held<void>();
+  hub.runTargetCommand.mockReturnValueOnce(raising.work);
+  await at('target-1-raise').click();
+  await expect.element(at('target-1-lower')).toBeDisabled();
+  await expect.element(at('target-1-front-light')).toBeDisabled();
+  await at('target-1-stop').click();
+  expect(hub.runTargetCommand.mock.calls).toEqual([
+    [1, 16],
+    [1, 19],
+  ]);
+
+  hub.runTargetCommand.mockRejectedValueOnce(new TargetHubException('Мишень №1 не в сети'));
+  await at('target-1-stop').click();
+  await expect.element(problem()).toHaveTextContent('Не удалось остановить мишень: Мишень №1 не в сети');
+  await expect.element(at('target-1-stop')).toBeEnabled();
+});
+
+it('nothing is sent to another board that answers at the address', async () => {
+  const hub = open(detailsHub());
+  await expect.element(at('target-1-raise')).toBeEnabled();
+  hub.showTargets([targetNode({ uid: 'ab'.repeat(12) })]);
+  await expect.element(page.getByText('Подключено другое устройство.')).toBeVisible();
+  for (const control of ['raise', 'lower', 'stop', 'cycle'])
+    await expect.element(at(`target-1-${control}`)).toBeDisabled();
+});
+
+it('a command that a new connection overtook is neither called done nor repeated', async () => {
+  const hub = open(detailsHub());
+  const lowering = held<void>();
+  hub.runTargetCommand.mockReturnValueOnce(lowering.work);
+  await at('target-1-lower').click();
+  hub.show({ session: undefined, phase: 'reconnecting' });
+  await expect.element(page.getByText('Восстановление связи…')).toBeVisible();
+  hub.show({ session: hubSession(), phase: 'ready' });
+  lowering.resolve();
+  await expect.element(problem()).toHaveTextContent('Команда не повторена; проверьте состояние мишени.');
+  expect(hub.runTargetCommand).toHaveBeenCalledTimes(1);
+});
+
+it('each light is switched without touching the others', async () => {
+  const lighting = new TargetLighting({ front: 120, red: 255, green: 255, blue: 255 });
+  const hub = open(detailsHub(targetNode({ lighting, status: targetStatus({ redLed: true }) })));
+  await at('target-1-backlight-white').click();
+  expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 120, red: 0, green: 0, blue: 0 }));
+  await at('target-1-backlight-blue').click();
+  expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 120, red: 0, green: 0, blue: 255 }));
+  await at('target-1-led-green').click();
+  expect(hub.setTestLeds).toHaveBeenLastCalledWith(1, { override: true, green: true, red: true });
+  await at('target-1-led-auto').click();
+  expect(hub.setTestLeds).toHaveBeenCalledTimes(1);
+
+  hub.showTargets([targetNode({ firmwareMinor: 16, firmwarePatch: 15, statusIndicationEnabled: false })]);
+  await expect.element(at('target-1-led-green')).toBeDisabled();
+  await at('target-1-front-light').click();
+  expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 255, red: 0, green: 0, blue: 0 }));
+});
+
+it('a series of test cycles is started with a number that the target can count', async () => {
+  const hub = open(detailsHub());
+  await at('target-1-cycle').click();
+  await userEvent.keyboard('50001');
+  await at('target-1-cycle-start').click();
+  await expect.element(page.getByText('Введите число от 1 до 50 000')).toBeVisible();
+  await button('1000').click();
+  await at('target-1-cycle-start').click();
+  await expect.poll(() => hub.runTargetCycles.mock.calls).toEqual([[1, 1000]]);
+});
+
+it('the calibration of the drive stays on the screen until its stop is accepted', async () => {
+  const hub = open(detailsHub());
+  await at('target-details-tab-settings').click();
+  await button('Калибровать').click();
+  const calibrating = held<TargetMotorSpeedCalibrationStatus>();
+  hub.autoCalibrateTargetMotorSpeed.mockReturnValueOnce(calibrating.work);
+  await at('target-speed-calibration-start').click();
+  overlays.back();
+  hub.runTargetCommand.mockRejectedValueOnce(new TargetHubException('Связь прервалась'));
+  await at('target-dialog-stop').click();
+  await expect
+    .element(at('target-speed-calibration'))
+    .toHaveTextContent('Не удалось остановить калибровку: Связь прервалась');
+  await at('target-dialog-stop').click();
+  await expect.element(at('target-speed-calibration')).not.toBeInTheDocument();
+
+  // It may have changed more than the speed before it was stopped.
+  hub.readTargetSettings.mockClear();
+  calibrating.reject(new TargetHubException('Калибровка остановлена'));
+  await expect.poll(() => hub.readTargetSettings.mock.calls.length).toBeGreaterThan(0);
+});
+
+it('a setting that was not saved stays on the screen, and the search limit is not removed unasked', async () => {
+  const hub = open(detailsHub());
+  await at('target-details-tab-settings').click();
+  await page.getByText('Быстрый участок').click();
+  await userEvent.fill(at('target-number-field'), '10001');
+  await at('target-number-save').click();
+  await expect.element(page.getByText('Допустимо 0…10000')).toBeVisible();
+  await userEvent.fill(at('target-number-field'), '250');
+  hub.updateTargetConfiguration.mockRejectedValueOnce(new TargetHubException('Мишень не подтвердила новые настройки.'));
+  await at('target-number-save').click();
+  await expect.element(at('target-number-error')).toHaveTextContent('Не удалось сохранить значение.');
+  hub.updateTargetConfiguration.mockResolvedValueOnce(configuration.updating('raiseFastSteps', 250));
+  await expect.poll(() => hub.readTargetSensors.mock.calls.length).toBeGreaterThan(0);
+  await at('target-number-save').click();
+  await expect.element(at('target-number-dialog')).not.toBeInTheDocument();
+  await expect.element(at('target-setting-raiseFastSteps')).toHaveTextContent('250 шагов');
+
+  await page.getByText('Предел поиска').click();
+  await userEvent.fill(at('target-number-field'), '0');
+  await at('target-number-save').click();
+  await button('Оставить защиту').click();
+  await expect.element(at('target-number-field')).toHaveValue('0');
+  expect(hub.updateTargetConfiguration).toHaveBeenCalledTimes(2);
+});
+
+it('a number of steps is tried, corrected and saved', async () => {
+  const hub = open(detailsHub());
+  await at('target-details-tab-settings').click();
+  await button('Проверить и довести').first().click();
+  await button('Уменьшить значение на один шаг').click();
+  await button('Проверить 19 шагов').click();
+  await button('Добавить и выполнить один шаг вперёд').click();
+  await button('Добавить и выполнить один шаг вперёд').click();
+  await expect.element(page.getByText('поправка +1')).toBeVisible();
+  hub.updateTargetConfiguration.mockResolvedValueOnce(configuration.updating('hallExtraStepsAfterFirst', 21));
+  await button('Сохранить').click();
+  await expect.element(at('target-step-tuning')).not.toBeInTheDocument();
+  expect(hub.positionTargetMotorSetting).toHaveBeenCalledWith(1, 'hallExtraStepsAfterFirst', 19);
+  expect(hub.jogTargetMotorSetting).toHaveBeenCalledTimes(2);
+  expect(hub.updateTargetConfiguration).toHaveBeenCalledWith(1, 'hallExtraStepsAfterFirst', 21);
+});
+
+it('a Hall calibration goes on where it was left, begins anew after its end, and can be begun anew', async () => {
+  const hub = detailsHub();
+  let stageFlags = 7;
+  const settings = await hub.readTargetSettings(1);
+  hub.readTargetSettings.mockImplementation(async () => ({
+    ...settings,
+    sensors: await hub.readTargetSensors(1),
+    hallCalibration: { ...calibration, stageFlags },
+  }));
+  hub.captureTargetHallCalibration.mockImplementation(async (_, command) => {
+    stageFlags = { 9: 1, 10: 3, 11: 15 }[command] ?? 0;
+    return { ...calibration, stageFlags };
+  });
+  open(hub);
+  await at('target-details-tab-sensors').click();
+  await at('target-1-calibrate').click();
+  await at('target-1-capture-neutral').click();
+  await at('target-1-capture-position-1').click();
+  await expect.element(page.getByText('Шаг 3 из 3')).toBeVisible();
+  await button('Начать заново').click();
+  await at('target-1-capture-neutral').click();
+  await at('target-1-capture-position-1').click();
+  await at('target-1-capture-position-2').click();
+  await expect.element(at('target-1-calibration-success')).toBeVisible();
+  expect(hub.captureTargetHallCalibration.mock.calls.map(([, command]) => command)).toEqual([9, 10, 9, 10, 11]);
+});
+
+it('after a lost connection to the server only the place is told again, not written again', async () => {
+  const hub = open(detailsHub());
+  hub.setPlacement.mockImplementation(async (address, { cabinet, shelf, position }) =>
+    hub.showTargets([targetNode({ address, place: [cabinet, shelf, position] })]),
+  );
+  bind.mockRejectedValueOnce(new Error('offline'));
+  await at('target-details-tab-settings').click();
+  await at('target-settings-tab-placement').click();
+  await userEvent.selectOptions(at('target-place-position'), '7');
+  await expect
+    .element(problem())
+    .toHaveTextContent('Размещение сохранено в мишени, но серверная привязка не обновлена.');
+  await button('Повторить').click();
+  await expect.element(problem()).not.toBeInTheDocument();
+  expect(hub.setPlacement).toHaveBeenCalledTimes(1);
+  expect(bind.mock.calls.map(([{ address, placement }]) => [address, placement.key])).toEqual([
+    [1, '1:1:7'],
+    [1, '1:1:7'],
+  ]);
+});
+
+it('a target stays open under its new address, and the server learns it', async () => {
+  const hub = open(detailsHub());
+  const moved = targetNode({ address: 9, uid: '1'.padStart(24, '0'), place: [1, 1, 1] });
+  hub.changeTargetAddress.mockImplementation(async () => {
+    hub.showTargets([moved]);
+    return moved;
+  });
+  await at('target-details-tab-settings').click();
+  await at('target-settings-tab-placement').click();
+  await at('target-address-change').click();
+  await userEvent.fill(at('target-address-field'), '255');
+  await at('target-address-save').click();
+  await expect.element(page.getByText('Введите адрес от 1 до 254')).toBeVisible();
+  await userEvent.fill(at('target-address-field'), '009');
+  await at('target-address-save').click();
+  await expect.element(page.getByText('На связи · RS-485 №9')).toBeVisible();
+  await expect.poll(() => bind.mock.lastCall?.[0].address).toBe(9);
+});
+
+it('a right that is lost while the sheet is open is lost at once', async () => {
+  const hub = open(detailsHub());
+  await at('target-details-tab-settings').click();
+  await expect.element(button('Калибровать')).toBeEnabled();
+  mayConfigure = false;
+  hub.show({});
+  await expect.element(button('Калибровать')).toBeDisabled();
+});
