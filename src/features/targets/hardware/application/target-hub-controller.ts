@@ -5,6 +5,7 @@ import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
 import {
   type TargetConfigField,
   type TargetDemoSettings,
+  type TargetHallAutoCalibrationStatus,
   TargetHubException,
   type TargetHubSession,
   type TargetJournalFence,
@@ -28,6 +29,9 @@ import { TargetInventory } from './hub/target-inventory';
 import { TargetJournal } from './hub/target-journal';
 import { TargetNodes } from './hub/target-nodes';
 import { TargetReader } from './hub/target-reader';
+import { HallCalibration } from './operations/hall-calibration';
+import { MotorSpeedCalibration, type OnSpeedProgress } from './operations/motor-speed-calibration';
+import { MotorSteps } from './operations/motor-steps';
 import { QuickCommands } from './operations/quick-commands';
 import { TargetSettings } from './operations/target-settings';
 import type {
@@ -38,17 +42,7 @@ import type {
   TargetOperations,
 } from './target-hub';
 
-type Built = HubOverview &
-  HubDiagnostics &
-  TargetDemonstrations &
-  Omit<
-    TargetOperations,
-    | 'positionTargetMotorSetting'
-    | 'jogTargetMotorSetting'
-    | 'autoCalibrateTargetMotorSpeed'
-    | 'autoCalibrateTargetHall'
-    | 'captureTargetHallCalibration'
-  >;
+type Built = HubOverview & HubDiagnostics & TargetDemonstrations & TargetOperations;
 
 /** The one hub of a location, with its targets. */
 export class TargetHubController extends ChangeNotifier implements Built {
@@ -56,6 +50,9 @@ export class TargetHubController extends ChangeNotifier implements Built {
   private readonly events: HubEvents;
   private readonly quick: QuickCommands;
   private readonly settings: TargetSettings;
+  private readonly steps: MotorSteps;
+  private readonly speed: MotorSpeedCalibration;
+  private readonly hall: HallCalibration;
   private readonly demonstration: HubDemonstration;
   private shutdownDone: Promise<void> | undefined;
 
@@ -65,6 +62,9 @@ export class TargetHubController extends ChangeNotifier implements Built {
     this.events = new HubEvents(this.hub, () => undefined);
     this.quick = new QuickCommands(this.hub);
     this.settings = new TargetSettings(this.hub);
+    this.steps = new MotorSteps(this.hub, this.quick);
+    this.speed = new MotorSpeedCalibration(this.hub, this.quick);
+    this.hall = new HallCalibration(this.hub, this.quick);
     this.demonstration = new HubDemonstration(this.hub);
   }
 
@@ -213,6 +213,28 @@ export class TargetHubController extends ChangeNotifier implements Built {
 
   refreshInventory(): Promise<void> {
     return this.hub.inventory.refreshByOperator();
+  }
+
+  // --- Calibrations
+
+  positionTargetMotorSetting(address: number, field: TargetConfigField, steps: number): Promise<void> {
+    return this.steps.position(address, field, steps);
+  }
+
+  jogTargetMotorSetting(address: number, field: TargetConfigField, delta: number): Promise<void> {
+    return this.steps.jog(address, field, delta);
+  }
+
+  autoCalibrateTargetMotorSpeed(address: number, onProgress: OnSpeedProgress) {
+    return this.speed.run(address, onProgress);
+  }
+
+  autoCalibrateTargetHall(address: number, onProgress: (status: TargetHallAutoCalibrationStatus) => void) {
+    return this.hall.calibrate(address, onProgress);
+  }
+
+  captureTargetHallCalibration(address: number, command: number) {
+    return this.hall.capture(address, command);
   }
 
   // --- Demonstrations

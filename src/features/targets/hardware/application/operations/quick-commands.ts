@@ -26,12 +26,19 @@ const auditKinds: Readonly<Record<TargetButtonCommand, TargetOperationAuditKind>
 /** What is sent to a target by a single tap. */
 export class QuickCommands {
   private readonly hub: HubParts;
+  private readonly stops = new Map<number, number>();
 
   constructor(hub: HubParts) {
     this.hub = hub;
   }
 
+  /** How often somebody has stopped the target. A procedure that moves it again and again ends when the number grows. */
+  stopsOf(address: number): number {
+    return this.stops.get(address) ?? 0;
+  }
+
   run(address: number, command: TargetButtonCommand): Promise<void> {
+    if (command === targetCommands.stop) this.stops.set(address, this.stopsOf(address) + 1);
     const send = (entry?: Entry) => this.move(address, (session) => session.command(address, command), entry);
     const work = command === targetCommands.stop ? () => insist(() => send({ duringDemo: true })) : () => send();
     return this.hub.door.audited({ kind: auditKinds[command], address }, work);

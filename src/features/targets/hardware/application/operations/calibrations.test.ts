@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { TargetSettingsData } from '../../domain';
+import { outcome } from '../../testing/connected-hub';
+import { ConsoleHub } from '../../testing/console-hub';
+
+let console: ConsoleHub;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  console = await ConsoleHub.open();
+});
+afterEach(async () => {
+  await outcome(console.end());
+  vi.useRealTimers();
+});
+
+const settingsOf = async (address: number) => {
+  const { configuration } = (await outcome(console.controller.readTargetSettings(address))) as TargetSettingsData;
+  return [configuration.value('hallStabilizeMs'), configuration.value('cycleAfterRaiseWaitMs')];
+};
+
+it('finds the speed and the shortest wait of a target, and gives it back its own pause', async () => {
+  const [, pause] = await settingsOf(2);
+  const seen = new Set<string>();
+  const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => seen.add(stage));
+  expect(await outcome(work)).toMatchObject({ state: 'complete' });
+  const { selectedStabilizationMs } = await work;
+  expect([...seen]).toEqual(['speed', 'stabilizationSearch', 'stabilizationVerify']);
+  expect(await settingsOf(2)).toEqual([selectedStabilizationMs, pause]);
+  expect(console.controller.busyTargetAddress).toBeUndefined();
+});
+
+it.each(['speed', 'stabilizationSearch', 'stabilizationVerify'])(
+  'the operator stops it during "%s": the motor does not start again, and the settings are as before',
+  async (when) => {
+    const before = await settingsOf(2);
+    let stop: Promise<void> | undefined;
+    const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
+      if (stage === when)
+        stop ??= vi.advanceTimersByTimeAsync(0).then(() => console.controller.runTargetCommand(2, 19));
+    });
+    expect(await outcome(work)).toBe('Калибровка скорости остановлена.');
+    await outcome(stop as Promise<void>);
+    const { drive } = console.range.target(2);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(drive.busy).toBe(false);
+    expect(await settingsOf(2)).toEqual(before);
+  },
+);
+
+it('calibrates the magnetic sensor by itself, and point by point by hand', async () => {
+  const { controller } = console;
+  expect(await outcome(controller.autoCalibrateTargetHall(1, () => {}))).toMatchObject({ stageFlags: 15 });
+  expect(await outcome(controller.captureTargetHallCalibration(1, 11))).toMatch(/по порядку|поднимите/);
+});
+
+it('shows on the target where a setting of steps brings it', async () => {
+  const { controller } = console;
+  expect(await outcome(controller.positionTargetMotorSetting(1, 'lowerBatchSteps', 20))).toBeUndefined();
+  expect(await outcome(controller.jogTargetMotorSetting(1, 'lowerBatchSteps', 1))).toBeUndefined();
+  expect(await outcome(controller.jogTargetMotorSetting(1, 'lowerBatchSteps', 2))).toMatch(/must be 1/);
+});
