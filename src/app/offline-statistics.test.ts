@@ -50,6 +50,6 @@ it('a game played without the server counts once: before, during and after its i
   expect(await figures()).toEqual(after);
   expect(ownRow()).toMatchObject({ pendingUpload: false });
   const row = ownRow();
-  expect(row && (await statistics.loadGameDetails(row)).shots).toHaveLength(3);
+  expect(row && (await statistics.gameShots.loadGameDetails(row)).shots).toHaveLength(3);
   statistics.dispose();
 });

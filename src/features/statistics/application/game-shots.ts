@@ -2,6 +2,7 @@ import { RangeApiException } from '@/core/api';
 import { BoundedMap, Limiter } from '@/core/async';
 import { FormatError, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
 import type { RangeGamesSource } from '@/features/range/application/games-source';
 import { RangeLocationScope } from '@/features/range/domain';
 import type { StatisticsRequests } from '../data/statistics-requests';
@@ -36,7 +37,7 @@ const loadsAtOnce = 4;
  * The shots of single games, and how long the shooting took. What was found stays true for as long as the game's own
  * figures stay the same, whatever is reloaded meanwhile.
  */
-export class GameShots {
+export class GameShots extends ChangeNotifier {
   private readonly needs: GameShotsNeeds;
   private readonly limiter = new Limiter(loadsAtOnce);
   private readonly lists = new BoundedMap<string, Shots>(keptLists);
@@ -46,11 +47,13 @@ export class GameShots {
   private readonly failed = new Set<string>();
 
   constructor(needs: GameShotsNeeds) {
+    super();
     this.needs = needs;
   }
 
-  close(): void {
+  override dispose(): void {
     this.limiter.close();
+    super.dispose();
   }
 
   /** A failure says nothing of the game: the next reload asks again. */
@@ -58,31 +61,32 @@ export class GameShots {
     this.failed.clear();
   }
 
-  duration(row: RangeStatisticsGame): number | undefined {
+  /** From the start to the last shot, in milliseconds; nothing when it is not known. */
+  gameShotDuration(row: RangeStatisticsGame): number | undefined {
     return this.durations.get(stateKey(row));
   }
 
-  isDurationResolved(row: RangeStatisticsGame): boolean {
+  isGameShotDurationResolved(row: RangeStatisticsGame): boolean {
     const key = stateKey(row);
     return !mayHaveDuration(row) || this.durations.has(key) || this.failed.has(key);
   }
 
-  /** True: there is something new to show. */
-  async findDuration(row: RangeStatisticsGame): Promise<boolean> {
-    if (this.isDurationResolved(row)) return false;
+  async loadGameShotDuration(row: RangeStatisticsGame): Promise<void> {
+    if (this.isGameShotDurationResolved(row)) return;
     const key = stateKey(row);
     try {
       const shots = await this.limiter.run(() => this.shotsOf(row));
-      if (!shots) return false;
+      if (!shots) return;
       this.durations.set(key, shootingTime(row, shots));
     } catch (error) {
       if (!(error instanceof RangeApiException || error instanceof FormatError)) throw error;
       this.failed.add(key);
     }
-    return true;
+    this.notify();
   }
 
-  async details(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
+  /** Fails with the server's RangeApiException, a FormatError, or a StateError for a game that is gone. */
+  async loadGameDetails(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
     const offline = await this.offlineGame(row);
     if (offline) return { detail: offline.detail, shots: shotsOfOfflineGame(offline, row.game.id) };
     if (row.isOffline && row.serverGameId === undefined) {

@@ -166,23 +166,23 @@ describe('a game', () => {
     const [row] = statistics.games;
     if (!row) throw new Error('The month has no games.');
     desk.tablet.play({ fail: { 'stats.shots': { ...refused, times: 1 } } });
-    await statistics.loadGameShotDuration(row);
-    expect(statistics.isGameShotDurationResolved(row)).toBe(true);
-    expect(statistics.gameShotDuration(row)).toBeUndefined();
+    await statistics.gameShots.loadGameShotDuration(row);
+    expect(statistics.gameShots.isGameShotDurationResolved(row)).toBe(true);
+    expect(statistics.gameShots.gameShotDuration(row)).toBeUndefined();
 
     await statistics.refresh();
     const [again = row] = statistics.games;
-    expect(statistics.isGameShotDurationResolved(again)).toBe(false);
-    await statistics.loadGameShotDuration(again);
+    expect(statistics.gameShots.isGameShotDurationResolved(again)).toBe(false);
+    await statistics.gameShots.loadGameShotDuration(again);
     const last = Math.max(
       ...desk.world.shots.filter(({ gameId }) => gameId === again.game.id).map((shot) => shot.shotAt),
     );
-    expect(statistics.gameShotDuration(again)).toBe(last - (again.game.startedAt ?? 0) / 1000);
+    expect(statistics.gameShots.gameShotDuration(again)).toBe(last - (again.game.startedAt ?? 0) / 1000);
 
     await settled();
     const before = desk.tablet.wire.sent.length;
-    await statistics.loadGameShotDuration(again);
-    const { detail, shots } = await statistics.loadGameDetails(again);
+    await statistics.gameShots.loadGameShotDuration(again);
+    const { detail, shots } = await statistics.gameShots.loadGameDetails(again);
     expect(shots).toHaveLength(detail.game.shotsCount);
     expect(desk.tablet.wire.sent.slice(before)).toEqual(['game.detail']);
   });
@@ -203,14 +203,14 @@ describe('a game', () => {
     const row = await leaf();
     expect(row.game.shotsCount).toBe(500);
     desk.tablet.wire.change('stats.shots', ({ data }) => delete data.next_after_id);
-    expect((await statistics.loadGameDetails(row)).shots).toHaveLength(500);
+    expect((await statistics.gameShots.loadGameDetails(row)).shots).toHaveLength(500);
     await statistics.refresh();
     desk.tablet.wire.change('stats.shots', ({ data }) => (data.next_after_id = 0));
     const other = {
       ...row,
       game: new (Object.getPrototypeOf(row.game).constructor)({ ...row.game, extraShotsGranted: 1 }),
     };
-    await expect(statistics.loadGameDetails(other)).rejects.toThrow('Invalid stats.shots cursor.');
+    await expect(statistics.gameShots.loadGameDetails(other)).rejects.toThrow('Invalid stats.shots cursor.');
   });
 
   it('that only this tablet had and has no more cannot be opened', async () => {
@@ -220,10 +220,10 @@ describe('a game', () => {
     await statistics.activate();
     const row = statistics.games.find(({ clientGameId }) => clientGameId === 'cgm_a');
     if (!row) throw new Error('The game is not listed.');
-    expect((await statistics.loadGameDetails(row)).shots).toHaveLength(5);
+    expect((await statistics.gameShots.loadGameDetails(row)).shots).toHaveLength(5);
     offline.games = [];
     await statistics.refresh();
-    await expect(statistics.loadGameDetails(row)).rejects.toThrow('Локальная история игры недоступна.');
+    await expect(statistics.gameShots.loadGameDetails(row)).rejects.toThrow('Локальная история игры недоступна.');
   });
 });
 

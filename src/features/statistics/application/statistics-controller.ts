@@ -14,7 +14,6 @@ import {
   RangeStatisticsCalendarInterval,
   type RangeStatisticsCalendarPeriod,
   type RangeStatisticsGame,
-  type RangeStatisticsGameDetails,
   type RangeStatisticsSummary,
 } from '../domain';
 import { GameCatalogs } from './game-catalogs';
@@ -49,12 +48,14 @@ export interface StatisticsNeeds {
 
 /** The statistics of one day, week or month, at one location or at all of them. */
 export class RangeStatisticsController extends ChangeNotifier {
+  /** Notifies by itself: what is found out of one game leaves the figures as they are. */
+  readonly gameShots: GameShots;
   private readonly session: StatisticsSession;
   private readonly places: VisiblePlaces;
   private readonly catalogs: GameCatalogs;
   private readonly loader: IntervalLoader;
   private readonly cache: PictureCache;
-  private readonly gameShots: GameShots;
+
   private currentState: RangeStatisticsState = 'idle';
   private picture: StatisticsPicture | undefined;
   private pending: RangeStatisticsCalendarInterval | undefined;
@@ -80,7 +81,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   override dispose(): void {
     this.load = undefined;
     this.cache.close();
-    this.gameShots.close();
+    this.gameShots.dispose();
     super.dispose();
   }
 
@@ -357,25 +358,5 @@ export class RangeStatisticsController extends ChangeNotifier {
     const { picture } = this;
     if (!picture || picture.isOffline) return;
     unawaited(this.cache.loadNeighbours(picture, this.now()), 'load the neighbouring statistics');
-  }
-
-  // --- Games
-
-  /** From the start to the last shot, in milliseconds; nothing when it is not known. */
-  gameShotDuration(row: RangeStatisticsGame): number | undefined {
-    return this.gameShots.duration(row);
-  }
-
-  isGameShotDurationResolved(row: RangeStatisticsGame): boolean {
-    return this.gameShots.isDurationResolved(row);
-  }
-
-  async loadGameShotDuration(row: RangeStatisticsGame): Promise<void> {
-    if (await this.gameShots.findDuration(row)) this.notify();
-  }
-
-  /** Fails with the server's RangeApiException, a FormatError, or a StateError for a game that is gone. */
-  loadGameDetails(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
-    return this.gameShots.details(row);
   }
 }

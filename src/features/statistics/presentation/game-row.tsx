@@ -10,17 +10,17 @@ import TimerIcon from '@mui/icons-material/TimerOutlined';
 import TrackChangesIcon from '@mui/icons-material/TrackChanges';
 import ButtonBase from '@mui/material/ButtonBase';
 import { styled } from '@mui/material/styles';
-import { memo, useCallback, useEffect, useSyncExternalStore } from 'react';
+import { memo, type RefObject, useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
 import { unawaited } from '@/core/log';
 import { shooting, shortDayText, timeText } from '@/core/text';
 import { colours, fonts, surfaces, twoLines } from '@/core/theme/app-theme';
-import type { RangeStatisticsController } from '../application/statistics-controller';
+import type { GameShots } from '../application/game-shots';
 import { gameTime, isAdjusted, type RangeStatisticsCalendarInterval, type RangeStatisticsGame } from '../domain';
 import { Chip, IconTile } from './pieces';
 import { addedLimitsLabel, spokenGame, statusMarks } from './texts';
 
 interface GameRowProps {
-  readonly statistics: RangeStatisticsController;
+  readonly gameShots: GameShots;
   readonly row: RangeStatisticsGame;
   /** Of the games on screen: its time zone tells when the game was. */
   readonly interval: RangeStatisticsCalendarInterval;
@@ -28,14 +28,16 @@ interface GameRowProps {
   readonly open: (row: RangeStatisticsGame) => void;
 }
 
-export const GameRow = memo(({ statistics, row, interval, showsLocation, open }: GameRowProps) => {
-  const duration = useShootingTime(statistics, row);
+export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: GameRowProps) => {
+  const frame = useRef<HTMLButtonElement>(null);
+  const duration = useShootingTime(gameShots, row, frame);
   const { game } = row;
   const { word, colour } = statusMarks[game.status];
   const at = gameTime(game);
   const isModified = isAdjusted(game);
   return (
     <RowFrame
+      ref={frame}
       data-testid={`statistics-game-row-${game.id}`}
       aria-label={spokenGame(row, typeof duration === 'number' ? duration : undefined)}
       data-modified={isModified || undefined}
@@ -96,20 +98,30 @@ export const GameRow = memo(({ statistics, row, interval, showsLocation, open }:
 /** Rows that only pass by ask the server for nothing. */
 const settledAfterMs = 250;
 
-/** In milliseconds, or what stands in its place. */
-function useShootingTime(statistics: RangeStatisticsController, row: RangeStatisticsGame): number | '…' | '—' {
+/** In milliseconds, or what stands in its place. It is looked for once the row is in sight. */
+function useShootingTime(
+  gameShots: GameShots,
+  row: RangeStatisticsGame,
+  frame: RefObject<Element | null>,
+): number | '…' | '—' {
   useEffect(() => {
-    if (statistics.isGameShotDurationResolved(row)) return;
-    const timer = setTimeout(
-      () => unawaited(statistics.loadGameShotDuration(row), 'find out how long a game was shot'),
-      settledAfterMs,
-    );
-    return () => clearTimeout(timer);
-  }, [statistics, row]);
-  const subscribe = useCallback((listener: () => void) => statistics.listen(listener), [statistics]);
+    if (!frame.current || gameShots.isGameShotDurationResolved(row)) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const find = () => unawaited(gameShots.loadGameShotDuration(row), 'find out how long a game was shot');
+    const observer = new IntersectionObserver(([entry]) => {
+      clearTimeout(timer);
+      if (entry?.isIntersecting) timer = setTimeout(find, settledAfterMs);
+    });
+    observer.observe(frame.current);
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+    };
+  }, [gameShots, row, frame]);
+  const subscribe = useCallback((listener: () => void) => gameShots.listen(listener), [gameShots]);
   return useSyncExternalStore(
     subscribe,
-    () => statistics.gameShotDuration(row) ?? (statistics.isGameShotDurationResolved(row) ? '—' : '…'),
+    () => gameShots.gameShotDuration(row) ?? (gameShots.isGameShotDurationResolved(row) ? '—' : '…'),
   );
 }
 

@@ -13,6 +13,7 @@ import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { colours, twoLines } from '@/core/theme/app-theme';
 import { EmptyCard, PullToRefresh, useShown } from '@/core/ui';
+import type { GameShots } from '../application/game-shots';
 import type { RangeStatisticsController } from '../application/statistics-controller';
 import type { RangeStatisticsCalendarInterval, RangeStatisticsGame, RangeStatisticsSummary } from '../domain';
 import { showStatisticsGameDetails } from './game-details/game-detail-sheet';
@@ -97,7 +98,7 @@ function StatisticsContent({ statistics, summary, interval }: ContentProps) {
           <>
             <SummaryCards summary={summary} />
             <Games
-              statistics={statistics}
+              gameShots={statistics.gameShots}
               games={games}
               interval={interval}
               showsLocation={selectedLocationId === undefined}
@@ -109,7 +110,8 @@ function StatisticsContent({ statistics, summary, interval }: ContentProps) {
   );
 }
 
-interface GamesProps extends StatisticsProps {
+interface GamesProps {
+  readonly gameShots: GameShots;
   readonly games: readonly RangeStatisticsGame[];
   readonly interval: RangeStatisticsCalendarInterval;
   readonly showsLocation: boolean;
@@ -117,11 +119,11 @@ interface GamesProps extends StatisticsProps {
 
 const gamesPerBlock = 6;
 
-const Games = memo(({ statistics, games, interval, showsLocation }: GamesProps) => {
+const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) => {
   const open = useCallback(
     (row: RangeStatisticsGame) =>
-      unawaited(showStatisticsGameDetails(statistics, row, interval), 'show a game of the statistics'),
-    [statistics, interval],
+      unawaited(showStatisticsGameDetails(gameShots, row, interval), 'show a game of the statistics'),
+    [gameShots, interval],
   );
   return (
     <>
@@ -139,7 +141,7 @@ const Games = memo(({ statistics, games, interval, showsLocation }: GamesProps) 
           items={games}
           perBlock={gamesPerBlock}
           blockHeight={480}
-          draw={(row) => <GameRow key={row.game.id} {...{ statistics, row, interval, showsLocation, open }} />}
+          draw={(row) => <GameRow key={row.game.id} {...{ gameShots, row, interval, showsLocation, open }} />}
         />
       </GameBlocks>
     </>

@@ -15,21 +15,27 @@ import { Caption, Card, Figure, IconTile } from './pieces';
 import { metricAllowance, moneyText, ratioText } from './texts';
 
 /** How the day, the week or the month went: the money first. */
-export const SummaryCards = memo(({ summary }: { readonly summary: RangeStatisticsSummary }) => (
-  <Box
-    sx={{
-      display: 'grid',
-      gap: '10px',
-      gridTemplateColumns: { xs: '1fr', md: 'minmax(300px, 4fr) 7fr' },
-      gridTemplateAreas: { xs: '"money" "counters" "accuracy"', md: '"money counters" "accuracy counters"' },
-      gridTemplateRows: { md: '1fr auto' },
-    }}
-  >
-    {summary.finance.length > 0 && <Revenue finance={summary.finance} />}
-    <Counters summary={summary} />
-    <Accuracy summary={summary} />
-  </Box>
-));
+export const SummaryCards = memo(({ summary }: { readonly summary: RangeStatisticsSummary }) => {
+  const hasRevenue = summary.finance.length > 0;
+  return (
+    <Box sx={{ ...cards, ...(hasRevenue ? withRevenue : withoutRevenue) }}>
+      {hasRevenue && <Revenue finance={summary.finance} />}
+      <Counters summary={summary} />
+      <Accuracy summary={summary} />
+    </Box>
+  );
+});
+
+const cards = {
+  display: 'grid',
+  gap: '10px',
+  gridTemplateColumns: { xs: 'minmax(0, 1fr)', md: 'minmax(300px, 4fr) 7fr' },
+} as const;
+const withRevenue = {
+  gridTemplateAreas: { xs: '"money" "counters" "accuracy"', md: '"money counters" "accuracy counters"' },
+  gridTemplateRows: { md: '1fr auto' },
+} as const;
+const withoutRevenue = { gridTemplateAreas: { xs: '"counters" "accuracy"', md: '"accuracy counters"' } } as const;
 
 function Revenue({ finance }: Pick<RangeStatisticsSummary, 'finance'>) {
   return (

@@ -9,7 +9,7 @@ import { logFailure, unawaited } from '@/core/log';
 import { exactTimeText } from '@/core/text';
 import { twoLines } from '@/core/theme/app-theme';
 import { ErrorCard, openSheet, Sheet } from '@/core/ui';
-import type { RangeStatisticsController } from '../../application/statistics-controller';
+import type { GameShots } from '../../application/game-shots';
 import {
   gameTime,
   type RangeStatisticsCalendarInterval,
@@ -21,23 +21,23 @@ import { statusMarks } from '../texts';
 import { GameDetailsBody } from './game-details-body';
 
 interface SheetProps {
-  readonly statistics: Pick<RangeStatisticsController, 'loadGameDetails'>;
+  readonly gameShots: Pick<GameShots, 'loadGameDetails'>;
   readonly row: RangeStatisticsGame;
   readonly interval: RangeStatisticsCalendarInterval;
 }
 
 /** Completes when the sheet is closed. */
 export async function showStatisticsGameDetails(
-  statistics: SheetProps['statistics'],
+  gameShots: SheetProps['gameShots'],
   row: RangeStatisticsGame,
   interval: RangeStatisticsCalendarInterval,
 ): Promise<void> {
-  await openSheet(() => <StatisticsGameDetailSheet statistics={statistics} row={row} interval={interval} />);
+  await openSheet(() => <StatisticsGameDetailSheet gameShots={gameShots} row={row} interval={interval} />);
 }
 
 type Loading = { readonly details?: RangeStatisticsGameDetails; readonly failure?: string };
 
-function useGameDetails({ statistics, row }: SheetProps): Loading & { readonly load: () => void } {
+function useGameDetails({ gameShots, row }: SheetProps): Loading & { readonly load: () => void } {
   const [loading, setLoading] = useState<Loading>({});
   const latest = useRef(0);
   const load = useCallback(() => {
@@ -48,7 +48,7 @@ function useGameDetails({ statistics, row }: SheetProps): Loading & { readonly l
     };
     show({});
     unawaited(
-      statistics.loadGameDetails(row).then(
+      gameShots.loadGameDetails(row).then(
         (details) => show({ details }),
         (error) => {
           logFailure('load a game of the statistics', error);
@@ -57,7 +57,7 @@ function useGameDetails({ statistics, row }: SheetProps): Loading & { readonly l
       ),
       'show the details of a game',
     );
-  }, [statistics, row]);
+  }, [gameShots, row]);
   useEffect(() => {
     load();
     return () => {
