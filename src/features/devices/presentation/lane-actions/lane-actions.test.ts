@@ -4,14 +4,14 @@ import { StateError } from '@/core/errors';
 import { showSnack } from '@/core/ui';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
-import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import type { DeviceList } from '../device-list/device-list';
 import { addLimitAllowance } from './add-limits';
 import { resumeGame } from './resume-game';
 import { chooseAndStartGame, startDefaultGame } from './start-game';
-import { stopGame } from './stop-game';
+import { endWithoutBoard, stopGame } from './stop-game';
 
 vi.mock('@/core/ui', async (original) => ({ ...(await original<object>()), showSnack: vi.fn() }));
 
@@ -104,6 +104,24 @@ describe('Stop and Resume', () => {
     await done(stopGame(list, card(2)));
     expect([hardware(1).limits.shots, hardware(2).limits.shots, duel.phase]).toEqual([0, 0, 'finished']);
   });
+});
+
+it.each([
+  ['a game', 1, () => start(1)],
+  [
+    'a duel from the lane that is still there',
+    2,
+    () => done(list.groupOrchestrator.createAndStart(boards.tablet.draft({ boards: [1, 2] }))),
+  ],
+])('ends %s without its board when the operator does not wait', async (_, number, begin) => {
+  await begin();
+  hardware(1).moveInRange(false);
+  await until(() => card(1).phase !== 'ready' && !list.groupOrchestrator.isBusy, 'the lost board');
+  const end = number === 1 ? endWithoutBoard : stopGame;
+  await answering(end(list, card(number)), false);
+  expect(list.groupOrchestrator.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(true);
+  await answering(end(list, card(number)), true);
+  expect(list.groupOrchestrator.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(false);
 });
 
 describe('more shots for a running game', () => {

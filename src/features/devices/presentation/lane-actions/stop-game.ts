@@ -9,6 +9,7 @@ import { commandLane } from './lane-command';
 /** Ends the board's game. A duel ends on both of its lanes. */
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   if (!hasSomeGame(list, board)) return;
+  if (isGroupGameDevice(list, board) && list.groupOrchestrator.lacksBoard) return endWithoutBoard(list, board);
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'stop game',
