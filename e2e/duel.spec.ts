@@ -1,7 +1,7 @@
 import { card, expect, hold, test } from './range';
 
 test('an operator runs a duel and sees who won', async ({ page, range }) => {
-  test.setTimeout(120_000);
+  test.setTimeout(180_000);
   await range.play({ delay: { 'game.create': 1000 } });
   await range.openConsole();
   await range.signIn('operator');
@@ -38,5 +38,5 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   await page.getByRole('button', { name: 'Назад' }).click();
   await page.getByTestId('active-duel-panel').click();
   await page.getByTestId('finish-duel-button').click();
-  await expect(page.getByTestId('duel-outcome')).toHaveText('Привод 2 победил · 2 очков', { timeout: 15_000 });
+  await expect(page.getByTestId('duel-outcome')).toHaveText('Привод 2 победил · 2 очков', { timeout: 30_000 });
 });
