@@ -11,6 +11,7 @@ import {
   type TargetJournalFence,
   type TargetLighting,
   type TargetNode,
+  type TargetPlacement,
   type TimedTargetTransition,
 } from '../domain';
 import { HubDemonstration } from './demonstration/hub-demonstration';
@@ -33,16 +34,21 @@ import { HallCalibration } from './operations/hall-calibration';
 import { MotorSpeedCalibration, type OnSpeedProgress } from './operations/motor-speed-calibration';
 import { MotorSteps } from './operations/motor-steps';
 import { QuickCommands } from './operations/quick-commands';
+import { TargetAddresses } from './operations/target-addresses';
+import { TargetPlaces } from './operations/target-places';
+import { TargetProvisioning } from './operations/target-provisioning';
 import { TargetSettings } from './operations/target-settings';
 import type {
   HubDiagnostics,
   HubOverview,
+  ProvisionedTarget,
   TargetButtonCommand,
   TargetDemonstrations,
   TargetOperations,
+  TargetPlacing,
 } from './target-hub';
 
-type Built = HubOverview & HubDiagnostics & TargetDemonstrations & TargetOperations;
+type Built = HubOverview & HubDiagnostics & TargetDemonstrations & TargetPlacing & TargetOperations;
 
 /** The one hub of a location, with its targets. */
 export class TargetHubController extends ChangeNotifier implements Built {
@@ -53,6 +59,9 @@ export class TargetHubController extends ChangeNotifier implements Built {
   private readonly steps: MotorSteps;
   private readonly speed: MotorSpeedCalibration;
   private readonly hall: HallCalibration;
+  private readonly addresses: TargetAddresses;
+  private readonly provisioning: TargetProvisioning;
+  private readonly places: TargetPlaces;
   private readonly demonstration: HubDemonstration;
   private shutdownDone: Promise<void> | undefined;
 
@@ -65,6 +74,10 @@ export class TargetHubController extends ChangeNotifier implements Built {
     this.steps = new MotorSteps(this.hub, this.quick);
     this.speed = new MotorSpeedCalibration(this.hub, this.quick);
     this.hall = new HallCalibration(this.hub, this.quick);
+    this.addresses = new TargetAddresses(this.hub);
+    this.provisioning = new TargetProvisioning(this.hub, this.addresses);
+    const { addresses, quick: commands, settings } = this;
+    this.places = new TargetPlaces(this.hub, { addresses, commands, settings });
     this.demonstration = new HubDemonstration(this.hub);
   }
 
@@ -235,6 +248,36 @@ export class TargetHubController extends ChangeNotifier implements Built {
 
   captureTargetHallCalibration(address: number, command: number) {
     return this.hall.capture(address, command);
+  }
+
+  // --- Addresses and places
+
+  provisionFactoryTarget(newAddress: number, placement: TargetPlacement): Promise<TargetNode> {
+    return this.provisioning.provisionFactory(newAddress, placement);
+  }
+
+  provisionTarget(target: ProvisionedTarget): Promise<void> {
+    return this.provisioning.provision(target);
+  }
+
+  changeTargetAddress(previousAddress: number, newAddress: number): Promise<TargetNode> {
+    return this.addresses.change(previousAddress, newAddress);
+  }
+
+  suggestFreeTargetAddress(options?: { readonly excludingAddress?: number }): number | undefined {
+    return this.addresses.suggestFree(options);
+  }
+
+  setPlacement(address: number, placement: TargetPlacement): Promise<void> {
+    return this.places.place(address, placement);
+  }
+
+  prepareTargetsForAutoNumbering(addresses: readonly number[]): Promise<void> {
+    return this.places.prepare(addresses);
+  }
+
+  applyAutoNumberingShelf(shelf: Parameters<TargetPlaces['number']>[0]): Promise<void> {
+    return this.places.number(shelf);
   }
 
   // --- Demonstrations

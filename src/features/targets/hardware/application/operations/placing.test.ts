@@ -1,0 +1,70 @@
+import { newTarget } from '@sim/hub/seed-hub';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { TargetPlacement } from '../../domain';
+import { outcome } from '../../testing/connected-hub';
+import { ConsoleHub } from '../../testing/console-hub';
+
+let console: ConsoleHub;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  console = await ConsoleHub.open();
+});
+afterEach(async () => {
+  await outcome(console.end());
+  vi.useRealTimers();
+});
+
+const at = (cabinet: number, shelf: number, position: number) => new TargetPlacement({ cabinet, shelf, position });
+const placeOf = (address: number) => console.controller.nodes.get(address)?.placement?.key;
+const results = () => console.audits.map(({ kind, result }) => `${kind} ${result}`);
+
+it('takes a board from the factory into use, which keeps its address without power', async () => {
+  const { controller, range } = console;
+  const board = newTarget(6);
+  range.hub.bus.connect(board);
+  board.switchPower(true);
+  expect(controller.suggestFreeTargetAddress()).toBe(6);
+  expect(await outcome(controller.provisionFactoryTarget(3, at(1, 3, 1)))).toMatch(/^Адрес 3 уже занят/);
+  expect(board.address).toBe(0);
+  expect(await outcome(controller.provisionFactoryTarget(6, at(1, 1, 1)))).toMatch(/уже заняты мишенью №1/);
+  expect(await outcome(controller.provisionFactoryTarget(6, at(1, 3, 1)))).toMatchObject({ online: true });
+  board.switchPower(false);
+  board.switchPower(true);
+  expect([board.address, placeOf(6)]).toEqual([6, '1:3:1']);
+  expect(results()).toEqual(['provision failed', 'provision failed', 'provision completed']);
+  expect(controller.busyTargetAddress).toBeUndefined();
+});
+
+it('moves a target to another address, also when an answer is lost on the way', async () => {
+  const { controller, range } = console;
+  const board = range.target(5);
+  expect(await outcome(controller.changeTargetAddress(5, 4))).toBe('RS-485 адрес 4 уже занят другой мишенью');
+  const moving = controller.changeTargetAddress(5, 9);
+  expect(await outcome(moving)).toMatchObject({ identity: { address: 9 } });
+  expect([board.address, controller.nodes.has(5), controller.suggestFreeTargetAddress()]).toEqual([9, false, 5]);
+});
+
+it('numbers a whole shelf, or leaves it as it was', async () => {
+  const { controller, range } = console;
+  expect(await outcome(controller.prepareTargetsForAutoNumbering([1, 2, 3, 3]))).toBeUndefined();
+  const shelf = (...addresses: number[]) => ({
+    cabinet: 1,
+    shelf: 1,
+    placements: new Map(addresses.map((address, index) => [address, at(1, 1, index + 1)])),
+  });
+  expect(await outcome(controller.applyAutoNumberingShelf(shelf(3, 1)))).toBeUndefined();
+  expect([placeOf(3), placeOf(1), placeOf(2)]).toEqual(['1:1:1', '1:1:2', undefined]);
+
+  range.target(2).loseReplies = 6;
+  expect(await outcome(controller.applyAutoNumberingShelf(shelf(1, 2, 3)))).toMatch(
+    /^Нумерация (не записана|записана не)/,
+  );
+  expect(controller.busyTargetAddress).toBeUndefined();
+});
+
+it('refuses a place where another target hangs', async () => {
+  expect(await outcome(console.controller.setPlacement(1, at(1, 1, 2)))).toMatch(/уже заняты мишенью №2$/);
+  expect(await outcome(console.controller.setPlacement(1, at(2, 1, 2)))).toBeUndefined();
+  expect([placeOf(1), console.placements.size > 0]).toEqual(['2:1:2', true]);
+});

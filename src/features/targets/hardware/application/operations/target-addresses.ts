@@ -1,0 +1,153 @@
+import { TimeoutError } from '@/core/errors';
+import { type TargetGatewayStatus, targetCapabilities, targetCommands } from '@/platform/hub-wire';
+import {
+  TargetCommandException,
+  TargetHubException,
+  type TargetHubSession,
+  TargetIdentity,
+  type TargetNode,
+  type TargetPlacement,
+} from '../../domain';
+import type { HubParts } from '../hub/hub-parts';
+import { requireAddress } from './target-numbers';
+
+const uidLength = 12;
+const infoLength = 22;
+const addressInInfo = 5;
+const noAddressChange = 'Эта версия прошивки мишени не поддерживает смену RS-485 адреса';
+
+/** The answer was lost: the target may have done it all the same. */
+const ambiguous: ReadonlySet<TargetGatewayStatus> = new Set(['timeout', 'cancelled', 'expired', 'ioError']);
+
+/** The addresses of the bus: who answers where, and moving a board to another one. */
+export class TargetAddresses {
+  private readonly hub: HubParts;
+
+  constructor(hub: HubParts) {
+    this.hub = hub;
+  }
+
+  /** The first one that can be given to a target. */
+  suggestFree({ excludingAddress }: { readonly excludingAddress?: number } = {}): number | undefined {
+    for (let address = 1; address <= 254; address += 1) {
+      if (address === excludingAddress || this.isFree(address)) return address;
+    }
+    return undefined;
+  }
+
+  /** A place that an old hub keeps for a target that nobody has ever seen is no target. */
+  isFree(address: number): boolean {
+    const node = this.hub.nodes.get(address);
+    return !node || (address === 1 && !node.online && node.identity.uid.length === 0);
+  }
+
+  /** Another target that says it hangs there. */
+  collision(placement: TargetPlacement, uidHex: string): TargetNode | undefined {
+    return [...this.hub.nodes.all.values()].find(
+      (node) =>
+        node.placement?.key === placement.key && node.identity.uidHex !== uidHex && !this.isFree(node.identity.address),
+    );
+  }
+
+  /** Who answers at the address now. */
+  async probe(session: TargetHubSession, address: number): Promise<TargetIdentity | undefined> {
+    const reply = await session.tryCommand(address, targetCommands.getInfo, 500);
+    if (!reply) return undefined;
+    if (reply.payload.length !== infoLength || reply.payload[addressInInfo] !== address) {
+      throw new TargetHubException(`GET_INFO №${address} вернул несовпадающий адрес или формат`);
+    }
+    return TargetIdentity.fromInfoPayload(address, reply.payload);
+  }
+
+  /**
+   * Gives a board its new address and has it keep it over a loss of power. `lost` is what the operator reads when another
+   * board answers there, or none.
+   */
+  async give(
+    session: TargetHubSession,
+    { uid, uidHex }: Pick<TargetIdentity, 'uid' | 'uidHex'>,
+    { from, to, unheard, unkept }: { from: number; to: number; unheard: string; unkept: string },
+  ): Promise<void> {
+    const requireAnswer = async (text: string) => {
+      if ((await this.probe(session, to))?.uidHex !== uidHex) throw new TargetHubException(text);
+    };
+    try {
+      await session.targets.setAddressByUid(from, { uid, newAddress: to, expectedOldAddress: from });
+    } catch (error) {
+      // It is not repeated: where the board was nobody may answer any more.
+      const answers = isAmbiguous(error) && (await this.probe(session, to).catch(() => undefined));
+      if (!answers || answers.uidHex !== uidHex) throw error;
+    }
+    await requireAnswer(unheard);
+    // Told its own address the board writes it down. That it answers there proves nothing: only its word counts.
+    const keep = () => session.targets.setAddressByUid(to, { uid, newAddress: to, expectedOldAddress: to });
+    await keep().catch((error) => {
+      if (!isAmbiguous(error)) throw error;
+      return keep();
+    });
+    await requireAnswer(unkept);
+  }
+
+  /** The board stands still and can be moved to another address. */
+  async requireMovable(
+    session: TargetHubSession,
+    address: number,
+    { capabilities }: Pick<TargetIdentity, 'capabilities'>,
+    refusal: string,
+  ): Promise<void> {
+    if ((capabilities & targetCapabilities.addressChange) === 0) throw new TargetHubException(noAddressChange);
+    const status = await this.hub.reader.status(session, address);
+    if (status?.operation !== 'none' || status.motorEnabled) throw new TargetHubException(refusal);
+  }
+
+  change(previous: number, next: number): Promise<TargetNode> {
+    const details = { previous_address: previous, new_address: next };
+    return this.hub.door.audited({ kind: 'rs485Address', address: previous, details }, async () => {
+      requireAddress(next, 'newAddress', 'Адрес 0 зарезервирован для подключения новых мишеней');
+      if (previous === next) return this.requireNode(previous);
+      const work = (session: TargetHubSession) => this.move(session, previous, next);
+      return this.hub.door.hold(previous, work, 'Target Hub сейчас не готов');
+    });
+  }
+
+  private requireNode(address: number): TargetNode {
+    const node = this.hub.nodes.get(address);
+    if (!node) throw new TargetHubException(`Мишень №${address} не найдена`);
+    return node;
+  }
+
+  private async move(session: TargetHubSession, previous: number, next: number): Promise<TargetNode> {
+    const { nodes, inventory } = this.hub;
+    const node = nodes.get(previous);
+    if (!node?.online || node.identity.uid.length !== uidLength) {
+      throw new TargetHubException(`Мишень с адресом ${previous} не в сети или не идентифицирована`);
+    }
+    const { identity } = node;
+    const { uidHex } = identity;
+    if (!this.isFree(next)) throw new TargetHubException(`RS-485 адрес ${next} уже занят другой мишенью`);
+    if (await this.probe(session, next)) {
+      throw new TargetHubException(`GET_INFO: RS-485 адрес ${next} уже отвечает; запись отменена`);
+    }
+    if ((await this.probe(session, previous))?.uidHex !== uidHex) {
+      throw new TargetHubException('По текущему адресу отвечает другая мишень. Повторите опрос.');
+    }
+    await this.requireMovable(session, previous, identity, 'Остановите мишень перед сменой RS-485 адреса');
+    await this.give(session, identity, {
+      from: previous,
+      to: next,
+      unheard: `SET_ADDRESS подтверждён, но мишень не отвечает по адресу ${next}`,
+      unkept: `Адрес ${next} не подтверждён повторным GET_INFO`,
+    });
+    await inventory.refresh();
+    const moved = nodes.get(next);
+    if (moved?.identity.uidHex === uidHex && nodes.get(previous)?.identity.uidHex !== uidHex) return moved;
+    throw new TargetHubException('Повторный опрос не подтвердил смену RS-485 адреса');
+  }
+}
+
+function isAmbiguous(error: unknown): boolean {
+  if (error instanceof TimeoutError) return true;
+  return (
+    error instanceof TargetCommandException && error.targetStatus === undefined && ambiguous.has(error.gatewayStatus)
+  );
+}

@@ -1,0 +1,201 @@
+import { pollUntil } from '@/core/async';
+import { messageOf, requireInRange, StateError, TimeoutError } from '@/core/errors';
+import { targetCommands } from '@/platform/hub-wire';
+import {
+  TargetHubException,
+  type TargetHubSession,
+  TargetIdentity,
+  type TargetPlacement,
+  type TargetStatus,
+} from '../../domain';
+import type { HubParts } from '../hub/hub-parts';
+import { type PinnedTarget, pinTarget } from '../hub/pinned-target';
+import { hasUid } from '../hub/target-hydration';
+import type { QuickCommands } from './quick-commands';
+import type { TargetAddresses } from './target-addresses';
+import type { TargetSettings } from './target-settings';
+
+const raising = { everyMs: 180, withinMs: 45_000 };
+const notReady = 'Target Hub ещё не готов к нумерации';
+
+interface NumberedShelf {
+  readonly cabinet: number;
+  readonly shelf: number;
+  readonly placements: ReadonlyMap<number, TargetPlacement>;
+}
+
+/** Where targets hang. Each board remembers its own place. */
+export class TargetPlaces {
+  private readonly hub: HubParts;
+  private readonly addresses: TargetAddresses;
+  private readonly commands: QuickCommands;
+  private readonly settings: TargetSettings;
+
+  constructor(hub: HubParts, by: { addresses: TargetAddresses; commands: QuickCommands; settings: TargetSettings }) {
+    this.hub = hub;
+    this.addresses = by.addresses;
+    this.commands = by.commands;
+    this.settings = by.settings;
+  }
+
+  place(address: number, placement: TargetPlacement): Promise<void> {
+    const { cabinet, shelf, position } = placement;
+    const details = { cabinet, shelf, position };
+    return this.hub.door.audited({ kind: 'placement', address, details, placement }, () =>
+      this.hub.door.enter(address, (session) => this.write(session, address, placement)),
+    );
+  }
+
+  private async write({ targets }: TargetHubSession, address: number, placement: TargetPlacement) {
+    if (!this.hub.nodes.get(address)) throw new StateError(`Target ${address} not found`);
+    const pin = this.pin(address, 'Подключение или мишень изменились во время записи размещения');
+    const other = this.addresses.collision(placement, pin.uidHex);
+    if (other) {
+      const { cabinet, shelf, position } = placement;
+      throw new TargetHubException(
+        `Шкаф ${cabinet}, полка ${shelf}, позиция ${position} уже заняты мишенью №${other.identity.address}`,
+      );
+    }
+    const written = await pinned(pin, targets.setLocation(address, placement));
+    if (written?.key !== placement.key) {
+      throw new TargetHubException('Мишень вернула несовпадающее размещение после SET_LOCATION');
+    }
+    const stored = await pinned(pin, targets.getLocation(address));
+    if (stored?.key !== placement.key) {
+      throw new TargetHubException('GET_LOCATION не подтвердил запись размещения во Flash');
+    }
+    const { payload } = await pinned(pin, pin.session.command(address, targetCommands.getInfo));
+    if (TargetIdentity.fromInfoPayload(address, payload).uidHex !== pin.uidHex) {
+      throw new TargetHubException('После записи размещения по адресу отвечает другая мишень');
+    }
+    await this.hub.options.placements.write(pin.uidHex, stored);
+    pin.require();
+    this.hub.nodes.heard(address, { placement: stored });
+  }
+
+  private clear(address: number): Promise<void> {
+    return this.hub.door.audited({ kind: 'placement', address, details: { cleared: true } }, () =>
+      this.hub.door.enter(address, async ({ targets }) => {
+        const pin = this.pin(address, 'Подключение или мишень изменились во время очистки размещения');
+        const written = await pinned(pin, targets.setLocation(address, undefined));
+        const stored = await pinned(pin, targets.getLocation(address));
+        if (written || stored) throw new TargetHubException('GET_LOCATION не подтвердил очистку размещения во Flash');
+        await this.hub.options.placements.remove(pin.uidHex);
+        this.hub.nodes.heard(address, { placement: undefined });
+      }),
+    );
+  }
+
+  private pin(address: number, changed: string): PinnedTarget {
+    return pinTarget(this.hub, address, { unidentified: unavailable(address), changed });
+  }
+
+  // --- Numbering a shelf by hand
+
+  /** Raises them all: then the order in which somebody lowers them is the order in which they hang. */
+  async prepare(wanted: readonly number[]): Promise<void> {
+    this.requireHub();
+    const addresses = [...new Set(wanted)];
+    if (addresses.length === 0) throw new TargetHubException('Нет мишеней для нумерации');
+    for (const address of addresses) {
+      this.requireTarget(address);
+      const { operation } = await this.faultless(address);
+      if (operation !== 'none') throw new TargetHubException(`Мишень RS-485 №${address} занята операцией`);
+    }
+    for (const address of addresses) {
+      if (!this.hub.nodes.get(address)?.status?.raised) await this.commands.run(address, targetCommands.raise);
+    }
+    await this.allRaised(new Set(addresses));
+  }
+
+  private async allRaised(pending: Set<number>): Promise<void> {
+    const ask = async () => {
+      for (const address of [...pending]) {
+        const { operation, raised } = await this.faultless(address);
+        if (operation === 'none' && raised) pending.delete(address);
+      }
+      return pending.size === 0 || undefined;
+    };
+    await pollUntil(ask, raising).catch((error) => {
+      if (!(error instanceof TimeoutError) || pending.size === 0) throw error;
+      throw new TargetHubException(
+        `Не все мишени поднялись: ${[...pending].map((address) => `№${address}`).join(', ')}`,
+      );
+    });
+  }
+
+  private async faultless(address: number): Promise<TargetStatus> {
+    const status = await this.settings.readStatus(address);
+    if (status.fault === 'none') return status;
+    throw new TargetHubException(`Мишень RS-485 №${address} имеет ошибку`);
+  }
+
+  /** Writes the whole shelf, or leaves it as it was. */
+  async number({ cabinet, shelf, placements }: NumberedShelf): Promise<void> {
+    this.requireHub();
+    requireInRange(cabinet, 1, 255, 'cabinet');
+    requireInRange(shelf, 1, 255, 'shelf');
+    const places = [...placements.values()];
+    if (places.length === 0) throw new TargetHubException('Нет результатов нумерации для записи');
+    if (places.some((place) => place.cabinet !== cabinet || place.shelf !== shelf)) {
+      throw new TargetHubException('Результаты нумерации относятся к другой полке');
+    }
+    if (new Set(places.map(({ key }) => key)).size < places.length) {
+      throw new TargetHubException('В результатах нумерации есть одинаковые места');
+    }
+    const hangsHere = [...this.hub.nodes.all.values()]
+      .filter(({ placement }) => placement?.cabinet === cabinet && placement.shelf === shelf)
+      .map(({ identity }) => identity.address);
+    const affected = [...new Set([...placements.keys(), ...hangsHere])];
+    const before = new Map(affected.map((address) => [address, this.requireTarget(address).placement]));
+    try {
+      await this.rewrite(affected, placements);
+    } catch (error) {
+      throw await this.undone(error, affected, before);
+    }
+  }
+
+  private async rewrite(
+    affected: readonly number[],
+    placements: ReadonlyMap<number, TargetPlacement | undefined>,
+  ): Promise<void> {
+    for (const address of affected) await this.clear(address);
+    for (const [address, placement] of placements) if (placement) await this.place(address, placement);
+  }
+
+  private async undone(
+    error: unknown,
+    affected: readonly number[],
+    before: ReadonlyMap<number, TargetPlacement | undefined>,
+  ): Promise<TargetHubException> {
+    const reason = `(${messageOf(error)})`;
+    try {
+      await this.rewrite(affected, before);
+      return new TargetHubException(`Нумерация не записана: прежняя схема восстановлена ${reason}`);
+    } catch {
+      return new TargetHubException(
+        `Нумерация записана не полностью и не удалось восстановить прежнюю схему ${reason}`,
+      );
+    }
+  }
+
+  private requireHub(): void {
+    const { session, phase } = this.hub.connection;
+    if (!session || phase !== 'ready') throw new TargetHubException(notReady);
+  }
+
+  private requireTarget(address: number) {
+    const node = this.hub.nodes.get(address);
+    if (!node?.online || !hasUid(node)) throw new TargetHubException(unavailable(address));
+    return node;
+  }
+}
+
+const unavailable = (address: number) => `Мишень RS-485 №${address} недоступна`;
+
+/** What a board answers counts only while it is still the board that was meant. */
+async function pinned<T>(pin: PinnedTarget, answer: Promise<T>): Promise<T> {
+  const result = await answer;
+  pin.require();
+  return result;
+}
