@@ -43,6 +43,8 @@ export class WebAudioOutput implements AudioOutput {
   }
 
   private wake(): void {
+    // An open output costs the tablet power, also when nobody wants to hear anything.
+    if (this.sounds.size === 0) return;
     this.context ??= new AudioContext({ latencyHint: 'interactive' });
     if (this.context.state !== 'running') unawaited(this.context.resume(), 'resume the sound');
   }

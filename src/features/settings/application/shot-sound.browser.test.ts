@@ -11,9 +11,9 @@ it('eight lanes that fire as fast as they can are heard within 50 ms', async () 
   const shotLimitDecreaseEvents = new Broadcast<KeloShotLimitDecreaseEvent>();
   const games = { acceptsLiveAcousticInput: () => false, isActivelyRunningGameDevice: () => true };
   sound.attachFleet({ shotLimitDecreaseEvents }, games);
+  await sound.setEnabled(true);
   // Before the first tap a browser lets no page sound.
   await userEvent.click(document.body);
-  await sound.setEnabled(true);
 
   const begun: number[] = [];
   const start = AudioBufferSourceNode.prototype.start;

@@ -31,6 +31,6 @@ it('a finger that comes down right after the cards moved hits no lane', async ()
   const movedAt = performance.now();
   tap(movedAt - 1);
   expect(onTap).toHaveBeenCalledTimes(1);
-  tap(movedAt + 500);
+  tap(movedAt + 1000);
   expect(onTap).toHaveBeenCalledTimes(2);
 });

@@ -13,16 +13,22 @@ export function useStillCards() {
   const places = useRef<Places>(new Map());
   const movedAt = useRef(Number.NEGATIVE_INFINITY);
   const isIgnored = useRef(false);
-  useLayoutEffect(() => {
+  const look = () => {
     // Under another tab nothing has a place.
     if (!ref.current?.offsetParent) return;
     const now = placesOf(ref.current);
     if (hasMoved(places.current, now)) movedAt.current = performance.now();
     places.current = now;
+  };
+  useLayoutEffect(() => {
+    // With the next picture the page is laid out anyway.
+    const frame = requestAnimationFrame(look);
+    return () => cancelAnimationFrame(frame);
   });
   return {
     ref,
     onPointerDownCapture: (event: PointerEvent) => {
+      look();
       isIgnored.current = event.timeStamp - movedAt.current < restMs;
       if (isIgnored.current) event.stopPropagation();
     },
