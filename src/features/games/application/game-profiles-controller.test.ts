@@ -94,6 +94,16 @@ describe('two consoles', () => {
     expect(there.names).toEqual([...seedNames.slice(0, 3), 'Вечерняя']);
   });
 
+  it('do not bring back a game that was deleted after the answer to its upload was lost', async () => {
+    tablet.play({ lose: { 'gameProfile.replace': 1 } });
+    const added = await here.games.addProfile(evening);
+    await here.games.refreshFromServer();
+    await here.restart();
+    await here.games.deleteProfile(added.id);
+    await settle(here, there);
+    expect([here.names, there.names]).toEqual([seedNames, seedNames]);
+  });
+
   it('end a busy day with slow disks, lost answers and restarts with the same games, and none missing', async () => {
     const numbers = new SeedRandom(7);
     const random = (below: number) => Math.floor(numbers.next() * below);

@@ -94,6 +94,11 @@ export class GameProfilesController extends ChangeNotifier {
     }
   }
 
+  override dispose(): void {
+    this.repository.close();
+    super.dispose();
+  }
+
   private get catalogue(): GameCatalogue | undefined {
     return this.isOpen ? this.repository.catalogue : undefined;
   }

@@ -17,6 +17,7 @@ import {
   type GameProfilesScope,
   rebaseDirty,
   replaceAll,
+  type SentCatalogue,
 } from '../domain';
 
 export interface GameProfilesInit {
@@ -43,6 +44,11 @@ export class GameProfilesRepository {
 
   initialize(): Promise<void> {
     return this.store.initialize();
+  }
+
+  /** A running request goes on unheard; the next repository asks what became of it. */
+  close(): void {
+    this.store.close();
   }
 
   /** Undefined before loading. */
@@ -79,6 +85,7 @@ export class GameProfilesRepository {
 
   /** The server refuses edits of an old version; they are then joined with its own once. */
   private async upload(): Promise<void> {
+    await this.settleUnanswered();
     try {
       await this.send(this.store.state);
     } catch (error) {
@@ -88,13 +95,31 @@ export class GameProfilesRepository {
     }
   }
 
+  /** A server that has moved on since knows the request again, if it was that, and tells what it made of it. */
+  private async settleUnanswered(): Promise<void> {
+    const { unanswered, pendingRequestId } = this.store.state ?? {};
+    if (!unanswered || unanswered.requestId === pendingRequestId) return;
+    const { version } = await this.remote.fetch();
+    if (version === unanswered.baseVersion) return;
+    try {
+      const held = await this.remote.replace(unanswered);
+      const sentId = unanswered.requestId;
+      await this.store.change((now) => acceptUpload(now, { sentId, held, nextId: this.nextRequestId() }));
+    } catch (error) {
+      if (!isConflict(error) && !isRefusedForGood(error)) throw error;
+      await this.store.change(({ unanswered: _, ...state }) => state);
+    }
+  }
+
   private async send(state: GameCatalogueState | undefined): Promise<void> {
     const sentId = state?.pendingRequestId;
     if (!state || sentId === undefined) throw new StateError('Dirty game catalog has no idempotency key.');
     const { catalogue, serverVersion: baseVersion } = state;
+    const sent: SentCatalogue = { requestId: sentId, catalogue, baseVersion };
+    await this.store.change((now) => ({ ...now, unanswered: sent }));
     let held: GameProfilesRemoteSnapshot;
     try {
-      held = await this.remote.replace({ catalogue, baseVersion, clientRequestId: sentId });
+      held = await this.remote.replace(sent);
     } catch (error) {
       if (!isRefusedForGood(error)) throw error;
       const remote = await this.remote.fetch();

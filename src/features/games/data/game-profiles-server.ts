@@ -1,14 +1,7 @@
 import type { RangeServerCalls } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { type Family, Fields, profileFamily } from '@/core/json';
-import { type GameCatalogue, GameProfile, GameProfilesRemoteSnapshot, type GameProfilesScope } from '../domain';
-
-export interface CatalogueUpload {
-  readonly catalogue: GameCatalogue;
-  /** The version that the edits were made on. */
-  readonly baseVersion: number;
-  readonly clientRequestId: string;
-}
+import { GameProfile, GameProfilesRemoteSnapshot, type GameProfilesScope, type SentCatalogue } from '../domain';
 
 /** The games of a location at the range server. */
 export class RangeApiGameProfilesRemoteDataSource {
@@ -25,11 +18,11 @@ export class RangeApiGameProfilesRemoteDataSource {
   }
 
   /** Gives the catalogue as the server now holds it. */
-  async replace({ catalogue, baseVersion, clientRequestId }: CatalogueUpload): Promise<GameProfilesRemoteSnapshot> {
+  async replace({ catalogue, baseVersion, requestId }: SentCatalogue): Promise<GameProfilesRemoteSnapshot> {
     const answer = await this.server.authorizedPost('gameProfile.replace', {
       ...this.place,
       base_version: baseVersion,
-      client_request_id: clientRequestId,
+      client_request_id: requestId,
       default_profile_id: catalogue.defaultProfileId,
       profiles: catalogue.profiles.map(writeProfile),
     });

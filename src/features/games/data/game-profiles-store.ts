@@ -17,6 +17,7 @@ export class GameProfilesStore {
   private readonly writes = new SerialQueue();
   private loading?: Promise<void>;
   private loaded?: Loaded;
+  private closed = false;
 
   constructor(scope: GameProfilesScope, open: OpenPreferences) {
     this.scope = scope;
@@ -25,6 +26,11 @@ export class GameProfilesStore {
 
   get effectiveStorageKey(): string {
     return `kelo_game_profiles.v1.scope.${this.scope.localStorageFingerprint}`;
+  }
+
+  /** Nothing is written any more: a later store of the same location would lose what it has stored since. */
+  close(): void {
+    this.closed = true;
   }
 
   initialize(): Promise<void> {
@@ -44,6 +50,7 @@ export class GameProfilesStore {
   change(next: (state: GameCatalogueState) => GameCatalogueState): Promise<GameCatalogueState> {
     return this.writes.run(async () => {
       const { loaded } = this;
+      if (this.closed) throw new StateError('The games of the location are closed.');
       if (!loaded) throw new StateError('Call and await GameProfilesStore.initialize() first.');
       const state = next(loaded.state);
       if (state === loaded.state) return state;

@@ -7,6 +7,7 @@ import {
   GameProfile,
   neverSynchronized,
   normalizedName,
+  type SentCatalogue,
   seedProfiles,
   seedState,
 } from '../domain';
@@ -15,7 +16,8 @@ type Json = Readonly<Record<string, unknown>>;
 
 const documentVersion = 3;
 
-export function encodeCatalogue({ catalogue, baseline, serverVersion, pendingRequestId }: GameCatalogueState): string {
+export function encodeCatalogue(state: GameCatalogueState): string {
+  const { catalogue, baseline, serverVersion, pendingRequestId, unanswered } = state;
   return JSON.stringify({
     version: documentVersion,
     defaultProfileId: catalogue.defaultProfileId,
@@ -26,6 +28,12 @@ export function encodeCatalogue({ catalogue, baseline, serverVersion, pendingReq
       pendingRequestId: pendingRequestId ?? null,
       serverBaselineDefaultProfileId: baseline.defaultProfileId,
       serverBaselineProfiles: baseline.profiles,
+      unanswered: unanswered && {
+        requestId: unanswered.requestId,
+        baseVersion: unanswered.baseVersion,
+        defaultProfileId: unanswered.catalogue.defaultProfileId,
+        profiles: unanswered.catalogue.profiles,
+      },
     },
   });
 }
@@ -74,7 +82,15 @@ function readSync(sync: Json, catalogue: GameCatalogue): GameCatalogueState {
     throw new FormatError('Invalid game-profile sync metadata.');
   }
   const baseline = readCatalogue(sync.serverBaselineProfiles, sync.serverBaselineDefaultProfileId);
-  return { catalogue, baseline, serverVersion, pendingRequestId: readPendingId(sync) };
+  const pendingRequestId = readPendingId(sync);
+  return { catalogue, baseline, serverVersion, pendingRequestId, unanswered: readUnanswered(sync.unanswered) };
+}
+
+function readUnanswered(sent: unknown): SentCatalogue | undefined {
+  if (!isObject(sent)) return undefined;
+  const { requestId, baseVersion } = sent;
+  if (typeof requestId !== 'string' || typeof baseVersion !== 'number') return undefined;
+  return { requestId, baseVersion, catalogue: readCatalogue(sent.profiles, sent.defaultProfileId) };
 }
 
 function readPendingId({ dirty, pendingRequestId: id }: Json): string | undefined {

@@ -19,6 +19,14 @@ export class GameProfilesRemoteSnapshot {
   }
 }
 
+/** What was sent to the server. */
+export interface SentCatalogue {
+  readonly requestId: string;
+  readonly catalogue: GameCatalogue;
+  /** The server's version on which the edits were made. */
+  readonly baseVersion: number;
+}
+
 /** What a device knows of a location's games. */
 export interface GameCatalogueState {
   readonly catalogue: GameCatalogue;
@@ -27,6 +35,11 @@ export interface GameCatalogueState {
   readonly serverVersion: number;
   /** Edits wait for the server under this id; it recognises a repeated upload by it. */
   readonly pendingRequestId?: string;
+  /**
+   * The server may have taken this, though no answer came. Until that is known nobody can say whether a game that is
+   * missing here was deleted here or added there.
+   */
+  readonly unanswered?: SentCatalogue;
 }
 
 // The functions below give the next state, or the same one when there is nothing to do.
@@ -65,7 +78,8 @@ export function acceptUpload(
 ): GameCatalogueState {
   if (state.pendingRequestId === undefined) return state;
   if (state.pendingRequestId === sentId) return confirmed(held);
-  return { ...state, baseline: held.catalogue, serverVersion: held.version, pendingRequestId: nextId };
+  const { catalogue } = state;
+  return { catalogue, baseline: held.catalogue, serverVersion: held.version, pendingRequestId: nextId };
 }
 
 /** The server will never take what was sent under `sentId`: its own catalogue counts again. */
