@@ -117,7 +117,7 @@ interface GamesProps {
   readonly showsLocation: boolean;
 }
 
-const gamesPerBlock = 6;
+const gamesPerBlock = 12;
 
 const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) => {
   const open = useCallback(
@@ -140,7 +140,7 @@ const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) =
         <LazyList
           items={games}
           perBlock={gamesPerBlock}
-          blockHeight={480}
+          blockHeight={600}
           draw={(row) => <GameRow key={row.game.id} {...{ gameShots, row, interval, showsLocation, open }} />}
         />
       </GameBlocks>
@@ -148,12 +148,13 @@ const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) =
   );
 });
 
+/** Blocks in plain flow: a grid would measure all thousand of them whenever one changes. */
 const GameBlocks = styled('div')({
-  display: 'grid',
-  gap: 10,
   '& > div': {
+    contain: 'layout paint',
     display: 'grid',
     gap: 10,
+    marginBottom: 10,
     alignContent: 'start',
     gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))',
   },
