@@ -56,14 +56,14 @@ it('the lane of a board that the server knows is kept there, and only there', as
   await expect.element(at('edit-lane-number')).toHaveTextContent(/12$/);
   expect(boards.device(1).laneNumber).toBeUndefined();
 
-  vi.spyOn(operations, 'canPerformServerMutations', 'get').mockReturnValue(false);
+  vi.spyOn(operations, 'mayBeOnline', 'get').mockReturnValue(false);
   await at('edit-lane-number').click();
   await snack().toHaveTextContent('Для изменения номера рубежа нужен интернет.');
   await expect.element(at('device-setting-input')).not.toBeInTheDocument();
 });
 
 it('the lane of any other board is kept on this console, also without a connection', async () => {
-  vi.spyOn(operations, 'canPerformServerMutations', 'get').mockReturnValue(false);
+  vi.spyOn(operations, 'mayBeOnline', 'get').mockReturnValue(false);
   void open(4);
   await at('edit-lane-number').click();
   await save('4');
