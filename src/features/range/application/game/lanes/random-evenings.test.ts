@@ -331,9 +331,15 @@ class Evening {
     expect(this.failures.join(), 'without any fault').toBe('');
   }
 
-  /** A gun that nobody plays with is blocked soon. Some unlock themselves: those wait for the operator. */
+  /**
+   * A gun that nobody plays with is blocked soon. Some unlock themselves: those wait for the operator. After a restart
+   * without the server nobody knows whose board it is: the player shoots on until somebody presses Stop.
+   */
   private checkGuns(): void {
-    if (!this.areBoardsKnown) return;
+    if (!this.areBoardsKnown || !this.console_.operations.canPerformServerMutations) {
+      this.liveSince.clear();
+      return;
+    }
     for (const number of boards) {
       const { limits, inRange, initialShots } = this.board(number);
       const game = this.gameOn(number);
