@@ -5,9 +5,11 @@ import { type BrowserContext, test as base, chromium, type Page } from '@playwri
 import { type PreviewServer, preview } from 'vite';
 import { findChromium } from '../scripts/chromium.js';
 import { developmentTrustedKeysJson } from '../simulator/keys.ts';
-import { expect, password } from './range';
+import { VirtualPeripheral } from './bluetooth/virtual-peripheral';
+import { card, expect, password, tap } from './range';
 
 const servers = { KELO_API_ORIGIN: 'https://range.example', KELO_UPDATE_ORIGIN: 'https://update.example' };
+const bootWord = { KELO_TARGET_BOOT_WORD: 'demo' };
 
 /** A release as a range hosts it, and one tablet that keeps its storage when the browser is closed. */
 class Tablet {
@@ -16,7 +18,9 @@ class Tablet {
   private readonly world: string;
   private host: PreviewServer | undefined;
   private address = '';
+  private isOnline = true;
   private browser: BrowserContext | undefined;
+  private board: VirtualPeripheral | undefined;
 
   constructor(folder: string, rangeOrigin: string, world: string) {
     this.folder = folder;
@@ -29,6 +33,7 @@ class Tablet {
     const env = {
       ...process.env,
       ...servers,
+      ...bootWord,
       NODE_ENV: 'production',
       KELO_BUILD_NUMBER: build,
       KELO_OFFLINE_TRUSTED_KEYS_JSON: developmentTrustedKeysJson(),
@@ -47,8 +52,29 @@ class Tablet {
 
   /** From now on neither the host of the console nor the range's server can be reached. */
   async cutOff(): Promise<void> {
+    this.isOnline = false;
     await this.host?.close();
     this.host = undefined;
+  }
+
+  /** The range's server can be reached again. */
+  reconnect(): void {
+    this.isOnline = true;
+  }
+
+  /** The games that the server has of today's play with the tablet, by their state. */
+  async gamesOnServer(since: number): Promise<string[]> {
+    const answer = await fetch(`${this.rangeOrigin}/__range/state`, { headers: { 'x-range-world': this.world } });
+    const { games } = (await answer.json()) as { games: { status: string; startedAt: number }[] };
+    return games.filter(({ startedAt }) => startedAt >= since).map(({ status }) => status);
+  }
+
+  async fire(shots: number): Promise<void> {
+    await fetch(`${this.rangeOrigin}/__range/boards/PLX-0001`, {
+      method: 'POST',
+      headers: { 'x-range-world': this.world, 'content-type': 'application/json' },
+      body: JSON.stringify({ fire: shots, intervalMs: 200 }),
+    });
   }
 
   async startConsole(): Promise<Page> {
@@ -57,20 +83,28 @@ class Tablet {
       executablePath: findChromium(),
       locale: 'ru-RU',
       timezoneId: 'Europe/Moscow',
+      viewport: { width: 1280, height: 800 },
+      args: ['--enable-features=WebBluetooth'],
     });
     await this.browser.route(`${servers.KELO_API_ORIGIN}/**`, async (route) => {
-      if (!this.host) return route.abort();
+      if (!this.isOnline) return route.abort();
       const { pathname, search } = new URL(route.request().url());
       const headers = { ...route.request().headers(), 'x-range-world': this.world };
       const answer = await route.fetch({ url: this.rangeOrigin + pathname + search, headers });
       await route.fulfill({ response: answer, headers: { ...answer.headers(), 'access-control-allow-origin': '*' } });
     });
     const [page = await this.browser.newPage()] = this.browser.pages();
+    const browser = this.browser.browser();
+    if (!browser) throw new Error('This browser has no radio.');
+    const radio = `${this.rangeOrigin.replace('http', 'ws')}/__range/radio?world=${this.world}`;
+    this.board?.end();
+    this.board = await VirtualPeripheral.show(browser, page, radio, 'C4:5B:BE:00:00:01', 'Kelo 1');
     await page.goto(this.address);
     return page;
   }
 
   async putAway(): Promise<void> {
+    this.board?.end();
     await this.browser?.close();
     await this.cutOff();
     rmSync(this.folder, { recursive: true, force: true });
@@ -97,14 +131,31 @@ const whole = (page: Page) => page.evaluate(async () => void (await navigator.se
 test.setTimeout(180_000);
 test.skip(({ viewport }) => (viewport?.width ?? 0) < 600, 'The same build runs on both.');
 
-test('a tablet that was restarted without the internet opens its location', async ({ tablet }) => {
+test('a tablet that was restarted without the internet sells a game, which the server has once when it is back', async ({
+  tablet,
+}) => {
+  const equipment = (page: Page) => page.getByRole('tab', { name: 'Управление, 2 из 4' });
   await tablet.publish('1');
   const first = await tablet.startConsole();
   await signIn(first);
-  await expect(first.getByRole('tab', { name: 'Управление, 2 из 4' })).toBeVisible({ timeout: 15_000 });
+  await expect(equipment(first)).toBeVisible({ timeout: 30_000 });
   await whole(first);
 
   await tablet.cutOff();
-  const second = await tablet.startConsole();
-  await expect(second.getByRole('tab', { name: 'Управление, 2 из 4' })).toBeVisible({ timeout: 15_000 });
+  const since = Date.now();
+  const page = await tablet.startConsole();
+  await equipment(page).click({ timeout: 30_000 });
+  await page.getByTestId('choose-board').click();
+  await tap(card(page, 1).getByTestId('start-game-button'));
+  await expect(card(page, 1).getByText('Игра запущена · 20 выстрелов')).toBeVisible({ timeout: 30_000 });
+  await tablet.fire(3);
+  await expect(card(page, 1).getByText('17', { exact: true })).toBeVisible({ timeout: 30_000 });
+  await tap(card(page, 1).getByTestId('stop-game-button'));
+  await expect(card(page, 1).getByText('Результат сохранён на телефоне')).toBeVisible();
+  expect(await tablet.gamesOnServer(since)).toEqual([]);
+
+  tablet.reconnect();
+  await expect.poll(() => tablet.gamesOnServer(since), { timeout: 60_000 }).toEqual(['finished']);
+  await page.waitForTimeout(6000);
+  expect(await tablet.gamesOnServer(since)).toEqual(['finished']);
 });
