@@ -146,6 +146,8 @@ function SheetContent({ testId, below, children }: SheetContentProps) {
 
 const moreBelow = {
   position: 'absolute',
+  // Above the labels of the fields.
+  zIndex: 2,
   inset: 'auto 0 0',
   height: 64,
   display: 'flex',
