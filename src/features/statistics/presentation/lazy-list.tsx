@@ -47,8 +47,6 @@ interface LazyListProps<T> {
   /** Of a block that was never drawn, in pixels. */
   readonly blockHeight: number;
   readonly draw: (item: T) => ReactNode;
-  /** Lays out the items of a block. */
-  readonly className?: string;
 }
 
 /** A list of thousands, of which only what is near the screen is drawn. */
@@ -72,7 +70,7 @@ interface BlockProps<T> extends Omit<LazyListProps<T>, 'perBlock'> {
   readonly isFirst: boolean;
 }
 
-function Block<T>({ items, draw, blockHeight, className, isFirst }: BlockProps<T>) {
+function Block<T>({ items, draw, blockHeight, isFirst }: BlockProps<T>) {
   const sight = useContext(SightContext);
   const frame = useRef<HTMLDivElement>(null);
   const [{ isNear, height }, setPlace] = useState({ isNear: isFirst, height: blockHeight });
@@ -84,7 +82,7 @@ function Block<T>({ items, draw, blockHeight, className, isFirst }: BlockProps<T
     });
   }, [sight]);
   return (
-    <div ref={frame} className={className} style={isNear ? undefined : { height }}>
+    <div ref={frame} style={isNear ? undefined : { height }}>
       {isNear && items.map(draw)}
     </div>
   );
