@@ -205,18 +205,26 @@ describe('statistics', () => {
     range.pass(3);
     const midnight = range.now;
     const game = await range.coordinator.armGame({ game: prepared, at: midnight });
+    await range.coordinator.markRunning(game.game.id);
+    await range.shoot(game, 1);
     range.pass(60);
     await range.finish(game);
     await range.running();
     const { organizationId, locationId } = range.scope;
     const list = (fromUtc = before, toUtc = range.now) =>
       range.coordinator.listLocalStatsDetails({ organizationId, locationIds: new Set([locationId]), fromUtc, toUtc });
-    expect(await list(midnight)).toMatchObject([{ game: { clientGameId: game.game.id } }]);
+    expect(await list(midnight)).toMatchObject([
+      { game: { clientGameId: game.game.id }, shotEvents: [{ shotIndex: 1 }] },
+    ]);
     expect(await list(before, midnight)).toHaveLength(1);
     expect(await list(addMs(midnight, 1))).toEqual([]);
     await expect(list(midnight, midnight)).rejects.toThrow('fromUtc must be earlier than toUtc.');
     const wanted = { clientGameId: game.game.id, organizationId, locationId };
-    expect(await range.coordinator.loadLocalStatsDetailScoped(wanted)).toBeDefined();
+    await range.coordinator.synchronize();
+    expect(await list()).toMatchObject([{ lanes: [{ shotsCount: 1 }], shotEvents: [] }]);
+    expect(await range.coordinator.loadLocalStatsDetailScoped(wanted)).toMatchObject({
+      shotEvents: [{ shotIndex: 1 }],
+    });
     expect(await range.coordinator.loadLocalStatsDetailScoped({ ...wanted, locationId: 'loc_north' })).toBeUndefined();
     const foreign = range.coordinator.loadLocalStatsDetailScoped({ ...wanted, organizationId: 'org_other' });
     await expect(foreign).rejects.toThrow('Statistics from another organization are forbidden.');

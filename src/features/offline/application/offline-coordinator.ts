@@ -156,7 +156,7 @@ export class RangeOfflineCoordinator extends LocalGames {
 
   // --- Statistics
 
-  /** Ended games that were created or started in the interval, newest first. */
+  /** Ended games that were created or started in the interval, newest first; without shots that the server has. */
   listLocalStatsDetails(query: LocalStatisticsQuery): Promise<readonly RangeOfflineLocalGameDetail[]> {
     return this.statistics.list(query);
   }

@@ -40,13 +40,23 @@ export async function readGames(db: SqlExecutor, { where, args }: GameFilter): P
   return (await db.all(`SELECT * FROM range_offline_games WHERE ${where} ORDER BY ${order}`, args)).map(gameOf);
 }
 
+interface DetailOptions {
+  /** Leaves out the shots of games that the server has. */
+  readonly onlyUnsentShots?: boolean;
+}
+
 /** Newest first. */
-export async function readDetails(tx: SqlExecutor, filter: GameFilter): Promise<RangeOfflineLocalGameDetail[]> {
+export async function readDetails(
+  tx: SqlExecutor,
+  filter: GameFilter,
+  { onlyUnsentShots = false }: DetailOptions = {},
+): Promise<RangeOfflineLocalGameDetail[]> {
   const games = await readGames(tx, filter);
   if (games.length === 0) return [];
-  const ofGames = `client_game_id IN (SELECT client_game_id FROM range_offline_games WHERE ${filter.where})`;
-  const parts = async (columns: string, table: string, order: string) =>
-    byGame(await tx.all(`SELECT ${columns} FROM ${table} WHERE ${ofGames} ORDER BY ${order}`, filter.args));
+  const parts = async (columns: string, table: string, order: string, where = filter.where) => {
+    const ofGames = `client_game_id IN (SELECT client_game_id FROM range_offline_games WHERE ${where})`;
+    return byGame(await tx.all(`SELECT ${columns} FROM ${table} WHERE ${ofGames} ORDER BY ${order}`, filter.args));
+  };
   const withLanes = (table: string) => `${table} JOIN range_offline_lanes USING (client_lane_id)`;
 
   const lanes = await parts('*', 'range_offline_lanes', 'position');
@@ -54,6 +64,7 @@ export async function readDetails(tx: SqlExecutor, filter: GameFilter): Promise<
     'client_game_id, event_json AS json',
     withLanes('range_offline_shots'),
     'position, shot_index',
+    onlyUnsentShots ? `(${filter.where}) AND sync_state <> 'imported'` : undefined,
   );
   const adjustments = await parts(
     'client_game_id, adjustment_json AS json',

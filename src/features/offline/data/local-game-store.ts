@@ -82,7 +82,10 @@ export class LocalGameStore {
     });
   }
 
-  /** Games that ended and were created or started in [from, to). Shots are stored and boards drawn between the parts. */
+  /**
+   * Games that ended and were created or started in [from, to). A busy month has thousands: shots are stored and boards
+   * drawn between the parts, and of games that the server has only the results are read.
+   */
   async ended(query: {
     readonly organizationId: string;
     readonly locationIds: ReadonlySet<string>;
@@ -99,7 +102,7 @@ export class LocalGameStore {
     const details: RangeOfflineLocalGameDetail[] = [];
     for (let next = 0; next < games.length; next += gamesAtOnce) {
       const part = games.slice(next, next + gamesAtOnce).map((game) => game.clientGameId);
-      details.push(...(await readDetails(this.database, byId(...part))));
+      details.push(...(await readDetails(this.database, byId(...part), { onlyUnsentShots: true })));
     }
     return details;
   }

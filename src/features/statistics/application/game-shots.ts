@@ -123,12 +123,13 @@ export class GameShots extends ChangeNotifier {
     return shotsWithRecovery(shots, this.recoveryOf(row), row.game.id);
   }
 
-  /** The tablet's own account of a game that it has played; the one on screen when it can no longer be read. */
+  /** The tablet's own account of a game that it has played. One that is gone from the tablet is read from the server. */
   private async offlineGame(row: RangeStatisticsGame): Promise<RangeOfflineStatisticsGameSnapshot | undefined> {
     const { clientGameId, locationId } = row;
     if (!row.isOffline || clientGameId === undefined) return undefined;
     const { organizationId } = this.scopeOf(row);
-    const shown = this.needs.picture()?.offlineGames.find((game) => game.clientGameId === clientGameId);
+    const listed = this.needs.picture()?.offlineGames.find((game) => game.clientGameId === clientGameId);
+    const shown = listed?.pendingUpload ? listed : undefined;
     try {
       return (await this.needs.offline?.loadGameDetails({ clientGameId, locationId, organizationId })) ?? shown;
     } catch (error) {

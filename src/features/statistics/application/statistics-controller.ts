@@ -113,7 +113,7 @@ export class RangeStatisticsController extends ChangeNotifier {
     return this.picture?.games ?? [];
   }
 
-  /** The first shots of the interval, and all that this tablet has recorded of it. */
+  /** The first shots of the interval, and all that only this tablet has. */
   get shots(): readonly RangeShotStatistic[] {
     return this.picture ? mergeOfflineShots(this.picture.server.shots, this.picture.offlineGames) : [];
   }

@@ -39,7 +39,10 @@ function isBlank(text: string): boolean {
 
 /** The games of this tablet. Any call may fail. */
 export interface RangeOfflineStatisticsSource {
-  /** Games that have ended and belong to the interval; games beside it do no harm. */
+  /**
+   * Games that have ended and belong to the interval; games beside it do no harm. The shots of a game that the server has
+   * may be missing here.
+   */
   listTerminalGames(query: {
     readonly organizationId: string;
     readonly locationIds: ReadonlySet<string>;
