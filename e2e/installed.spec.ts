@@ -38,7 +38,10 @@ class Tablet {
       KELO_BUILD_NUMBER: build,
       KELO_OFFLINE_TRUSTED_KEYS_JSON: developmentTrustedKeysJson(),
     };
-    const built = spawnSync('npx', ['vite', 'build', '--outDir', release, '--emptyOutDir'], { env, encoding: 'utf8' });
+    const built = spawnSync('npx', ['vite', 'build', '--bypass-lock', '--outDir', release, '--emptyOutDir'], {
+      env,
+      encoding: 'utf8',
+    });
     expect(built.status, built.stderr).toBe(0);
     if (this.host) return;
     this.host = await preview({
@@ -158,4 +161,26 @@ test('a tablet that was restarted without the internet sells a game, which the s
   await expect.poll(() => tablet.gamesOnServer(since), { timeout: 60_000 }).toEqual(['finished']);
   await page.waitForTimeout(6000);
   expect(await tablet.gamesOnServer(since)).toEqual(['finished']);
+});
+
+test('a new version is loaded beside the open console and used from the next start on', async ({ tablet }) => {
+  const script = (page: Page) => page.locator('script[type=module]').getAttribute('src');
+  await tablet.publish('1');
+  const first = await tablet.startConsole();
+  await whole(first);
+  const old = await script(first);
+
+  await tablet.publish('2');
+  await first.evaluate(async () => {
+    const registration = await navigator.serviceWorker.ready;
+    await registration.update();
+    while (!registration.waiting) await new Promise((resolve) => setTimeout(resolve, 100));
+  });
+  await first.reload();
+  expect(await script(first)).toBe(old);
+
+  await tablet.cutOff();
+  const second = await tablet.startConsole();
+  await expect(second.getByTestId('login-submit')).toBeVisible();
+  expect(await script(second)).not.toBe(old);
 });

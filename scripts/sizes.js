@@ -13,7 +13,9 @@ const settings = {
 };
 try {
   const env = { ...process.env, NODE_ENV: 'production', ...settings };
-  execFileSync('npx', ['vite', 'build', '--outDir', folder, '--emptyOutDir', '--logLevel', 'error'], { env });
+  execFileSync('npx', ['vite', 'build', '--bypass-lock', '--outDir', folder, '--emptyOutDir', '--logLevel', 'error'], {
+    env,
+  });
   const kB = (path) => gzipSync(readFileSync(join(folder, path))).length / 1000;
   const scripts = readdirSync(join(folder, 'assets')).filter((name) => name.endsWith('.js'));
   const index = readFileSync(join(folder, 'index.html'), 'utf8');

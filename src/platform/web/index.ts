@@ -1,5 +1,5 @@
-import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
-import type { Platform } from '@/platform/ports';
+import type { BoardConnector } from '@/platform/board-connection';
+import type { BleCentral, Platform } from '@/platform/ports';
 import { webAppInfo, webLinks, webNetwork, webPermissions } from './application';
 import { WebAudioOutput } from './audio';
 import { browserBluetooth } from './bluetooth/browser-bluetooth';
@@ -27,7 +27,7 @@ export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platfor
   const ble = new WebCentral(browserBluetooth());
   return {
     ble,
-    boards: new GattBoardConnector(ble, links),
+    boards: boardsOver(ble, links),
     http: createFetchClient(origins),
     clock: new WebClock(),
     secure: new WebSecureStore(),
@@ -42,5 +42,16 @@ export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platfor
     files: webFilePicker,
     links: webLinks,
     info: webAppInfo,
+  };
+}
+
+/** The way to speak with boards comes with the first of them: the sign-in needs none. */
+function boardsOver(ble: BleCentral, maxConnections: number): BoardConnector {
+  return {
+    maxConnections,
+    connect: async (id, timeoutMs) => {
+      const { GattBoardConnector } = await import('@/platform/boards/gatt-board-connector');
+      return new GattBoardConnector(ble, maxConnections).connect(id, timeoutMs);
+    },
   };
 }

@@ -2,7 +2,7 @@ import { SerialQueue } from '@/core/async';
 import { UnsupportedError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
-import { boardGatt } from '@/platform/board-wire';
+import { boardGatt } from '@/platform/board-wire/board-gatt';
 import { hubGatt } from '@/platform/hub-wire/hub-gatt';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
