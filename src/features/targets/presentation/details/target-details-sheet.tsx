@@ -9,6 +9,7 @@ import { unawaited } from '@/core/log';
 import { openSheet, Sheet } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetNode } from '../../hardware/domain';
+import { targetTitle } from '../hub/hub-state';
 import { TargetControlsPanel } from './controls/controls-panel';
 import { MotionButtons } from './controls/motion-buttons';
 import {
@@ -84,7 +85,7 @@ export function TargetDetailsSheet({
   return (
     <Sheet
       testId="target-details"
-      title={titleOf(node)}
+      title={targetTitle(node)}
       subtitle={<LinkLine target={target} />}
       height={sheetHeight}
       top={
@@ -99,11 +100,6 @@ export function TargetDetailsSheet({
       <FromTop key={`${section} ${settingsSection}`}>{contents[section]()}</FromTop>
     </Sheet>
   );
-}
-
-function titleOf({ placement }: TargetNode): string {
-  if (!placement) return 'Мишень · не назначена';
-  return `Мишень №${placement.cabinet}-${placement.shelf}-${placement.position}`;
 }
 
 function LinkLine({ target }: { target: OpenedTarget }) {

@@ -1,7 +1,10 @@
 import Box from '@mui/material/Box';
+import Tab from '@mui/material/Tab';
+import Tabs from '@mui/material/Tabs';
+import { useState } from 'react';
 import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { useNotifier } from '@/core/state';
+import { useNotifier, useWatched } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeTarget } from '@/features/range/domain';
 import { hubCapabilities } from '@/platform/hub-wire';
@@ -9,6 +12,7 @@ import type { TargetManagementController } from '../../application/target-manage
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { hubSerial, type TargetNode } from '../../hardware/domain';
 import { type BoundTarget, showTargetDetailsSheet } from '../details/target-details-sheet';
+import { TargetHubHardwareScreen } from '../hub/hub-screen';
 import { type DemoSettingsStore, type HubDemo, TargetManagementScreen } from '../structure/structure-screen';
 import { targetDemoAddressesForStructure } from './target-demo';
 import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
@@ -20,20 +24,55 @@ export interface TargetEquipmentScreenProps {
   readonly demoSettingsStore: DemoSettingsStore;
 }
 
-/** The location's targets: as the server keeps them, and as the hub reaches them. */
+const views = [
+  ['hub', 'TARGET HUB'],
+  ['structure', 'СТРУКТУРА'],
+] as const;
+
+/** The location's targets: as the hub reaches them, and as the server keeps them. */
 export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
-  const hub = useNotifier(props.targetHub);
+  const { targetHub, targetManagement, fleet } = props;
+  const [view, setView] = useState<(typeof views)[number][0]>('hub');
+  const hub = useNotifier(targetHub);
+  useNotifier(targetManagement);
+  // Boards tell of every shot; here only their updates count.
+  useWatched(fleet, () => fleet.firmwareUpdateInProgress);
   return (
-    <Box sx={{ height: '100%' }}>
-      <TargetManagementScreen
-        controller={props.targetManagement}
-        hubSerial={hub.hubFleetInfo?.serialNumber}
-        hardwareTargets={hub.orderedTargets}
-        demo={demoOf(props)}
-        demoSettingsStore={props.demoSettingsStore}
-        onOpenHardwareTarget={(target, node) => unawaited(openTarget(props, target, node), 'show a target')}
-        onRefreshHardware={() => refreshHardware(props)}
-      />
+    <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
+      <Tabs
+        variant="fullWidth"
+        value={view}
+        onChange={(_, next) => setView(next)}
+        sx={{ flex: 'none', borderBottom: 1, borderColor: 'divider' }}
+      >
+        {views.map(([value, label]) => (
+          <Tab key={value} data-testid={`targets-${value}`} value={value} label={label} />
+        ))}
+      </Tabs>
+      <Box sx={{ flex: 1, minHeight: 0 }}>
+        {view === 'hub' ? (
+          <TargetHubHardwareScreen
+            controller={targetHub}
+            access={{
+              canControlNow: () => targetManagement.canSendCommands,
+              canConfigureNow: () => targetManagement.canConfigure,
+              boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
+              rebuildSources: [targetManagement, fleet],
+            }}
+            onBindHardware={(bound) => bindHardware(targetManagement, targetHub, bound)}
+          />
+        ) : (
+          <TargetManagementScreen
+            controller={targetManagement}
+            hubSerial={hub.hubFleetInfo?.serialNumber}
+            hardwareTargets={hub.orderedTargets}
+            demo={demoOf(props)}
+            demoSettingsStore={props.demoSettingsStore}
+            onOpenHardwareTarget={(target, node) => unawaited(openTarget(props, target, node), 'show a target')}
+            onRefreshHardware={() => refreshHardware(props)}
+          />
+        )}
+      </Box>
     </Box>
   );
 }

@@ -1,0 +1,78 @@
+import type { TargetHub } from '../../hardware/application/target-hub';
+import type { TargetNode } from '../../hardware/domain';
+import { type FirmwareProgress, TargetDeviceCard } from './device-card';
+import { hasNewerFirmware, isDiscovering, phaseText, targetTitle } from './hub-state';
+
+export interface FirmwareActions {
+  /** All versions. */
+  readonly onOpenFirmware?: () => void;
+  readonly onUpdate?: () => void;
+}
+
+export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { readonly hub: TargetHub }) {
+  const { session } = hub;
+  const isUpdating = hub.busyTargetAddress === undefined && hub.otaProgress !== undefined;
+  return (
+    <TargetDeviceCard
+      testId="target-hub-card"
+      kind="hub"
+      title="Target Hub"
+      serialNumber={hub.hubFleetInfo?.serialNumber}
+      firmwareVersion={session?.firmwareRevision}
+      statusText={phaseText(hub)}
+      isOnline={session !== undefined}
+      rssi={session?.peripheral.rssi}
+      isDiscovering={isDiscovering(hub)}
+      update={progressOf(hub, hub.hubFirmwareDownloadInProgress, isUpdating)}
+      firmwareNote={firmwareNote(hub, session !== undefined)}
+      hasUpdate={hasNewerFirmware(session?.firmwareRevision, hub.hubFirmwareUpdate?.version)}
+      onUpdate={onUpdate}
+      onOpenFirmware={onOpenFirmware}
+    />
+  );
+}
+
+interface HubTargetCardProps extends FirmwareActions {
+  readonly hub: TargetHub;
+  readonly node: TargetNode;
+  readonly onManage: () => void;
+}
+
+export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
+  const { identity, online, status } = node;
+  const { address } = identity;
+  const isUpdating = hub.busyTargetAddress === address && hub.otaProgress !== undefined;
+  return (
+    <TargetDeviceCard
+      testId={`hub-target-${address}`}
+      kind="target"
+      title={targetTitle(node)}
+      serialNumber={identity.serialNumber}
+      firmwareVersion={identity.firmwareVersion}
+      statusText={`${online ? 'На связи' : 'Нет связи'} · RS-485 №${address}`}
+      isOnline={online}
+      raised={status?.raised}
+      update={progressOf(hub, hub.firmwareDownloadInProgressForTarget(address), isUpdating)}
+      firmwareNote={firmwareNote(hub, online)}
+      hasUpdate={hub.targetFirmwareUpdate(address) !== undefined}
+      {...actions}
+      onUpdate={actions.onUpdate}
+      onOpenFirmware={actions.onOpenFirmware}
+    />
+  );
+}
+
+function progressOf(hub: TargetHub, isDownloading: boolean, isUpdating: boolean): FirmwareProgress | undefined {
+  if (isDownloading) {
+    return {
+      part: hub.firmwareDownloadProgress ?? hub.otaProgress,
+      text: hub.firmwareDownloadText ?? hub.otaStageText,
+    };
+  }
+  return isUpdating ? { part: hub.otaProgress, text: hub.otaStageText } : undefined;
+}
+
+function firmwareNote({ firmwareCatalogCheck, firmwareCatalogError }: TargetHub, isOnline: boolean) {
+  if (firmwareCatalogCheck) return 'Проверяем прошивки на сайте…';
+  return isOnline && firmwareCatalogError ? 'Сайт временно недоступен' : undefined;
+}

@@ -1,0 +1,43 @@
+import type { TargetHub } from '../../hardware/application/target-hub';
+import { TargetCatalogVersion, type TargetHubConnectionPhase, type TargetNode } from '../../hardware/domain';
+
+const phases: Readonly<Record<TargetHubConnectionPhase, string>> = {
+  idle: 'Ожидание',
+  scanning: 'Поиск',
+  connecting: 'Подключение',
+  handshaking: 'Сессия',
+  discovering: 'Опрос',
+  ready: 'Подключён',
+  reconnecting: 'Переподключение',
+  failed: 'Ошибка',
+};
+
+/** The hub is still looking for its first target. */
+export function isDiscovering({ phase, orderedTargets }: TargetHub): boolean {
+  return phase === 'discovering' && orderedTargets.length === 0;
+}
+
+export function phaseText(hub: TargetHub): string {
+  return phases[hub.phase === 'discovering' && !isDiscovering(hub) ? 'ready' : hub.phase];
+}
+
+/** Nothing is being done to the hub or its targets, something may be begun. */
+export function isHubIdle(hub: TargetHub): boolean {
+  return (
+    hub.phase === 'ready' &&
+    hub.busyTargetAddress === undefined &&
+    hub.otaProgress === undefined &&
+    !hub.firmwareDownloadInProgress
+  );
+}
+
+/** A version that cannot be read is not known to be older. */
+export function hasNewerFirmware(installed: string | undefined, offered: string | undefined): boolean {
+  const [present, next] = [installed, offered].map((text) => TargetCatalogVersion.tryParse(text ?? ''));
+  return present !== undefined && next !== undefined && next.compareTo(present) > 0;
+}
+
+export function targetTitle({ placement }: TargetNode): string {
+  if (!placement) return 'Мишень · не назначена';
+  return `Мишень №${placement.cabinet}-${placement.shelf}-${placement.position}`;
+}
