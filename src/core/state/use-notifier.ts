@@ -7,9 +7,3 @@ export function useNotifier<T extends Watchable | undefined>(controller: T): T {
   useSyncExternalStore(subscribe, () => controller?.version ?? 0);
   return controller;
 }
-
-/** Draws the component again only when what it reads of the controller changes. */
-export function useWatched<T extends string | number | boolean | undefined>(controller: Watchable, read: () => T): T {
-  const subscribe = useCallback((listener: () => void) => controller.listen(listener), [controller]);
-  return useSyncExternalStore(subscribe, read);
-}

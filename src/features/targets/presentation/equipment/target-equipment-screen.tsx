@@ -1,10 +1,10 @@
 import Box from '@mui/material/Box';
 import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
-import { useState } from 'react';
+import { useCallback, useState, useSyncExternalStore } from 'react';
 import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { useNotifier, useWatched } from '@/core/state';
+import { useNotifier } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeTarget } from '@/features/range/domain';
 import { hubCapabilities } from '@/platform/hub-wire';
@@ -36,7 +36,8 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
   const hub = useNotifier(targetHub);
   useNotifier(targetManagement);
   // Boards tell of every shot; here only their updates count.
-  useWatched(fleet, () => fleet.firmwareUpdateInProgress);
+  const followBoards = useCallback((listener: () => void) => fleet.listen(listener), [fleet]);
+  useSyncExternalStore(followBoards, () => fleet.firmwareUpdateInProgress);
   return (
     <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
       <Tabs
