@@ -8,7 +8,6 @@ import { DeviceListScreen } from '@/features/devices/presentation/device-list-sc
 import type { GameProfile } from '@/features/games/domain';
 import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
-import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
 import { EquipmentSections } from './equipment-sections';
 import type { LocationRuntime } from './location-runtime';
@@ -49,7 +48,7 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
     <TargetEquipmentScreen
       fleet={fleet}
       targetManagement={location.targets.management}
-      targetHub={location.targets.hub as unknown as TargetHub}
+      targetHub={location.targets.hub}
       demoSettingsStore={location.targets.demoSettings}
     />
   );

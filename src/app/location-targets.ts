@@ -116,6 +116,7 @@ export class LocationTargets {
       serverClockUncertaintyUs: () => serverClock.estimatedUncertaintyUs ?? Number.POSITIVE_INFINITY,
       maintenanceGate,
       firmwareCatalog: new TargetFirmwareCatalogClient(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
+      targetBootWord: __TARGET_BOOT_WORD__,
       placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
       recordTargetOperation: (event) => this.queueOperation(event),

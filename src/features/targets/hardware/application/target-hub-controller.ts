@@ -5,6 +5,7 @@ import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
 import {
   type TargetConfigField,
   type TargetDemoSettings,
+  type TargetFirmwareRelease,
   type TargetHallAutoCalibrationStatus,
   TargetHubException,
   type TargetHubSession,
@@ -15,6 +16,11 @@ import {
   type TimedTargetTransition,
 } from '../domain';
 import { HubDemonstration } from './demonstration/hub-demonstration';
+import { FirmwareOffers } from './firmware/firmware-offers';
+import { HubInstallation } from './firmware/hub-installation';
+import { Installation } from './firmware/installation';
+import { ReleaseInstallation, type ReleaseOrder } from './firmware/release-installation';
+import { TargetInstallation } from './firmware/target-installation';
 import { HubClock } from './hub/hub-clock';
 import { HubConnection, logPrefix } from './hub/hub-connection';
 import { HubEvents } from './hub/hub-events';
@@ -38,20 +44,10 @@ import { TargetAddresses } from './operations/target-addresses';
 import { TargetPlaces } from './operations/target-places';
 import { TargetProvisioning } from './operations/target-provisioning';
 import { TargetSettings } from './operations/target-settings';
-import type {
-  HubDiagnostics,
-  HubOverview,
-  ProvisionedTarget,
-  TargetButtonCommand,
-  TargetDemonstrations,
-  TargetOperations,
-  TargetPlacing,
-} from './target-hub';
-
-type Built = HubOverview & HubDiagnostics & TargetDemonstrations & TargetPlacing & TargetOperations;
+import type { ProvisionedTarget, TargetButtonCommand, TargetHub } from './target-hub';
 
 /** The one hub of a location, with its targets. */
-export class TargetHubController extends ChangeNotifier implements Built {
+export class TargetHubController extends ChangeNotifier implements TargetHub {
   private readonly hub: HubParts;
   private readonly events: HubEvents;
   private readonly quick: QuickCommands;
@@ -63,12 +59,17 @@ export class TargetHubController extends ChangeNotifier implements Built {
   private readonly provisioning: TargetProvisioning;
   private readonly places: TargetPlaces;
   private readonly demonstration: HubDemonstration;
+  private readonly firmware: FirmwareOffers;
+  private readonly installation: Installation;
+  private readonly targetInstallation: TargetInstallation;
+  private readonly hubInstallation: HubInstallation;
+  private readonly releases: ReleaseInstallation;
   private shutdownDone: Promise<void> | undefined;
 
   constructor(options: TargetHubOptions) {
     super();
     this.hub = this.assemble(options);
-    this.events = new HubEvents(this.hub, () => undefined);
+    this.events = new HubEvents(this.hub, (fraction) => this.hubInstallation.hubReceived(fraction));
     this.quick = new QuickCommands(this.hub);
     this.settings = new TargetSettings(this.hub);
     this.steps = new MotorSteps(this.hub, this.quick);
@@ -79,6 +80,13 @@ export class TargetHubController extends ChangeNotifier implements Built {
     const { addresses, quick: commands, settings } = this;
     this.places = new TargetPlaces(this.hub, { addresses, commands, settings });
     this.demonstration = new HubDemonstration(this.hub);
+    this.firmware = new FirmwareOffers(this.hub);
+    this.installation = new Installation(this.hub);
+    const { firmware: offers, installation } = this;
+    this.targetInstallation = new TargetInstallation(this.hub, offers, installation);
+    this.hubInstallation = new HubInstallation(this.hub, offers, installation);
+    const { targetInstallation: targets, hubInstallation: hubs } = this;
+    this.releases = new ReleaseInstallation(this.hub, { offers, targets, hubs });
   }
 
   private assemble(options: TargetHubOptions): HubParts {
@@ -130,18 +138,26 @@ export class TargetHubController extends ChangeNotifier implements Built {
   private ready(session: TargetHubSession): void {
     this.hub.clock.keepInStep(session);
     this.demonstration.follow();
+    this.lookForFirmware();
   }
 
   private sessionEnded(): void {
     this.hub.traffic.linkLost();
     this.events.sessionEnded();
     this.demonstration.linkLost();
+    this.firmware.stopChecking();
+  }
+
+  private lookForFirmware(): void {
+    unawaited(this.firmware.check(), 'ask for newer firmware', logPrefix);
   }
 
   // --- Its life
 
   start(): void {
-    if (!this.disposed) this.hub.connection.start();
+    if (this.disposed) return;
+    this.hub.connection.start();
+    this.lookForFirmware();
   }
 
   retryNow(): Promise<void> {
@@ -162,6 +178,7 @@ export class TargetHubController extends ChangeNotifier implements Built {
     if (this.shutdownDone) return;
     this.hub.connection.dispose();
     this.hub.correlation.detach();
+    this.firmware.stopChecking();
     this.shutdownDone = this.hub.options.client.dispose();
     unawaited(this.shutdownDone, 'close the target hub', logPrefix);
     super.dispose();
@@ -278,6 +295,97 @@ export class TargetHubController extends ChangeNotifier implements Built {
 
   applyAutoNumberingShelf(shelf: Parameters<TargetPlaces['number']>[0]): Promise<void> {
     return this.places.number(shelf);
+  }
+
+  // --- Firmware
+
+  get firmwareCatalog() {
+    return this.firmware.catalog;
+  }
+
+  get firmwareCatalogCheck() {
+    return this.firmware.runningCheck;
+  }
+
+  get firmwareCatalogCheckedAt() {
+    return this.firmware.checkedAt;
+  }
+
+  get firmwareCatalogError() {
+    return this.firmware.error;
+  }
+
+  checkFirmwareUpdates(options?: { readonly force?: boolean }): Promise<void> {
+    return this.firmware.check(options);
+  }
+
+  get hubFirmwareReleases() {
+    return this.firmware.forHub;
+  }
+
+  get hubFirmwareUpdate() {
+    return this.firmware.update();
+  }
+
+  targetFirmwareReleases(address: number) {
+    return this.firmware.forTarget(address);
+  }
+
+  targetFirmwareUpdate(address: number) {
+    return this.firmware.update(address);
+  }
+
+  supportsTargetOta(address: number): boolean {
+    return this.firmware.takesFirmware(address);
+  }
+
+  get supportsFastHubOta(): boolean {
+    return this.session?.offers(hubCapabilities.fastFirmware) ?? false;
+  }
+
+  canInstallFirmwareRelease(release: TargetFirmwareRelease, targetAddress?: number): boolean {
+    return this.firmware.canInstall(release, targetAddress);
+  }
+
+  installFirmwareRelease(release: TargetFirmwareRelease, order?: ReleaseOrder): Promise<boolean> {
+    return this.releases.install(release, order);
+  }
+
+  updateTargetFirmware(address: number, firmwarePackage: Uint8Array): Promise<void> {
+    return this.targetInstallation.installFile(address, firmwarePackage);
+  }
+
+  updateHubFirmware(image: Uint8Array): Promise<void> {
+    return this.hubInstallation.installFile(image);
+  }
+
+  get firmwareDownloadInProgress(): boolean {
+    return this.releases.running !== undefined;
+  }
+
+  get hubFirmwareDownloadInProgress(): boolean {
+    const { running } = this.releases;
+    return running !== undefined && running.address === undefined;
+  }
+
+  firmwareDownloadInProgressForTarget(address: number): boolean {
+    return this.releases.running?.address === address;
+  }
+
+  get firmwareDownloadProgress() {
+    return this.releases.running?.progress;
+  }
+
+  get firmwareDownloadText() {
+    return this.releases.running?.text;
+  }
+
+  get otaProgress() {
+    return this.installation.progress?.fraction;
+  }
+
+  get otaStageText() {
+    return this.installation.progress?.stage;
   }
 
   // --- Demonstrations

@@ -1,3 +1,4 @@
+import { simulatedBootWord } from '@sim/hub/boot-word';
 import { vi } from 'vitest';
 import { instantFromMs } from '@/core/time/instant';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
@@ -32,6 +33,7 @@ export class ConsoleHub {
       serverClockUncertaintyUs: () => 5000,
       maintenanceGate: this.gate,
       firmwareCatalog: { fetch: async () => new TargetFirmwareCatalog([]), download: async () => new Uint8Array() },
+      targetBootWord: simulatedBootWord,
       placements: {
         read: async (uid) => placements.get(uid),
         write: async (uid, placement) => void placements.set(uid, placement),

@@ -149,8 +149,7 @@ export class HubConnection {
   // --- Finding the hub
 
   private get isWanted(): boolean {
-    const isTaken = this.isRenewing || this.parts.traffic.isOccupied('hubUpdate');
-    return this.isStarted && !this.isDisposed && !this.needsPairingRecovery && !this.link && !isTaken;
+    return this.isStarted && !this.isDisposed && !this.needsPairingRecovery && !this.link && !this.isRenewing;
   }
 
   /** Looks for the hub until there is a session, unless somebody does already. */
@@ -318,12 +317,13 @@ export class HubConnection {
     if (isLost && !this.isRenewing) unawaited(this.renew(error), 'renew the session with the target hub', logPrefix);
   }
 
-  private async renew(error: unknown): Promise<void> {
+  private async renew(error?: unknown): Promise<void> {
     const { options, news } = this.parts;
     this.isRenewing = true;
     const end = options.client.disconnect();
     this.lose('reconnecting');
-    news.fail(error);
+    if (error === undefined) news.changed();
+    else news.fail(error);
     try {
       await withTimeout(end, 10_000);
     } catch (failure) {
@@ -335,22 +335,11 @@ export class HubConnection {
     }
   }
 
-  // --- An update of the hub connects by itself
-
-  /** Takes over the session that the update made. */
-  adopt(session: TargetHubSession, fleetInfo: HubFleetInfo): void {
-    const { options, news } = this.parts;
-    this.link = { session, fleetInfo };
-    this.step = 'open';
-    options.client.acceptCurrentCandidate();
-    news.clearError();
-    news.changed();
-  }
-
-  /** The hub restarts: the update will find it again. */
-  leaveForUpdate(): void {
-    this.lose('reconnecting');
-    this.parts.news.changed();
+  /** The hub restarts. `passesOver`: this is another hub than the one that is awaited. */
+  reconnect(session: TargetHubSession, { passesOver = false } = {}): void {
+    if (session !== this.session || this.isRenewing) return;
+    if (passesOver) this.parts.options.client.rejectCurrentCandidate();
+    unawaited(this.renew(), 'connect with the target hub again', logPrefix);
   }
 }
 

@@ -41,6 +41,8 @@ export interface TargetHubOptions extends HubBinding {
   readonly serverClockUncertaintyUs: () => number;
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly firmwareCatalog: TargetFirmwareCatalogSource;
+  /** Opens the bootloader of a target: four characters. */
+  readonly targetBootWord: string;
   readonly placements: TargetPlacements;
   /** A board's firmware update has the tablet's radio for itself. */
   readonly externalBleBusy: () => boolean;

@@ -5,11 +5,11 @@ import { TargetHubBusyException, TargetHubException } from '../../domain';
 export type Release = () => void;
 
 /**
- * `download`: firmware for the hub or a target is fetched and then installed. `transfer`: it goes to the device.
- * `hubUpdate`: the hub is being updated, and whoever does it also connects to it. `demo`: the hub plays with the targets.
+ * `download`: firmware for the hub or a target is fetched. `transfer`: it goes to the device. `demo`: the hub plays with
+ * the targets.
  * `sheet`: somebody works with one target for longer, and must not see it disappear in a new search for targets.
  */
-export type HubOccupation = 'download' | 'transfer' | 'hubUpdate' | 'demo' | 'sheet';
+export type HubOccupation = 'download' | 'transfer' | 'demo' | 'sheet';
 
 interface TargetWork {
   readonly address: number;
@@ -37,7 +37,7 @@ export class HubTraffic {
 
   /** Neither targets nor their inventory are touched beside it. */
   get isFirmwareAtWork(): boolean {
-    return this.isOccupied('download') || this.isOccupied('transfer') || this.isOccupied('hubUpdate');
+    return this.isOccupied('download') || this.isOccupied('transfer');
   }
 
   get isIdle(): boolean {
