@@ -177,8 +177,11 @@ class Evening {
     this.begin(`correct ${number}`, async () => {
       // A board whose answer is lost may have been given them all the same, until it is blocked.
       this.mayBeGiven.set(number, (this.mayBeGiven.get(number) ?? 0) + change.shots);
+      const { fired } = this.weapon(number);
       await edit.addLimits(change).finally(() => edit.release());
-      this.mayBeGiven.set(number, Number(this.mayBeGiven.get(number)) - change.shots);
+      // A shot that falls between reading the counter and raising it is given back with the rest.
+      const firedMeanwhile = this.weapon(number).fired - fired;
+      this.mayBeGiven.set(number, Number(this.mayBeGiven.get(number)) - change.shots + firedMeanwhile);
     });
   }
 
