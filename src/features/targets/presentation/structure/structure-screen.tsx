@@ -60,6 +60,7 @@ export function TargetManagementScreen({ controller, demo, ...props }: TargetMan
     if (controller.state === 'idle') unawaited(controller.load(), 'load the structure of the targets');
   }, [controller]);
   const openTarget = useTargetSheet({ ...props, controller, demo });
+  const createStructure = useCreateStructure(controller);
 
   if (!layout && state === 'loading') {
     return (
@@ -95,22 +96,17 @@ export function TargetManagementScreen({ controller, demo, ...props }: TargetMan
             <TargetStructureGrid layout={layout} hubSerial={hubSerial} nodes={hardwareTargets} onTarget={openTarget} />
           </>
         ) : (
-          <EmptyStructure controller={controller} canConfigure={canConfigure} />
+          <EmptyStructure canConfigure={canConfigure} isBusy={management.isBusy} onCreate={createStructure} />
         )}
       </Stack>
     </PullToRefresh>
   );
 }
 
-function EmptyStructure({
-  controller,
-  canConfigure,
-}: {
-  controller: TargetManagementController;
-  canConfigure: boolean;
-}) {
+/** Asks for the size of the structure and creates it. Belongs to the screen: the invitation to do so goes with success. */
+function useCreateStructure(controller: TargetManagementController) {
   const alive = useAlive();
-  const create = async () => {
+  return async () => {
     const template = await askTemplate();
     if (!template || !alive()) return;
     try {
@@ -121,6 +117,15 @@ function EmptyStructure({
       if (alive()) showSnack(error.message, { tone: 'error' });
     }
   };
+}
+
+interface EmptyStructureProps {
+  readonly canConfigure: boolean;
+  readonly isBusy: boolean;
+  readonly onCreate: () => Promise<void>;
+}
+
+function EmptyStructure({ canConfigure, isBusy, onCreate }: EmptyStructureProps) {
   return (
     <EmptyCard
       icon={<LocationOffIcon />}
@@ -136,8 +141,8 @@ function EmptyStructure({
             data-testid="create-target-layout"
             variant="contained"
             startIcon={<AddIcon />}
-            disabled={controller.isBusy}
-            onClick={() => unawaited(create(), 'create the structure of the targets')}
+            disabled={isBusy}
+            onClick={() => unawaited(onCreate(), 'create the structure of the targets')}
           >
             Создать структуру
           </Button>

@@ -1,0 +1,86 @@
+import type { Locator, Page } from '@playwright/test';
+import { expect, type Range, test } from './range';
+
+/** Boards and targets stand side by side on a tablet; a phone shows one of them. */
+async function openTargets(page: Page): Promise<void> {
+  await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
+  const section = page.getByTestId('equipment-targets');
+  if ((page.viewportSize()?.width ?? 0) < 1200) await section.click();
+}
+
+/** Shelf 1 hangs at the bottom; the hub knows this one by the address 1. */
+const firstTarget = (page: Page): Locator => page.getByTestId('structure-target-cell-tgt_1_1_1');
+
+async function targetAt(range: Range, address: number) {
+  const [hub] = await range.hubs();
+  return hub?.targets.find((target) => target.address === address);
+}
+
+const slow = { timeout: 30_000 };
+
+test.setTimeout(180_000);
+
+test('a technician moves and lights a target, and has the hub show all of them', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('tech');
+  await openTargets(page);
+  await expect(firstTarget(page)).toHaveAccessibleName(/полка 1, позиция 1, поднята, RS-485 №1/, { timeout: 40_000 });
+  const heightOf = async (id: string) => (await page.getByTestId(`structure-target-cell-${id}`).boundingBox())?.y ?? 0;
+  expect(await heightOf('tgt_1_2_1'), 'the upper shelf is drawn above').toBeLessThan(await heightOf('tgt_1_1_1'));
+
+  await firstTarget(page).click();
+  const position = page.getByTestId('target-1-position');
+  await page.getByTestId('target-1-lower').click();
+  await expect(position).toHaveText('Мишень опущена', slow);
+  expect((await targetAt(range, 1))?.position).toBe('lowered');
+  await page.getByTestId('target-1-raise').click();
+  await expect(position).toHaveText('Мишень поднята', slow);
+  await page.getByTestId('target-1-front-light').click();
+  await expect(page.getByTestId('target-1-front-light')).toHaveAttribute('aria-pressed', 'true', slow);
+  await page.getByTestId('target-1-backlight-red').click();
+  await expect(page.getByTestId('target-1-backlight-red')).toHaveAttribute('aria-pressed', 'true', slow);
+  expect(await targetAt(range, 1)).toMatchObject({ position: 'raised', lit: true, background: 'rgb(255 0 0)' });
+  await page.getByRole('button', { name: 'Закрыть' }).click();
+  await expect(firstTarget(page)).toHaveAccessibleName(/подсветка мишени включена, фон RGB 255, 0, 0/);
+
+  await page.getByTestId('target-sequential-demo-start').click();
+  const stop = page.getByTestId('target-sequential-demo-stop');
+  await expect(stop).toBeEnabled(slow);
+  await expect.poll(async () => (await range.hubs())[0]?.targets.some((t) => t.position === 'moving'), slow).toBe(true);
+  // Targets that move must stop, whatever has become of the server.
+  await range.play({ outage: true });
+  await stop.click();
+  await expect(page.getByTestId('target-sequential-demo-start')).toBeVisible(slow);
+  const positions = async () => (await range.hubs())[0]?.targets.map((target) => target.position);
+  await expect.poll(positions, slow).not.toContain('moving');
+});
+
+test('a technician hangs up the targets of a new location from the template', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('tech');
+  await page.getByTestId('location-card-action-loc_north').click({ timeout: 40_000 });
+  await expect(page.getByTestId('location-card-loc_north').getByText('ВЫБРАНА')).toBeVisible({ timeout: 40_000 });
+  await openTargets(page);
+  await page.getByTestId('create-target-layout').click(slow);
+  await page.getByLabel('Шкафы').fill('0');
+  await page.getByRole('button', { name: 'Создать', exact: true }).click();
+  await expect(page.getByRole('alert')).toHaveText('Проверьте числа. Всего допускается до 4096 мишеней.');
+  await page.getByLabel('Шкафы').fill('2');
+  await page.getByRole('button', { name: 'Создать', exact: true }).click();
+  await expect(page.getByTestId('snack')).toHaveText('Структура создана: 40 мишеней.', slow);
+  await expect(page.getByTestId(/^structure-target-cell-/)).toHaveCount(40);
+});
+
+test('an operator moves targets and cannot set them up', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('operator');
+  await openTargets(page);
+  await expect(firstTarget(page)).toHaveAccessibleName(/поднята/, { timeout: 40_000 });
+  await firstTarget(page).click();
+  await expect(page.getByTestId('target-1-lower')).toBeEnabled(slow);
+  await page.getByTestId('target-1-lower').click();
+  await expect(page.getByTestId('target-1-position')).toHaveText('Мишень опущена', slow);
+  await page.getByTestId('target-details-tab-device').click();
+  await expect(page.getByTestId('target-1-raise')).toBeEnabled(slow);
+  await expect(page.getByTestId('target-1-firmware')).toBeDisabled();
+});
