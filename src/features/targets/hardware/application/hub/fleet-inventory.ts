@@ -47,6 +47,8 @@ export class FleetInventory {
   private scan: InventoryScan | undefined;
   private accepted: number | undefined;
   private pending: number | undefined;
+  /** Targets of which the hub told by itself while a page was on its way: the page is older. */
+  private readonly toldMeanwhile = new Set<number>();
   private readonly loads = new SerialQueue();
   private followTimer: ReturnType<typeof setTimeout> | undefined;
   private followFailures = 0;
@@ -139,6 +141,7 @@ export class FleetInventory {
     while (!visited.has(cursor)) {
       visited.add(cursor);
       await this.parts.traffic.discoveryTurn(() => this.session.open);
+      this.toldMeanwhile.clear();
       const page = await this.ask(() => this.session.fleet.getInventoryPage(cursor));
       generation ??= page.generation;
       if (page.generation !== (required ?? generation)) {
@@ -153,7 +156,8 @@ export class FleetInventory {
       pass.state = page.state;
       for (const record of page.records) {
         pass.records += 1;
-        await scan.publish(record);
+        const isOutdated = this.toldMeanwhile.has(record.address) && scan.has(record.address);
+        if (!isOutdated) await scan.publish(record);
       }
       news.changed();
       cursor = page.nextCursor;
@@ -284,6 +288,7 @@ export class FleetInventory {
   }
 
   private publishNews(record: TargetInventoryRecord): void {
+    this.toldMeanwhile.add(record.address);
     this.scan?.publish(record).catch((error) => {
       if (this.session.open) this.parts.news.fail(error);
     });
