@@ -1,10 +1,15 @@
 import { SeedRandom } from '@sim/server/seed/random';
+import { hubImage } from '@sim/server/updates/hub-image';
+import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
 import { endTroubles, hubTroubles } from '../testing/hub-troubles';
 import type { TargetHubController } from './target-hub-controller';
+
+const targetFirmware = targetPackage('1.18.0', 500);
+const hubFirmware = hubImage('2.2.0');
 
 /** What operators do meanwhile. */
 const deeds: Readonly<
@@ -17,6 +22,8 @@ const deeds: Readonly<
   set: (hub, address, random) => hub.updateTargetConfiguration(address, 'motorMaxSpeedSps', random.between(300, 1200)),
   read: (hub, address) => hub.readTargetSettings(address),
   search: (hub) => hub.refreshInventory(),
+  updateTarget: (hub, address) => hub.updateTargetFirmware(address, targetFirmware),
+  updateHub: (hub) => hub.updateHubFirmware(hubFirmware),
 };
 
 beforeEach(() => {
@@ -56,7 +63,11 @@ it.each(seedsToPlay({ usual: 6 }))(
       throw new Error(`${error.message}; shown ${shown()}, real ${real()}; ${log.join(', ')}`);
     });
     expect(await outcome(Promise.all(done))).toHaveLength(done.length);
-    expect(controller.busyTargetAddress).toBeUndefined();
+    expect([controller.busyTargetAddress, controller.otaProgress, console.gate.held]).toEqual([
+      undefined,
+      undefined,
+      false,
+    ]);
     await outcome(console.end());
   },
 );

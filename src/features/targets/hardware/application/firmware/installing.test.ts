@@ -183,6 +183,25 @@ describe('the hub', () => {
     await expectFree();
   });
 
+  it('without a fast channel gets it piece by piece', async () => {
+    const { controller, range } = console;
+    const { firmware } = range.client.session ?? {};
+    if (firmware) vi.spyOn(firmware, 'maximumFastHubOtaPayloadLength', 'get').mockReturnValue(0);
+    const isSlow = vi.fn();
+    at('Передача прошивки · 100%', isSlow);
+    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toBeUndefined();
+    expect([isSlow.mock.calls.length, range.hub.flash.version]).toEqual([1, '2.2.0']);
+  });
+
+  it('that takes nothing any more is given up, and told to forget what it has', async () => {
+    const { controller, range } = console;
+    at('Быстрая передача', () => vi.spyOn(range.hub.flash, 'take').mockReturnValue(false));
+    const abort = vi.spyOn(range.hub.flash, 'abort');
+    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toMatch(/Hub не принимает данные$/);
+    expect(abort).toHaveBeenCalledOnce();
+    await expectFree();
+  });
+
   it('that restarts before it has all of it keeps the old one, and can be tried again', async () => {
     const { controller, range } = console;
     at('Быстрая передача', restartHub);
