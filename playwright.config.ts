@@ -24,7 +24,8 @@ export default defineConfig({
   ],
   // Somebody may have the console open beside the tests: Vite would refuse a second server.
   webServer: {
-    command: `npx vite --port ${port} --bypass-lock --force`,
+    // Bundled: each journey opens the console anew, which would otherwise load a thousand modules.
+    command: `npx vite --port ${port} --bypass-lock --force --experimentalBundle`,
     // React as in a release: what the journeys wait for and measure is what an operator gets.
     env: { NODE_ENV: 'production', VITE_CACHE_DIR: 'node_modules/.vite-e2e' },
     port,
