@@ -136,12 +136,15 @@ it('the calibration of the drive stays on the screen until its stop is accepted'
   await expect
     .element(at('target-speed-calibration'))
     .toHaveTextContent('Не удалось остановить калибровку: Связь прервалась');
+  const stopping = held<void>();
+  hub.runTargetCommand.mockReturnValueOnce(stopping.work);
   await at('target-dialog-stop').click();
-  await expect.element(at('target-speed-calibration')).not.toBeInTheDocument();
-
   // It may have changed more than the speed before it was stopped.
   hub.readTargetSettings.mockClear();
   calibrating.reject(new TargetHubException('Калибровка остановлена'));
+  await expect.element(at('target-speed-calibration-start')).toBeVisible();
+  stopping.resolve();
+  await expect.element(at('target-speed-calibration')).not.toBeInTheDocument();
   await expect.poll(() => hub.readTargetSettings.mock.calls.length).toBeGreaterThan(0);
 });
 

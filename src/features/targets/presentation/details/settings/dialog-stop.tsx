@@ -16,9 +16,9 @@ export function DialogStop({ label = 'Стоп', onStop, onStopped }: DialogStop
   const stop = async () => {
     setStopping(true);
     const isStopped = await onStop();
-    if (!alive()) return;
-    setStopping(false);
+    // What was stopped may have ended first, and this button with it.
     if (isStopped) onStopped?.();
+    if (alive()) setStopping(false);
   };
   return (
     <Button
