@@ -14,6 +14,7 @@ import { hubSerial, type TargetNode } from '../../hardware/domain';
 import { type BoundTarget, showTargetDetailsSheet } from '../details/target-details-sheet';
 import { TargetHubHardwareScreen } from '../hub/hub-screen';
 import { type DemoSettingsStore, type HubDemo, TargetManagementScreen } from '../structure/structure-screen';
+import { useServerRecord } from './server-record';
 import { targetDemoAddressesForStructure } from './target-demo';
 import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
 
@@ -38,6 +39,8 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
   // Boards tell of every shot; here only their updates count.
   const followBoards = useCallback((listener: () => void) => fleet.listen(listener), [fleet]);
   useSyncExternalStore(followBoards, () => fleet.firmwareUpdateInProgress);
+  const bind = (bound: BoundTarget) => bindHardware(targetManagement, targetHub, bound);
+  const server = useServerRecord(targetManagement, targetHub, bind);
   return (
     <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
       <Tabs
@@ -50,6 +53,7 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
           <Tab key={value} data-testid={`targets-${value}`} value={value} label={label} />
         ))}
       </Tabs>
+      {server.notice}
       <Box sx={{ flex: 1, minHeight: 0 }}>
         {view === 'hub' ? (
           <TargetHubHardwareScreen
@@ -60,7 +64,8 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
               boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
               rebuildSources: [targetManagement, fleet],
             }}
-            onBindHardware={(bound) => bindHardware(targetManagement, targetHub, bound)}
+            onBindHardware={bind}
+            onPlaced={server.record}
           />
         ) : (
           <TargetManagementScreen

@@ -1,3 +1,5 @@
+import AddIcon from '@mui/icons-material/AddCircle';
+import NumbersIcon from '@mui/icons-material/FormatListNumbered';
 import RadarIcon from '@mui/icons-material/Radar';
 import RefreshIcon from '@mui/icons-material/Refresh';
 import Alert from '@mui/material/Alert';
@@ -16,21 +18,27 @@ import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { TargetCommandException, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
-import type { BindHardware } from '../details/placement/target-relocation';
+import type { BindHardware, BoundTarget } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
+import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
 import { targetErrorText } from '../target-error-text';
+import { HubDiagnosticsSection } from './diagnostics';
 import { HubCard, HubTargetCard } from './hub-cards';
 import { isHubIdle } from './hub-state';
+import { provisionNewTarget } from './provision-dialog';
 
 export interface TargetHubHardwareScreenProps {
   readonly controller: TargetHub;
   readonly access: TargetAccess;
   /** Tells the server where a board hangs now. */
   readonly onBindHardware: BindHardware;
+  /** The same for boards that were just given their places. It keeps what fails; true when nothing did. */
+  readonly onPlaced: (targets: readonly BoundTarget[]) => Promise<boolean>;
 }
 
 /** The location's hub and everything that hangs on its line. */
-export function TargetHubHardwareScreen({ controller, access, onBindHardware }: TargetHubHardwareScreenProps) {
+export function TargetHubHardwareScreen({ controller, access, ...props }: TargetHubHardwareScreenProps) {
+  const { onBindHardware, onPlaced } = props;
   const hub = useNotifier(controller);
   const alive = useAlive();
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
@@ -47,6 +55,16 @@ export function TargetHubHardwareScreen({ controller, access, onBindHardware }: 
   const pull = async () => {
     if (!hub.session) await run(() => hub.retryNow());
     else if (mayBegin) await run(() => hub.refreshInventory());
+  };
+  const provision = async () => {
+    const target = await provisionNewTarget(hub);
+    if (target && (await onPlaced([target]))) showSnack('Мишень назначена и проверена', { tone: 'success' });
+  };
+  const number = async () => {
+    const targets = await showTargetAutoNumberingSheet(hub);
+    if (!targets) return;
+    showSnack('Нумерация выбранной полки записана и проверена', { tone: 'success' });
+    await onPlaced(targets);
   };
   const manage = ({ identity }: TargetNode) => {
     const sheet = showTargetDetailsSheet({
@@ -66,6 +84,18 @@ export function TargetHubHardwareScreen({ controller, access, onBindHardware }: 
           <Typography variant="h3" component="h2" sx={{ flex: 1 }}>
             Блок управления
           </Typography>
+          <HeaderAction
+            title="Назначить новую плату"
+            icon={<AddIcon />}
+            isEnabled={mayBegin && access.canConfigureNow()}
+            onClick={() => void run(provision)}
+          />
+          <HeaderAction
+            title="Автоматическая нумерация мишеней"
+            icon={<NumbersIcon />}
+            isEnabled={mayBegin && access.canConfigureNow() && access.canControlNow()}
+            onClick={() => void run(number)}
+          />
           <HeaderAction
             title="Повторить опрос"
             icon={<RefreshIcon />}
@@ -95,6 +125,7 @@ export function TargetHubHardwareScreen({ controller, access, onBindHardware }: 
             ))}
           </Box>
         )}
+        <HubDiagnosticsSection hub={hub} />
       </Stack>
     </PullToRefresh>
   );

@@ -1,0 +1,113 @@
+import { ThemeProvider } from '@mui/material/styles';
+import { useState } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AppTheme } from '@/core/theme/app-theme';
+import { OverlayHost, overlays } from '@/core/ui';
+import type { TargetManagementController } from '../../application/target-management-controller';
+import { TargetHubException } from '../../hardware/domain';
+import { FakeTargetHub, targetNode, targetStatus } from '../../hardware/testing/fake-target-hub';
+import type { BindHardware } from '../details/placement/target-relocation';
+import { useServerRecord } from '../equipment/server-record';
+import { TargetHubHardwareScreen } from './hub-screen';
+
+const bind = vi.fn<BindHardware>();
+
+beforeEach(() => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
+  bind.mockReset().mockResolvedValue(undefined);
+});
+afterEach(() => {
+  overlays.clear();
+  vi.restoreAllMocks();
+});
+
+const at = (testId: string) => page.getByTestId(testId);
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const places = () =>
+  bind.mock.calls.map(([{ address, placement }]) => [address, placement.cabinet, placement.shelf, placement.position]);
+
+function Screen({ hub }: { hub: FakeTargetHub }) {
+  const [management] = useState(() => ({}) as TargetManagementController);
+  const { record, notice } = useServerRecord(management, hub, bind);
+  return (
+    <ThemeProvider theme={AppTheme.dark}>
+      {notice}
+      <TargetHubHardwareScreen
+        controller={hub}
+        access={{ canControlNow: () => true, canConfigureNow: () => true, boardFirmwareBusyNow: () => false }}
+        onBindHardware={bind}
+        onPlaced={record}
+      />
+      <OverlayHost />
+    </ThemeProvider>
+  );
+}
+
+async function show(hub: FakeTargetHub): Promise<FakeTargetHub> {
+  await render(<Screen hub={hub} />);
+  return hub;
+}
+
+it('a new target is written first and then told to the server, which alone is repeated', async () => {
+  const hub = await show(new FakeTargetHub());
+  hub.suggestFreeTargetAddress.mockReturnValue(7);
+  const placed = targetNode({ address: 7, place: [2, 1, 3] });
+  hub.provisionFactoryTarget
+    .mockRejectedValueOnce(new TargetHubException('Новая мишень не отвечает'))
+    .mockResolvedValue(placed);
+  bind.mockRejectedValueOnce(new Error('offline'));
+
+  await button('Назначить новую плату').click();
+  await at('provision-target-cabinet').fill('33');
+  await at('provision-target-save').click();
+  await expect.element(at('provision-target-error')).toHaveTextContent('Номер шкафа должен быть от 1 до 32');
+  expect(hub.provisionFactoryTarget).not.toHaveBeenCalled();
+  await at('provision-target-cabinet').fill('2');
+  await at('provision-target-position').fill('3');
+  await at('provision-target-save').click();
+  await expect.element(at('provision-target-error')).toHaveTextContent('Новая мишень не отвечает');
+  expect(bind).not.toHaveBeenCalled();
+
+  await at('provision-target-save').click();
+  await expect.element(at('targets-unrecorded')).toHaveTextContent('RS-485 №7, но серверная привязка не завершена');
+  // Somebody has moved it since.
+  hub.showTargets([targetNode({ address: 7, place: [2, 1, 4] })]);
+  await button('Повторить').click();
+  await expect.element(at('targets-unrecorded')).not.toBeInTheDocument();
+  expect(hub.provisionFactoryTarget).toHaveBeenCalledTimes(2);
+  expect(places()).toEqual([
+    [7, 2, 1, 3],
+    [7, 2, 1, 4],
+  ]);
+});
+
+it('a shelf is numbered in the order in which its targets are lowered, and the server learns of each', async () => {
+  const hub = await show(new FakeTargetHub([1, 2, 3].map((address) => targetNode({ address }))));
+  const lowered = new Set<number>();
+  hub.readTargetStatus.mockImplementation(async (address) => targetStatus({ raised: !lowered.has(address) }));
+  await button('Автоматическая нумерация мишеней').click();
+  await at('target-auto-numbering-shelf-plus').click();
+  await at('target-auto-numbering-start').click();
+  expect(hub.prepareTargetsForAutoNumbering).toHaveBeenCalledWith([1, 2, 3]);
+
+  const counted = at('target-auto-numbering-captured');
+  lowered.add(3);
+  await expect.element(counted).toHaveTextContent('1');
+  hub.readTargetStatus.mockRejectedValueOnce(new TargetHubException('Нет ответа'));
+  lowered.add(1);
+  await expect.element(counted).toHaveTextContent('2');
+
+  // One that was raised again would be numbered where nobody sees it lie.
+  lowered.delete(3);
+  await at('target-auto-numbering-finish').click();
+  await expect.element(page.getByText('Мишень RS-485 №3 должна оставаться опущенной перед записью.')).toBeVisible();
+  expect(hub.applyAutoNumberingShelf).not.toHaveBeenCalled();
+  lowered.add(3);
+  await at('target-auto-numbering-finish').click();
+  await expect.poll(places).toEqual([
+    [3, 1, 2, 1],
+    [1, 1, 2, 2],
+  ]);
+});

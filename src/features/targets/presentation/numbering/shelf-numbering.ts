@@ -1,0 +1,189 @@
+import { unawaited } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
+import { instantFromMs } from '@/core/time/instant';
+import type { TargetHub } from '../../hardware/application/target-hub';
+import {
+  type TargetAutoNumberingCapture,
+  TargetAutoNumberingPlan,
+  TargetHubBusyException,
+  TargetHubException,
+  type TargetStatus,
+  targetAutoNumberingPlacements,
+} from '../../hardware/domain';
+import type { BoundTarget } from '../details/placement/target-relocation';
+import { targetErrorText } from '../target-error-text';
+
+const pollMs = 300;
+/** What the server can record of a shelf. */
+const mostPositions = 64;
+
+class InventoryChanged extends TargetHubException {
+  constructor() {
+    super('Состав мишеней изменился; начните нумерацию заново.');
+  }
+}
+
+/** Numbers the targets of a shelf in the order in which somebody lowers them by hand. */
+export class ShelfNumbering extends ChangeNotifier {
+  plan: TargetAutoNumberingPlan | undefined;
+  captures: readonly TargetAutoNumberingCapture[] = [];
+  errorText: string | undefined;
+  work: 'preparing' | 'finishing' | undefined;
+  private readonly hub: TargetHub;
+  /** UIDs of all raised targets by address. */
+  private expected: ReadonlyMap<number, string> = new Map();
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private poll: Promise<void> | undefined;
+  /** The next look that succeeds takes it back. What kept the shelf from being written stays. */
+  private pollError: string | undefined;
+
+  constructor(hub: TargetHub) {
+    super();
+    this.hub = hub;
+  }
+
+  override dispose(): void {
+    this.stopPolling();
+    super.dispose();
+  }
+
+  /** Raises all targets: whoever then lowers some shows where the shelf is. */
+  async start(shelf: { readonly cabinet: number; readonly shelf: number }): Promise<void> {
+    await this.during('preparing', async () => {
+      const plan = new TargetAutoNumberingPlan(shelf);
+      const targets = this.hub.orderedTargets;
+      if (targets.some(({ online }) => !online)) {
+        throw new TargetHubException('Для нумерации все обнаруженные мишени должны быть на связи.');
+      }
+      const usable = targets
+        .map(({ identity }) => identity)
+        .filter(({ address, uidHex }) => uidHex !== '' && this.hub.targetVerifiedForQuickCommands(address));
+      if (usable.length === 0) throw new TargetHubException('Нет доступных мишеней для нумерации.');
+      await this.hub.prepareTargetsForAutoNumbering(usable.map(({ address }) => address));
+      this.expected = new Map(usable.map(({ address, uidHex }) => [address, uidHex]));
+      this.plan = plan;
+    });
+    if (this.plan) this.startPolling();
+  }
+
+  /** Writes the places. Gives them when all of them are written. */
+  async finish(): Promise<readonly BoundTarget[] | undefined> {
+    const { plan } = this;
+    if (!plan || this.captures.length === 0) return undefined;
+    this.stopPolling();
+    const written = await this.during('finishing', async () => {
+      // The line serves one question at a time.
+      await this.poll;
+      for (const address of this.expected.keys()) await this.requireSettled(address);
+      const placements = targetAutoNumberingPlacements(plan, this.captures);
+      const targets = [...placements].map(([address, placement]) => {
+        return { uid: this.present(address).identity.uid.slice(), address, placement };
+      });
+      await this.hub.applyAutoNumberingShelf({ cabinet: plan.cabinet, shelf: plan.shelf, placements });
+      return targets;
+    });
+    if (!written) this.startPolling();
+    return written;
+  }
+
+  private async during<T>(work: 'preparing' | 'finishing', run: () => Promise<T>): Promise<T | undefined> {
+    if (this.work) return undefined;
+    this.work = work;
+    this.showError(undefined);
+    try {
+      return await run();
+    } catch (error) {
+      this.errorText = targetErrorText(error);
+      return undefined;
+    } finally {
+      this.work = undefined;
+      this.notify();
+    }
+  }
+
+  private startPolling(): void {
+    if (this.disposed || this.timer !== undefined) return;
+    this.timer = setInterval(() => {
+      this.poll ??= this.lookForLowered().finally(() => {
+        this.poll = undefined;
+      });
+      unawaited(this.poll, 'look for a lowered target');
+    }, pollMs);
+  }
+
+  private stopPolling(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+  }
+
+  /** An answer that got lost does not end the numbering: the next look tells. */
+  private async lookForLowered(): Promise<void> {
+    try {
+      await this.captureNext();
+      if (this.pollError !== undefined && this.errorText === this.pollError) this.showError(undefined);
+      this.pollError = undefined;
+    } catch (error) {
+      if (error instanceof InventoryChanged) this.stopPolling();
+      if (this.work || error instanceof TargetHubBusyException) return;
+      this.pollError = targetErrorText(error);
+      this.showError(this.pollError);
+    }
+  }
+
+  /** At most one: of two that lie there already nobody could say which was the first. */
+  private async captureNext(): Promise<void> {
+    for (const [address, uid] of this.expected) {
+      if (this.isCaptured(address)) continue;
+      const { raised, operation } = await this.statusOf(address);
+      if (this.disposed) return;
+      if (raised || operation !== 'none') continue;
+      if (this.captures.length >= mostPositions) {
+        throw new TargetHubException(`В одной полке нельзя пронумеровать больше ${mostPositions} мишеней.`);
+      }
+      const capture = { address, uid, capturedAt: instantFromMs(Date.now()), order: this.captures.length };
+      this.captures = [...this.captures, capture];
+      this.notify();
+      return;
+    }
+  }
+
+  private async requireSettled(address: number): Promise<void> {
+    const { raised, operation } = await this.statusOf(address);
+    const name = `Мишень RS-485 №${address}`;
+    if (operation !== 'none') {
+      throw new TargetHubException(`Дождитесь остановки мишени RS-485 №${address}.`);
+    }
+    if (this.isCaptured(address) && raised) {
+      throw new TargetHubException(`${name} должна оставаться опущенной перед записью.`);
+    }
+    if (!this.isCaptured(address) && !raised) {
+      throw new TargetHubException(
+        `${name} уже опущена, но ещё не зафиксирована. Дождитесь её появления в счётчике и повторите.`,
+      );
+    }
+  }
+
+  private async statusOf(address: number): Promise<TargetStatus> {
+    this.present(address);
+    const status = await this.hub.readTargetStatus(address);
+    if (status.fault !== 'none') {
+      throw new TargetHubException(`Мишень RS-485 №${address} сообщает ошибку.`);
+    }
+    return status;
+  }
+
+  private present(address: number) {
+    const node = this.hub.nodes.get(address);
+    if (node?.online && node.identity.uidHex === this.expected.get(address)) return node;
+    throw new InventoryChanged();
+  }
+
+  private isCaptured(address: number): boolean {
+    return this.captures.some((capture) => capture.address === address);
+  }
+
+  private showError(text: string | undefined): void {
+    this.errorText = text;
+    this.notify();
+  }
+}
