@@ -72,6 +72,17 @@ it('a target is stopped while another command still runs, and nothing else can b
   await expect.element(at('target-1-stop')).toBeEnabled();
 });
 
+it('while the hub plays with its targets one of them can only be stopped', async () => {
+  const hub = detailsHub();
+  hub.demoRunning = true;
+  open(hub);
+  await expect.element(at('target-1-stop')).toBeEnabled();
+  await expect.element(at('target-1-raise')).toBeDisabled();
+  await expect.element(at('target-1-front-light')).toBeDisabled();
+  await at('target-1-stop').click();
+  expect(hub.runTargetCommand).toHaveBeenCalledExactlyOnceWith(1, 19);
+});
+
 it('nothing is sent to another board that answers at the address', async () => {
   const hub = open(detailsHub());
   await expect.element(at('target-1-raise')).toBeEnabled();

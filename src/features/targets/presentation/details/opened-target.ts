@@ -127,6 +127,11 @@ export class OpenedTarget extends ChangeNotifier {
     return this.identityState !== 'changed' && !this.isOnline;
   }
 
+  /** The hub moves its targets itself, and lets nothing but a stop through. */
+  get isInDemo(): boolean {
+    return this.hub.demoRunning;
+  }
+
   /** It can be asked for its settings and readings. */
   get isReadable(): boolean {
     return this.isReachable && this.hub.phase === 'ready';
@@ -202,7 +207,8 @@ export class OpenedTarget extends ChangeNotifier {
 
   private get isReachable(): boolean {
     const { busyTargetAddress, otaProgress, firmwareDownloadInProgress, maintenanceGate } = this.hub;
-    const isHubTaken = busyTargetAddress !== undefined || otaProgress !== undefined || firmwareDownloadInProgress;
+    const isFirmwareAtWork = otaProgress !== undefined || firmwareDownloadInProgress;
+    const isHubTaken = busyTargetAddress !== undefined || isFirmwareAtWork || this.isInDemo;
     const isRadioTaken = maintenanceGate.held || this.access.boardFirmwareBusyNow() || this.hub.externalBleBusy();
     return this.isOnline && !isHubTaken && !isRadioTaken;
   }

@@ -135,14 +135,15 @@ function Waiting({ children }: { children: ReactNode }) {
 }
 
 function Notices({ target }: { target: OpenedTarget }) {
-  const { error, identityState, isRecovering } = target;
+  const { error, identityState, isRecovering, isInDemo } = target;
   const isChanged = identityState === 'changed';
-  if (!error && !isChanged && !isRecovering) return null;
+  if (!error && !isChanged && !isRecovering && !isInDemo) return null;
   return (
     <Box sx={{ px: 2, pt: 1.5, pb: 0.5, display: 'flex', flexDirection: 'column', gap: 1, flex: 'none' }}>
       {isChanged && (
         <Alert severity="warning">Подключено другое устройство. Закройте окно и выберите мишень заново.</Alert>
       )}
+      {isInDemo && <Alert severity="info">Демо выполняется…</Alert>}
       {isRecovering && (
         <Waiting>Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.</Waiting>
       )}
