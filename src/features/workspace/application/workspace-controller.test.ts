@@ -90,6 +90,17 @@ describe('an owner', () => {
     expect(workspace.location?.name).toBe('Новая');
   });
 
+  it('creates a location once though the answer is lost', async () => {
+    const create = (name: string) => workspace.createLocationWithoutSelecting({ name, ...place });
+    tablet.play({ lose: { 'location.create': 1 } });
+    await expect(create('Юг')).rejects.toMatchObject({ code: 'transport_error' });
+    const { id } = await create('Юг');
+    expect(names()).toEqual(['Арена', 'Север', 'Юг']);
+    expect((await create('Юг')).id).not.toBe(id);
+    await workspace.retry();
+    expect(names()).toEqual(['Арена', 'Север', 'Юг', 'Юг']);
+  });
+
   it('is ready when a late failure follows a newer answer', async () => {
     const answer = tablet.wire.hold('organization.list');
     const early = workspace.retry();

@@ -56,6 +56,8 @@ export class WorkspaceContext {
   errorMessage?: string;
   isChangingLocation = false;
   updatingLocationId?: string;
+  /** A new location whose answer was lost, with the locations that were there before. */
+  unansweredCreation?: { readonly organizationId: string; readonly knownIds: ReadonlySet<string> };
   /** Must agree before the current location is left. */
   locationChangeGuard?: LocationChangeGuard;
 
@@ -121,6 +123,7 @@ export class WorkspaceContext {
     this.organizations = [];
     this.isChangingLocation = false;
     this.updatingLocationId = undefined;
+    this.unansweredCreation = undefined;
     this.show('idle');
   }
 

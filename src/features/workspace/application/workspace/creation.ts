@@ -1,9 +1,11 @@
+import { isUnreachable } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import type { NewLocation, NewOrganization } from '../../data/workspace-repository';
 import type { RangeLocation, RangeOrganization } from '../../domain';
 import { requireNoChange } from './changes';
 import type { WorkspaceContext } from './context';
+import { visibleLocations } from './load';
 import { selectLocation, selectOrganization } from './selection';
 
 export type { NewLocation, NewOrganization };
@@ -37,7 +39,7 @@ export async function createLocationWithoutSelecting(
   const { organization } = context;
   if (!organization) throw new StateError('Select an organization first.');
   const turn = context.begin();
-  const location = await context.server.createLocation(organization.id, init);
+  const location = (await alreadyCreated(context, organization, init)) ?? (await create(context, organization, init));
   context.reads.changed();
   if (turn.isLive() && context.organization?.id === organization.id) {
     context.locations = withLast(context.locations, location);
@@ -45,6 +47,36 @@ export async function createLocationWithoutSelecting(
     context.notify();
   }
   return location;
+}
+
+async function create(
+  context: WorkspaceContext,
+  { id: organizationId }: RangeOrganization,
+  init: NewLocation,
+): Promise<RangeLocation> {
+  const knownIds = new Set(context.locations.map(({ id }) => id));
+  try {
+    return await context.server.createLocation(organizationId, init);
+  } catch (error) {
+    if (isUnreachable(error)) context.unansweredCreation = { organizationId, knownIds };
+    throw error;
+  }
+}
+
+/**
+ * The server may have created the location though its answer was lost, and it does not recognise a repeat: the list must
+ * tell before anything is created again.
+ */
+async function alreadyCreated(
+  context: WorkspaceContext,
+  organization: RangeOrganization,
+  { name }: NewLocation,
+): Promise<RangeLocation | undefined> {
+  const unanswered = context.unansweredCreation;
+  if (unanswered?.organizationId !== organization.id) return undefined;
+  const locations = await visibleLocations(context, organization);
+  context.unansweredCreation = undefined;
+  return locations.find((location) => !unanswered.knownIds.has(location.id) && location.name === name.trim());
 }
 
 /** A load may have brought the new record already. */

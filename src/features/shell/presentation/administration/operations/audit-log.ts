@@ -8,7 +8,7 @@ import type { RangeAuditEvent } from '@/features/range/domain';
 export class AuditLog extends ChangeNotifier {
   events: readonly RangeAuditEvent[] = [];
   error: string | undefined;
-  isLoading = false;
+  isLoading = true;
   isLoadingMore = false;
   private nextOffset: number | undefined;
   private readonly operations: Pick<RangeOperationsController, 'listAudit'>;

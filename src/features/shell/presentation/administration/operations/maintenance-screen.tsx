@@ -10,7 +10,8 @@ import LinearProgress from '@mui/material/LinearProgress';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import { useCallback, useEffect, useState } from 'react';
-import { looksOffline } from '@/core/api';
+import { isUnreachable } from '@/core/api';
+import { Epoch } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { dayAndTimeText } from '@/core/text';
@@ -29,30 +30,42 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
   const [records, setRecords] = useState<readonly RangeMaintenanceRecord[]>([]);
   const [isLoading, setLoading] = useState(true);
   const [error, setError] = useState<unknown>();
+  const [isChanging, setChanging] = useState(false);
+  /** A change went out and no answer came: the records may be old. */
+  const [isUnsure, setUnsure] = useState(false);
+  const [loads] = useState(() => new Epoch());
   const load = useCallback(async () => {
+    const turn = loads.next();
+    const isWanted = () => turn.live && alive();
     setLoading(true);
     try {
       const page = await controller.listDeviceMaintenance();
-      if (!alive()) return;
+      if (!isWanted()) return;
       setRecords(page.records);
       setError(undefined);
+      setUnsure(false);
     } catch (failure) {
-      if (alive()) setError(failure);
+      if (isWanted()) setError(failure);
     } finally {
-      if (alive()) setLoading(false);
+      if (isWanted()) setLoading(false);
     }
-  }, [controller, alive]);
+  }, [controller, alive, loads]);
   useEffect(() => unawaited(load(), 'load the maintenance'), [load]);
 
   const change = async (work: Promise<unknown>, done: string) => {
+    setChanging(true);
     try {
       await work;
       await load();
       if (alive()) showSnack(done, { tone: 'success' });
     } catch (failure) {
-      if (alive()) showSnack(operatorText(failure, '', { any: true }), { tone: 'error' });
+      if (!alive()) return;
+      showSnack(operatorText(failure, '', { any: true }), { tone: 'error' });
       // The server may have carried it out: a second tap must not open a second record.
-      if (looksOffline(failure)) await load();
+      if (isUnreachable(failure)) setUnsure(true);
+      await load();
+    } finally {
+      if (alive()) setChanging(false);
     }
   };
   const open = async (device: RangeDeviceRecord) => {
@@ -70,7 +83,7 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
 
   const opened = new Map(records.filter(({ status }) => status === 'open').map((record) => [record.deviceId, record]));
   const closed = records.filter(({ status }) => status === 'closed').slice(0, 8);
-  const isKnown = error === undefined || records.length > 0;
+  const isKnown = !isUnsure && (error === undefined || records.length > 0);
   const devices = [...operations.devices].sort(byLane);
   return (
     <Page title="Обслуживание">
@@ -93,7 +106,7 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
               device={device}
               record={opened.get(device.id)}
               isKnown={isKnown}
-              isBusy={operations.isMutating}
+              isBusy={operations.isMutating || isChanging}
               onOpen={() => unawaited(open(device), 'open maintenance')}
               onClose={(record) => unawaited(close(record), 'close maintenance')}
             />

@@ -3,7 +3,7 @@ import PersonAddIcon from '@mui/icons-material/PersonAdd';
 import SendIcon from '@mui/icons-material/Send';
 import InputAdornment from '@mui/material/InputAdornment';
 import TextField from '@mui/material/TextField';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { useNotifier } from '@/core/state';
 import { operatorText, SectionTitle, SheetForm } from '@/core/ui';
 import type { RangeRole } from '@/features/auth/domain';
@@ -13,14 +13,35 @@ import { RoleChoice } from './staff-parts';
 
 const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
+/** A repeat must not invite twice, and another invitation must not pass for a repeat. */
+export class InvitationRequests {
+  private last?: { readonly content: string; readonly id: string };
+
+  /** Something was sent and the server's answer is not known. */
+  get isUnsure(): boolean {
+    return this.last !== undefined;
+  }
+
+  idOf(...content: readonly unknown[]): string {
+    const text = JSON.stringify(content);
+    if (this.last?.content !== text) this.last = { content: text, id: `member-invite-${Date.now() * 1000}` };
+    return this.last.id;
+  }
+
+  forget(): void {
+    this.last = undefined;
+  }
+}
+
 interface InviteSheetProps {
   readonly members: RangeMembersController;
+  readonly requests: InvitationRequests;
   /** True: the letter is on its way. */
   readonly onSent: (isLetterSent: boolean) => void;
 }
 
 /** Invites somebody by e-mail, with one role for one or more locations. */
-export function InviteSheet({ members: controller, onSent }: InviteSheetProps) {
+export function InviteSheet({ members: controller, requests, onSent }: InviteSheetProps) {
   const members = useNotifier(controller);
   const { availableInviteRoles: roles, availableInviteLocations: locations, currentLocationId } = members;
   const [email, setEmail] = useState('');
@@ -30,14 +51,6 @@ export function InviteSheet({ members: controller, onSent }: InviteSheetProps) {
     const first = locations.find(({ id }) => id === currentLocationId) ?? locations[0];
     return new Set(first && [first.id]);
   });
-  // A repeat must not invite twice, and another invitation must not pass for a repeat.
-  const requestId = useRef<string>(undefined);
-  const change = <T,>(set: (value: T) => void) => {
-    return (value: T) => {
-      requestId.current = undefined;
-      set(value);
-    };
-  };
 
   const check = () => {
     const isRight = emailPattern.test(email.trim());
@@ -46,9 +59,11 @@ export function InviteSheet({ members: controller, onSent }: InviteSheetProps) {
   };
   const send = async () => {
     if (!role) return;
-    requestId.current ??= `member-invite-${Date.now() * 1000}`;
-    const clientRequestId = requestId.current;
-    onSent(await controller.invite({ clientRequestId, email: email.trim(), locationIds: chosen, role }));
+    const invitation = { email: email.trim(), locationIds: chosen, role };
+    const clientRequestId = requests.idOf(invitation.email, role, [...chosen].sort());
+    const isLetterSent = await controller.invite({ clientRequestId, ...invitation });
+    requests.forget();
+    onSent(isLetterSent);
   };
   return (
     <SheetForm
@@ -79,7 +94,7 @@ export function InviteSheet({ members: controller, onSent }: InviteSheetProps) {
         error={emailError !== undefined}
         helperText={emailError}
         onChange={({ target }) => {
-          change(setEmail)(target.value);
+          setEmail(target.value);
           setEmailError(undefined);
         }}
         slotProps={{
@@ -102,14 +117,14 @@ export function InviteSheet({ members: controller, onSent }: InviteSheetProps) {
         }}
       />
       <SectionTitle text="Роль и права" />
-      <RoleChoice roles={roles} chosen={role} disabled={false} onChoose={change(setRole)} />
+      <RoleChoice roles={roles} chosen={role} disabled={false} onChoose={setRole} />
       <SectionTitle text="Область доступа" />
       <LocationAccess
         locations={locations}
         chosen={chosen}
         canChoose={members.isOwner && locations.length >= 2}
         isAdministrators={members.isAdministrator && !members.isOwner}
-        onChange={change(setChosen)}
+        onChange={setChosen}
       />
     </SheetForm>
   );

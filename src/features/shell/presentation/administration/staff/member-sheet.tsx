@@ -11,6 +11,7 @@ import Stack from '@mui/material/Stack';
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
+import { isUnreachable, RangeApiException } from '@/core/api';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { confirmDialog, operatorText, ProgressButton, SectionTitle, Sheet, StatusBanner, useAlive } from '@/core/ui';
@@ -33,8 +34,9 @@ interface Changes {
   run(change: () => Promise<string>, failure?: string): void;
 }
 
-export function MemberSheet({ members: controller, member, onDone }: MemberSheetProps) {
+export function MemberSheet({ members: controller, member: opened, onDone }: MemberSheetProps) {
   const alive = useAlive();
+  const member = useNotifier(controller).members.find(({ id }) => id === opened.id) ?? opened;
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const run = async (change: () => Promise<string>, failure: string) => {
@@ -45,6 +47,8 @@ export function MemberSheet({ members: controller, member, onDone }: MemberSheet
       if (alive()) onDone(message);
     } catch (refused) {
       if (alive()) setError(operatorText(refused, failure));
+      // The change may have been made all the same, or somebody else made one: go on from what the server has.
+      if (isUnreachable(refused) || hasChangedMeanwhile(refused)) await controller.load();
     } finally {
       if (alive()) setBusy(false);
     }
@@ -70,6 +74,10 @@ export function MemberSheet({ members: controller, member, onDone }: MemberSheet
       </Stack>
     </Sheet>
   );
+}
+
+function hasChangedMeanwhile(error: unknown): boolean {
+  return error instanceof RangeApiException && error.statusCode === 409;
 }
 
 function Status({ member }: { member: RangeMember }) {

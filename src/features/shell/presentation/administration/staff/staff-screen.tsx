@@ -16,7 +16,7 @@ import LinearProgress from '@mui/material/LinearProgress';
 import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { count, invitationsWord, locationsWord, membersWord } from '@/core/text';
@@ -36,7 +36,7 @@ import type { RangeRole } from '@/features/auth/domain';
 import { roleLabels } from '@/features/auth/presentation/roles';
 import type { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeMember } from '@/features/workspace/domain';
-import { InviteSheet } from './invite-sheet';
+import { InvitationRequests, InviteSheet } from './invite-sheet';
 import { MemberCard } from './member-card';
 import { MemberSheet } from './member-sheet';
 import { isRevoked, memberStatus, roleWords } from './staff-words';
@@ -47,13 +47,20 @@ const roles = Object.keys(roleWords) as readonly RangeRole[];
 export function RangeMembersSettingsScreen({ members: controller }: { members: RangeMembersController }) {
   const alive = useAlive();
   const members = useNotifier(controller);
-  const load = () => controller.load();
+  const [requests] = useState(() => new InvitationRequests());
+  const load = async () => {
+    await controller.load();
+    // The list shows whatever became of an invitation without an answer.
+    if (controller.state === 'ready') requests.forget();
+  };
   useEffect(() => unawaited(controller.load(), 'load the staff'), [controller]);
 
   const invite = async () => {
-    const sent = await openSheet<boolean>((close) => <InviteSheet members={controller} onSent={close} />);
-    if (sent === undefined) return;
-    if (alive()) {
+    const sent = await openSheet<boolean>((close) => (
+      <InviteSheet members={controller} requests={requests} onSent={close} />
+    ));
+    if (sent === undefined && !requests.isUnsure) return;
+    if (sent !== undefined && alive()) {
       showSnack(sent ? 'Приглашение отправлено на email.' : 'Приглашение создано, но письмо не отправлено сервером.', {
         tone: sent ? 'success' : 'warning',
       });

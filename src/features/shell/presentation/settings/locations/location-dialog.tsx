@@ -61,9 +61,9 @@ const knownLocation = {
 
 /** All details of a location, where the account screen changes only its name and address. */
 export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSave, errorText }: LocationDialogProps) {
-  const before = detailsOf(location, usualTimezone);
+  const before = trimmed(detailsOf(location, usualTimezone));
   const [texts, setTexts] = useState(before);
-  const [isChecked, setChecked] = useState(false);
+  const [checked, setChecked] = useState<readonly (keyof LocationDetails)[]>([]);
   const [isZoneShown, setZoneShown] = useState(false);
   const nameField = useRef<HTMLInputElement>(null);
   const zoneField = useRef<HTMLInputElement>(null);
@@ -73,7 +73,7 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
   const zoneFault = faultOfZone(details.timezone);
   const isChanged = Object.entries(before).some(([name, text]) => details[name as keyof LocationDetails] !== text);
   const check = () => {
-    setChecked(true);
+    setChecked(['name', 'timezone']);
     if (zoneFault) setZoneShown(true);
     if (nameFault) focusSoon(nameField);
     else if (zoneFault) focusSoon(zoneField);
@@ -81,7 +81,10 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
   };
   const field = (name: keyof LocationDetails) => ({
     value: texts[name],
-    onChange: (event: { target: { value: string } }) => setTexts({ ...texts, [name]: event.target.value }),
+    onChange: (event: { target: { value: string } }) => {
+      setTexts({ ...texts, [name]: event.target.value });
+      setChecked(checked.filter((other) => other !== name));
+    },
   });
   return (
     <SheetForm
@@ -106,11 +109,16 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
         placeholder="Например, Основной зал"
         autoFocus={!location}
         {...field('name')}
-        error={isChecked && nameFault !== undefined}
-        helperText={isChecked && nameFault}
+        error={checked.includes('name') && nameFault !== undefined}
+        helperText={checked.includes('name') && nameFault}
         inputRef={nameField}
         slotProps={{
-          htmlInput: { 'data-testid': 'settings-location-name-field', maxLength: 120, enterKeyHint: 'next' },
+          htmlInput: {
+            'data-testid': 'settings-location-name-field',
+            maxLength: 120,
+            autoCapitalize: 'sentences',
+            enterKeyHint: 'next',
+          },
         }}
       />
       <SectionLabel>АДРЕС · НЕОБЯЗАТЕЛЬНО</SectionLabel>
@@ -119,7 +127,12 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
         placeholder="Тбилиси"
         {...field('city')}
         slotProps={{
-          htmlInput: { 'data-testid': 'settings-location-city-field', maxLength: 120, enterKeyHint: 'next' },
+          htmlInput: {
+            'data-testid': 'settings-location-city-field',
+            maxLength: 120,
+            autoCapitalize: 'words',
+            enterKeyHint: 'next',
+          },
         }}
       />
       <TextField
@@ -129,7 +142,12 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
         maxRows={3}
         {...field('address')}
         slotProps={{
-          htmlInput: { 'data-testid': 'settings-location-address-field', maxLength: 255, enterKeyHint: 'done' },
+          htmlInput: {
+            'data-testid': 'settings-location-address-field',
+            maxLength: 255,
+            autoCapitalize: 'sentences',
+            enterKeyHint: 'done',
+          },
         }}
       />
       <SectionLabel>ЧАСОВОЙ ПОЯС</SectionLabel>
@@ -146,8 +164,8 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
           label="Часовой пояс IANA"
           placeholder="Asia/Tbilisi"
           {...field('timezone')}
-          error={isChecked && zoneFault !== undefined}
-          helperText={(isChecked && zoneFault) || 'Например, Europe/Moscow или Asia/Tbilisi'}
+          error={checked.includes('timezone') && zoneFault !== undefined}
+          helperText={(checked.includes('timezone') && zoneFault) || 'Например, Europe/Moscow или Asia/Tbilisi'}
           inputRef={zoneField}
           slotProps={{
             htmlInput: {

@@ -1,0 +1,102 @@
+import { expect, it } from 'vitest';
+import { RangeOperationsController } from '@/features/range/application/operations-controller';
+import { RangeLocationScope } from '@/features/range/domain';
+import { RangeMembersController } from '@/features/workspace/application/members-controller';
+import { ScreenTablet } from '@/features/workspace/testing/screen-tablet';
+import { RangeMaintenanceScreen } from './operations/maintenance-screen';
+import { RangeMembersSettingsScreen } from './staff/staff-screen';
+
+async function showStaff(name: string) {
+  const tablet = await ScreenTablet.signedIn(name);
+  const { session, workspace, platform } = tablet;
+  const members = new RangeMembersController({ session, workspace, clock: platform.clock });
+  const screen = await tablet.show(<RangeMembersSettingsScreen members={members} />);
+  const invited = (email: string) => members.members.filter((member) => member.email === email).length;
+  return { tablet, screen, members, invited };
+}
+
+it('an invitation whose answer is lost goes out once, and the next one to whom it names', async () => {
+  const { tablet, screen, invited } = await showStaff('owner');
+  const email = screen.getByTestId('member-invite-email-field');
+  const send = screen.getByTestId('member-invite-submit');
+  await screen.getByTestId('members-invite-button').click();
+  await email.fill('ira@range.test');
+  await tablet.play({ lose: { 'member.invite': 2 } });
+  await send.click();
+  await expect.element(screen.getByTestId('member-invite-error')).toBeVisible();
+  await screen.getByTestId('member-invite-role-operator').click();
+  await send.click();
+  await expect.element(screen.getByTestId('member-invite-error')).toBeVisible();
+  await email.fill('lev@range.test');
+  await email.fill('ira@range.test');
+  await send.click();
+  await expect.element(screen.getByTestId('snack')).toHaveTextContent('Приглашение отправлено на email.');
+  await expect.poll(() => invited('ira@range.test')).toBe(1);
+
+  await screen.getByTestId('members-invite-button').click();
+  await email.fill('mia@range.test');
+  await tablet.play({ lose: { 'member.invite': 1 } });
+  await send.click();
+  await expect.element(screen.getByTestId('member-invite-error')).toBeVisible();
+  await email.fill('lev@range.test');
+  await send.click();
+  await expect.poll(() => [invited('mia@range.test'), invited('lev@range.test')]).toEqual([1, 1]);
+});
+
+it('somebody who works at two locations loses none by mistake', async () => {
+  const { screen, members } = await showStaff('owner');
+  await screen.getByTestId('member-manage-mem_tech').click();
+  await expect.element(screen.getByTestId('member-manage-save')).toBeDisabled();
+  await screen.getByTestId('member-invite-role-operator').click();
+  await screen.getByTestId('member-manage-save').click();
+  await expect.element(screen.getByText('Оставить одну точку?')).toBeVisible();
+  await screen.getByRole('button', { name: 'Отмена' }).click();
+  await members.load();
+  const technician = members.members.find(({ id }) => id === 'mem_tech');
+  expect([technician?.role, technician?.locationIds.length]).toEqual(['technician', 2]);
+});
+
+it('a suspension whose answer is lost can be taken back at once', async () => {
+  const { tablet, screen } = await showStaff('admin');
+  await screen.getByTestId('member-manage-mem_operator').click();
+  await tablet.play({ lose: { 'member.suspend': 1 } });
+  await screen.getByTestId('member-manage-suspend').click();
+  await screen.getByRole('button', { name: 'Заблокировать', exact: true }).click();
+  await screen.getByTestId('member-manage-restore').click();
+  await expect.element(screen.getByTestId('member-status-mem_operator')).toHaveTextContent('Активен');
+});
+
+it('a board goes to maintenance once and comes back once though the answers are lost', async () => {
+  const tablet = await ScreenTablet.signedIn('tech');
+  const { session, platform } = tablet;
+  const scope = new RangeLocationScope({ organizationId: 'org_demo', locationId: 'loc_arena' });
+  const operations = new RangeOperationsController({ ...platform, session, scope });
+  await operations.refresh();
+  const screen = await tablet.show(<RangeMaintenanceScreen operations={operations} />);
+  const board = screen.getByTestId('maintenance-device-dev_1');
+  const works = async () => {
+    const { records } = await operations.listDeviceMaintenance();
+    return records.filter(({ deviceId }) => deviceId === 'dev_1').map(({ status }) => status);
+  };
+  const before = await works();
+
+  await board.getByRole('button', { name: 'В обслуживание' }).click();
+  await screen.getByText('Ремонт', { exact: true }).click();
+  await tablet.play({ lose: { 'device.maintenance.update': 1 } });
+  await screen.getByRole('button', { name: 'Открыть обслуживание' }).click();
+  // Nobody knows yet whether the board is out of use.
+  await expect.element(board.getByRole('button', { name: 'Сервис недоступен' })).toBeDisabled();
+  await session.revalidate();
+  await screen.getByRole('button', { name: 'Повторить' }).click();
+  await expect.element(board.getByRole('button', { name: 'Вернуть в строй' })).toBeEnabled();
+  expect(await works()).toEqual(['open', ...before]);
+
+  await tablet.play({ lose: { 'device.maintenance.update': 1 } });
+  await board.getByRole('button', { name: 'Вернуть в строй' }).click();
+  await screen.getByRole('button', { name: 'Завершить работы' }).click();
+  await expect.element(board.getByRole('button', { name: 'Сервис недоступен' })).toBeDisabled();
+  await session.revalidate();
+  await screen.getByRole('button', { name: 'Повторить' }).click();
+  await expect.element(board.getByRole('button', { name: 'В обслуживание' })).toBeEnabled();
+  expect(await works()).toEqual(['closed', ...before]);
+});
