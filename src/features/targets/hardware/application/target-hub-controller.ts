@@ -21,21 +21,11 @@ import { HubInstallation } from './firmware/hub-installation';
 import { Installation } from './firmware/installation';
 import { ReleaseInstallation, type ReleaseOrder } from './firmware/release-installation';
 import { TargetInstallation } from './firmware/target-installation';
-import { HubClock } from './hub/hub-clock';
-import { HubConnection, logPrefix } from './hub/hub-connection';
+import { assembleHub } from './hub/assemble-hub';
+import { logPrefix } from './hub/hub-connection';
 import { HubEvents } from './hub/hub-events';
-import { HubNews } from './hub/hub-news';
 import type { TargetHubOptions } from './hub/hub-options';
 import type { HubParts } from './hub/hub-parts';
-import { HubTraffic } from './hub/hub-traffic';
-import { JournalFences } from './hub/journal-fence';
-import { OperationDoor } from './hub/operation-door';
-import { ShotCorrelation } from './hub/shot-correlation';
-import { TargetHydration } from './hub/target-hydration';
-import { TargetInventory } from './hub/target-inventory';
-import { TargetJournal } from './hub/target-journal';
-import { TargetNodes } from './hub/target-nodes';
-import { TargetReader } from './hub/target-reader';
 import { HallCalibration } from './operations/hall-calibration';
 import { MotorSpeedCalibration, type OnSpeedProgress } from './operations/motor-speed-calibration';
 import { MotorSteps } from './operations/motor-steps';
@@ -68,7 +58,13 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   constructor(options: TargetHubOptions) {
     super();
-    this.hub = this.assemble(options);
+    this.hub = assembleHub(options, {
+      changed: () => this.notify(),
+      adoptDemonstration: (session) => this.demonstration.adopt(session),
+      targetsKnown: () => this.events.hearEarly(),
+      ready: (session) => this.ready(session),
+      sessionEnded: () => this.sessionEnded(),
+    });
     this.events = new HubEvents(this.hub, (fraction) => this.hubInstallation.hubReceived(fraction));
     this.quick = new QuickCommands(this.hub);
     this.settings = new TargetSettings(this.hub);
@@ -87,52 +83,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     this.hubInstallation = new HubInstallation(this.hub, offers, installation);
     const { targetInstallation: targets, hubInstallation: hubs } = this;
     this.releases = new ReleaseInstallation(this.hub, { offers, targets, hubs });
-  }
-
-  private assemble(options: TargetHubOptions): HubParts {
-    const news = new HubNews(() => this.notify());
-    const traffic = new HubTraffic(options.externalBleBusy, news.changed);
-    const nodes = new TargetNodes();
-    const correlation = new ShotCorrelation(news);
-    const connection: HubConnection = new HubConnection({
-      options,
-      news,
-      traffic,
-      nodes,
-      arrival: [
-        {
-          stage: 'TIME_SYNC',
-          needs: hubCapabilities.timeSync | hubCapabilities.fleet,
-          run: (one) => clock.synchronize(one),
-        },
-        {
-          stage: 'demo status',
-          needs: hubCapabilities.sequentialDemo,
-          run: (one) => this.demonstration.adopt(one),
-        },
-        { stage: 'automation', needs: hubCapabilities.fleet, run: ({ fleet }) => fleet.setAutomation() },
-      ],
-      opened: (session) => session.onEnded(() => this.sessionEnded()),
-      readTargets: (session) => inventory.begin(session),
-      ready: (session) => this.ready(session),
-    });
-    const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.timeWaiting() });
-    const fences = new JournalFences({ connection, nodes, correlation, generation: () => inventory.generation });
-    const { serverClockUncertaintyUs, recordTargetOperation: record, placements } = options;
-    const journal = new TargetJournal({ connection, nodes, clock, fences, correlation, serverClockUncertaintyUs });
-    const reader = new TargetReader(connection, placements);
-    const hydration = new TargetHydration(nodes, reader, traffic);
-    const targetsKnown = () => {
-      this.events.hearEarly();
-      fences.renew();
-    };
-    const journalDoubtful = (of?: { readonly ofAll: boolean }) => fences.invalidate(of);
-    const inventory = new TargetInventory(
-      { connection, traffic, news, nodes, hydration, targetsKnown, journalDoubtful },
-      reader,
-    );
-    const door = new OperationDoor({ connection, traffic, news, nodes, inventory, record });
-    return { options, news, traffic, nodes, connection, reader, inventory, clock, correlation, fences, journal, door };
   }
 
   private ready(session: TargetHubSession): void {
