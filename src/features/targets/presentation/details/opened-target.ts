@@ -154,9 +154,9 @@ export class OpenedTarget extends ChangeNotifier {
     return this.access.canConfigureNow();
   }
 
-  /** Whatever else runs: the hub lets a stop through. */
+  /** Whatever else runs: the hub lets a stop through. Who has a motor calibrated may stop it too. */
   get canStop(): boolean {
-    return this.isVerified && this.access.canControlNow();
+    return this.isVerified && (this.access.canControlNow() || this.access.canConfigureNow());
   }
 
   /**
