@@ -50,6 +50,7 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
       targetManagement={location.targets.management}
       targetHub={location.targets.hub}
       demoSettingsStore={location.targets.demoSettings}
+      files={location.targets.files}
     />
   );
   return <EquipmentSections drives={boards} targets={targets} />;

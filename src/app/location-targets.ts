@@ -30,6 +30,7 @@ import {
   TargetSourceShotEvidence,
   UtcMicrosecondClock,
 } from '@/features/targets/hardware/domain';
+import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from './run-scope';
 
 const closeWithinMs = 15_000;
@@ -61,6 +62,8 @@ export class LocationTargets {
   readonly management: TargetManagementController;
   readonly hub: TargetHubController;
   readonly demoSettings: SharedPreferencesTargetDemoSettingsStore;
+  /** Firmware may come from a file. */
+  readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
   private readonly evidence: SharedPreferencesTargetSourceShotEvidenceStore;
   private readonly bridge: TargetHardwarePersistenceBridge;
@@ -75,6 +78,7 @@ export class LocationTargets {
     const { platform, session } = run;
     this.needs = needs;
     this.outbox = outbox;
+    this.files = platform.files;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
     this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);

@@ -8,10 +8,13 @@ import { useNotifier } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeTarget } from '@/features/range/domain';
 import { hubCapabilities } from '@/platform/hub-wire';
+import type { FilePicker } from '@/platform/ports';
 import type { TargetManagementController } from '../../application/target-management-controller';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { hubSerial, type TargetNode } from '../../hardware/domain';
+import type { TargetAccess } from '../details/opened-target';
 import { type BoundTarget, showTargetDetailsSheet } from '../details/target-details-sheet';
+import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { TargetHubHardwareScreen } from '../hub/hub-screen';
 import { type DemoSettingsStore, type HubDemo, TargetManagementScreen } from '../structure/structure-screen';
 import { useServerRecord } from './server-record';
@@ -23,6 +26,7 @@ export interface TargetEquipmentScreenProps {
   readonly targetManagement: TargetManagementController;
   readonly targetHub: TargetHub;
   readonly demoSettingsStore: DemoSettingsStore;
+  readonly files: FilePicker;
 }
 
 const views = [
@@ -64,6 +68,7 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
               boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
               rebuildSources: [targetManagement, fleet],
             }}
+            files={props.files}
             onBindHardware={bind}
             onPlaced={server.record}
           />
@@ -115,20 +120,23 @@ async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenP
 }
 
 function openTarget(
-  { fleet, targetManagement, targetHub: hub }: TargetEquipmentScreenProps,
+  { fleet, targetManagement, targetHub: hub, files }: TargetEquipmentScreenProps,
   target: RangeTarget,
   node: TargetNode,
 ): Promise<void> {
   const { address, uidHex: uid } = node.identity;
   const opened = { uid, hubSerial: hubSerial(hub.hubFleetInfo?.serialNumber) };
-  return showTargetDetailsSheet({
-    controller: hub,
-    address,
+  const access: TargetAccess = {
     canControlNow: () => canControlBoundTarget(targetManagement, hub, { targetId: target.id, address, uid }),
     canConfigureNow: () => canConfigureHardwareTarget(targetManagement, hub, opened),
     boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
     rebuildSources: [targetManagement, fleet],
-    onOpenFirmware: async () => undefined,
+  };
+  return showTargetDetailsSheet({
+    ...access,
+    controller: hub,
+    address,
+    onOpenFirmware: (shown) => showTargetFirmwareSheet({ hub, access, files, address: shown.identity.address }),
     onBindHardware: (bound) => bindHardware(targetManagement, hub, bound),
   });
 }

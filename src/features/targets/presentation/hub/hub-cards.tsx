@@ -6,7 +6,7 @@ import { hasNewerFirmware, isDiscovering, phaseText, targetTitle } from './hub-s
 export interface FirmwareActions {
   /** All versions. */
   readonly onOpenFirmware?: () => void;
-  readonly onUpdate?: () => void;
+  readonly onUpdate?: (() => void) | undefined;
 }
 
 export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { readonly hub: TargetHub }) {
@@ -52,9 +52,9 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
       statusText={`${online ? 'На связи' : 'Нет связи'} · RS-485 №${address}`}
       isOnline={online}
       raised={status?.raised}
-      update={progressOf(hub, hub.firmwareDownloadInProgressForTarget?.(address), isUpdating)}
+      update={progressOf(hub, hub.firmwareDownloadInProgressForTarget(address), isUpdating)}
       firmwareNote={firmwareNote(hub, online)}
-      hasUpdate={hub.targetFirmwareUpdate?.(address) !== undefined}
+      hasUpdate={hub.targetFirmwareUpdate(address) !== undefined}
       {...actions}
       onUpdate={actions.onUpdate}
       onOpenFirmware={actions.onOpenFirmware}
@@ -62,11 +62,7 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
   );
 }
 
-function progressOf(
-  hub: TargetHub,
-  isDownloading: boolean | undefined,
-  isUpdating: boolean,
-): FirmwareProgress | undefined {
+function progressOf(hub: TargetHub, isDownloading: boolean, isUpdating: boolean): FirmwareProgress | undefined {
   if (isDownloading) {
     return {
       part: hub.firmwareDownloadProgress ?? hub.otaProgress,

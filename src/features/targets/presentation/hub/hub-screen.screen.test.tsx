@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays } from '@/core/ui';
 import type { TargetManagementController } from '../../application/target-management-controller';
-import { TargetHubException } from '../../hardware/domain';
+import { TargetFirmwareRelease, TargetHubException } from '../../hardware/domain';
 import { FakeTargetHub, targetNode, targetStatus } from '../../hardware/testing/fake-target-hub';
 import type { BindHardware } from '../details/placement/target-relocation';
 import { useServerRecord } from '../equipment/server-record';
@@ -37,6 +37,7 @@ function Screen({ hub }: { hub: FakeTargetHub }) {
       <TargetHubHardwareScreen
         controller={hub}
         access={{ canControlNow: () => true, canConfigureNow: () => true, boardFirmwareBusyNow: () => false }}
+        files={{ pick: async () => null }}
         onBindHardware={bind}
         onPlaced={record}
       />
@@ -110,4 +111,32 @@ it('a shelf is numbered in the order in which its targets are lowered, and the s
     [3, 1, 2, 1],
     [1, 1, 2, 2],
   ]);
+});
+
+it('a target gets new firmware only after a yes, and not once another board stands at its address', async () => {
+  const hub = await show(new FakeTargetHub());
+  const release = new TargetFirmwareRelease({
+    kind: 'target',
+    hardware: 'stm32g031-stepper-v1.1',
+    version: '1.5.0',
+    url: 'https://range.test/1.5.0.fwpkg',
+    sizeBytes: 2048,
+    sha256: 'a'.repeat(64),
+    channel: 'stable',
+    publishedAt: undefined,
+  });
+  hub.targetFirmwareReleases.mockReturnValue([release]);
+  hub.targetFirmwareUpdate.mockReturnValue(release);
+  hub.installFirmwareRelease.mockImplementation(async (_, options) => (await options?.confirmInstall?.()) ?? false);
+  hub.show({});
+  await at('hub-target-1-update').click();
+  await button('Начать загрузку').click();
+  await button('Установить').click();
+  await expect.poll(() => hub.installFirmwareRelease.mock.settledResults[0]?.value).toBe(true);
+
+  await at('hub-target-1-update').click();
+  await expect.element(button('Начать загрузку')).toBeEnabled();
+  hub.showTargets([targetNode({ uid: 'AB'.repeat(12) })]);
+  await expect.element(button('Начать загрузку')).not.toBeInTheDocument();
+  await expect.element(at('target-firmware-file')).toBeDisabled();
 });

@@ -10,16 +10,18 @@ import IconButton from '@mui/material/IconButton';
 import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import type { ReactElement } from 'react';
+import { type ReactElement, useEffect } from 'react';
 import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
+import type { FilePicker } from '@/platform/ports';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { TargetCommandException, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
 import type { BindHardware, BoundTarget } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
+import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
 import { targetErrorText } from '../target-error-text';
 import { HubDiagnosticsSection } from './diagnostics';
@@ -30,6 +32,7 @@ import { provisionNewTarget } from './provision-dialog';
 export interface TargetHubHardwareScreenProps {
   readonly controller: TargetHub;
   readonly access: TargetAccess;
+  readonly files: FilePicker;
   /** Tells the server where a board hangs now. */
   readonly onBindHardware: BindHardware;
   /** The same for boards that were just given their places. It keeps what fails; true when nothing did. */
@@ -37,10 +40,11 @@ export interface TargetHubHardwareScreenProps {
 }
 
 /** The location's hub and everything that hangs on its line. */
-export function TargetHubHardwareScreen({ controller, access, ...props }: TargetHubHardwareScreenProps) {
+export function TargetHubHardwareScreen({ controller, access, files, ...props }: TargetHubHardwareScreenProps) {
   const { onBindHardware, onPlaced } = props;
   const hub = useNotifier(controller);
   const alive = useAlive();
+  useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
   const mayBegin = isHubIdle(hub) && !boardFirmwareBusy;
 
@@ -66,12 +70,14 @@ export function TargetHubHardwareScreen({ controller, access, ...props }: Target
     showSnack('Нумерация выбранной полки записана и проверена', { tone: 'success' });
     await onPlaced(targets);
   };
+  const openFirmware = (address?: number, onlyUpdates = false) =>
+    showTargetFirmwareSheet({ hub, access, files, address, onlyUpdates });
   const manage = ({ identity }: TargetNode) => {
     const sheet = showTargetDetailsSheet({
       ...access,
       controller,
       address: identity.address,
-      onOpenFirmware: async () => undefined,
+      onOpenFirmware: (shown) => openFirmware(shown.identity.address),
       onBindHardware,
     });
     unawaited(sheet, 'show a target');
@@ -103,7 +109,11 @@ export function TargetHubHardwareScreen({ controller, access, ...props }: Target
             onClick={() => void run(() => hub.refreshInventory(), 'Опрос мишеней запущен')}
           />
         </Box>
-        <HubCard hub={hub} />
+        <HubCard
+          hub={hub}
+          onOpenFirmware={() => void openFirmware()}
+          onUpdate={() => void openFirmware(undefined, true)}
+        />
         {boardFirmwareBusy && (
           <Alert severity="warning">Обновление привода выполняется. Команды Target Hub временно приостановлены.</Alert>
         )}
@@ -121,7 +131,14 @@ export function TargetHubHardwareScreen({ controller, access, ...props }: Target
         ) : (
           <Box sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(168px, 1fr))', gap: 1 }}>
             {hub.orderedTargets.map((node) => (
-              <HubTargetCard key={node.identity.address} hub={hub} node={node} onManage={() => manage(node)} />
+              <HubTargetCard
+                key={node.identity.address}
+                hub={hub}
+                node={node}
+                onManage={() => manage(node)}
+                onOpenFirmware={() => void openFirmware(node.identity.address)}
+                onUpdate={access.canConfigureNow() ? () => void openFirmware(node.identity.address, true) : undefined}
+              />
             ))}
           </Box>
         )}

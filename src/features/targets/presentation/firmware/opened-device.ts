@@ -1,0 +1,75 @@
+import { hubCapabilities } from '@/platform/hub-wire';
+import type { TargetHub } from '../../hardware/application/target-hub';
+import type { TargetFirmwareRelease, TargetNode } from '../../hardware/domain';
+import type { TargetAccess } from '../details/opened-target';
+
+/** The hub, or the target at an address, as it was when somebody chose it: firmware goes to no other. */
+export class OpenedDevice {
+  readonly hub: TargetHub;
+  /** None: the hub itself. */
+  readonly address: number | undefined;
+  private readonly access: TargetAccess;
+  private readonly session: TargetHub['session'];
+  private readonly uid: string | undefined;
+
+  constructor(hub: TargetHub, access: TargetAccess, address?: number) {
+    this.hub = hub;
+    this.access = access;
+    this.address = address;
+    this.session = hub.session;
+    this.uid = this.node?.identity.uidHex;
+  }
+
+  get isSame(): boolean {
+    return this.session !== undefined && this.session === this.hub.session && this.uid === this.node?.identity.uidHex;
+  }
+
+  get installedVersion(): string | undefined {
+    return this.address === undefined ? this.hub.session?.firmwareRevision : this.node?.identity.firmwareVersion;
+  }
+
+  get releases(): readonly TargetFirmwareRelease[] {
+    if (!this.isSame) return [];
+    return this.address === undefined ? this.hub.hubFirmwareReleases : this.hub.targetFirmwareReleases(this.address);
+  }
+
+  get canUpdate(): boolean {
+    if (this.address !== undefined) return this.hub.supportsTargetOta(this.address);
+    return this.hub.session?.offers(hubCapabilities.firmwareUpdate) ?? false;
+  }
+
+  get mayConfigure(): boolean {
+    return this.access.canConfigureNow();
+  }
+
+  get mayInstall(): boolean {
+    const { hub, address } = this;
+    const isPhaseRight = hub.phase === 'ready' || (address !== undefined && hub.phase === 'discovering');
+    const isReachable = address === undefined || this.node?.online === true;
+    return this.isSame && this.mayConfigure && !this.isBusy && isPhaseRight && this.canUpdate && isReachable;
+  }
+
+  get isDownloading(): boolean {
+    const { hub, address } = this;
+    return address === undefined ? hub.hubFirmwareDownloadInProgress : hub.firmwareDownloadInProgressForTarget(address);
+  }
+
+  get isInstalling(): boolean {
+    return this.hub.otaProgress !== undefined && this.hub.busyTargetAddress === this.address;
+  }
+
+  private get isBusy(): boolean {
+    const { hub, access } = this;
+    return (
+      hub.busyTargetAddress !== undefined ||
+      hub.otaProgress !== undefined ||
+      hub.firmwareDownloadInProgress ||
+      hub.maintenanceGate.held ||
+      access.boardFirmwareBusyNow()
+    );
+  }
+
+  private get node(): TargetNode | undefined {
+    return this.address === undefined ? undefined : this.hub.nodes.get(this.address);
+  }
+}
