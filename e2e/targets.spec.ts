@@ -2,10 +2,11 @@ import type { Locator, Page } from '@playwright/test';
 import { expect, type Range, test } from './range';
 
 /** Boards and targets stand side by side on a tablet; a phone shows one of them. */
-async function openTargets(page: Page): Promise<void> {
+async function openStructure(page: Page): Promise<void> {
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
   const section = page.getByTestId('equipment-targets');
   if ((page.viewportSize()?.width ?? 0) < 1200) await section.click();
+  await page.getByTestId('targets-structure').click();
 }
 
 /** Shelf 1 hangs at the bottom; the hub knows this one by the address 1. */
@@ -23,7 +24,7 @@ test.setTimeout(180_000);
 test('a technician moves and lights a target, and has the hub show all of them', async ({ page, range }) => {
   await range.openConsole();
   await range.signIn('tech');
-  await openTargets(page);
+  await openStructure(page);
   await expect(firstTarget(page)).toHaveAccessibleName(/полка 1, позиция 1, поднята, RS-485 №1/, { timeout: 40_000 });
   const heightOf = async (id: string) => (await page.getByTestId(`structure-target-cell-${id}`).boundingBox())?.y ?? 0;
   expect(await heightOf('tgt_1_2_1'), 'the upper shelf is drawn above').toBeLessThan(await heightOf('tgt_1_1_1'));
@@ -60,7 +61,7 @@ test('a technician hangs up the targets of a new location from the template', as
   await range.signIn('tech');
   await page.getByTestId('location-card-action-loc_north').click({ timeout: 40_000 });
   await expect(page.getByTestId('location-card-loc_north').getByText('ВЫБРАНА')).toBeVisible({ timeout: 40_000 });
-  await openTargets(page);
+  await openStructure(page);
   await page.getByTestId('create-target-layout').click(slow);
   await page.getByLabel('Шкафы').fill('0');
   await page.getByRole('button', { name: 'Создать', exact: true }).click();
@@ -74,7 +75,7 @@ test('a technician hangs up the targets of a new location from the template', as
 test('an operator moves targets and cannot set them up', async ({ page, range }) => {
   await range.openConsole();
   await range.signIn('operator');
-  await openTargets(page);
+  await openStructure(page);
   await expect(firstTarget(page)).toHaveAccessibleName(/поднята/, { timeout: 40_000 });
   await firstTarget(page).click();
   await expect(page.getByTestId('target-1-lower')).toBeEnabled(slow);
