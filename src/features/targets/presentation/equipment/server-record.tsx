@@ -3,7 +3,7 @@ import Button from '@mui/material/Button';
 import { useState } from 'react';
 import { hexUpper } from '@/core/bytes';
 import { logFailure } from '@/core/log';
-import { showSnack, useAlive } from '@/core/ui';
+import { operatorText, showSnack, useAlive } from '@/core/ui';
 import type { TargetManagementController } from '../../application/target-management-controller';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { BindHardware, BoundTarget } from '../details/placement/target-relocation';
@@ -12,6 +12,8 @@ interface Unrecorded {
   /** A retry belongs to the location whose targets these are. */
   readonly management: TargetManagementController;
   readonly targets: readonly BoundTarget[];
+  /** In the server's words, where it has some: a place that it does not know is no matter of the network. */
+  readonly reason: string;
 }
 
 /** Boards that know their place while the server does not yet: telling it can be repeated alone. */
@@ -23,12 +25,14 @@ export function useServerRecord(management: TargetManagementController, hub: Tar
   const record = async (targets: readonly BoundTarget[]): Promise<boolean> => {
     setBusy(true);
     const missed: BoundTarget[] = [];
+    let reason = '';
     for (const target of targets) {
       try {
         await bind(target);
       } catch (error) {
         logFailure('tell the server where a target hangs', error, '[Target] ');
         missed.push(target);
+        reason = operatorText(error, '');
       }
     }
     if (!alive()) return false;
@@ -36,7 +40,7 @@ export function useServerRecord(management: TargetManagementController, hub: Tar
     setUnrecorded((before) => {
       const older = before?.management === management ? before.targets : [];
       const open = [...older.filter((one) => !targets.some((told) => isSame(one, told))), ...missed];
-      return open.length > 0 ? { management, targets: open } : undefined;
+      return open.length > 0 ? { management, targets: open, reason } : undefined;
     });
     return missed.length === 0;
   };
@@ -58,7 +62,7 @@ export function useServerRecord(management: TargetManagementController, hub: Tar
         </Button>
       }
     >
-      {noticeOf(open)}
+      {`${noticeOf(open)} ${unrecorded?.reason ?? ''}`.trim()}
     </Alert>
   );
   return { record, notice };
