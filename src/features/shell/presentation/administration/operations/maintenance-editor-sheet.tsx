@@ -99,6 +99,7 @@ function ReturnDay({ day, onChange }: { day: string; onChange: (day: string) => 
         helperText={day ? undefined : 'Без срока'}
         value={day}
         onChange={({ target }) => onChange(target.value)}
+        sx={{ colorScheme: 'dark' }}
         slotProps={{
           inputLabel: { shrink: true },
           htmlInput: { 'data-testid': 'maintenance-due', min: dayAfter(0), max: dayAfter(furthestDays) },

@@ -51,6 +51,10 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
     }
   }, [controller, alive, loads]);
   useEffect(() => unawaited(load(), 'load the maintenance'), [load]);
+  const { mayBeOnline } = operations;
+  useEffect(() => {
+    if (isUnsure && mayBeOnline) unawaited(load(), 'find out what became of a change');
+  }, [isUnsure, mayBeOnline, load]);
 
   const change = async (work: Promise<unknown>, done: string) => {
     setChanging(true);
@@ -155,7 +159,7 @@ function Summary({ boards, inWork, overdue }: SummaryProps) {
           </Typography>
         </div>
       </Stack>
-      <Stack direction="row" sx={{ mt: 1.5, '& > *': { flex: 1 } }}>
+      <Stack direction="row" spacing={1.5} sx={{ mt: 1.5, '& > *': { flex: 1 } }}>
         <Value value={boards} caption="всего" colour="text.primary" />
         <Value value={inWork} caption="на обслуживании" colour={inWork ? 'primary.main' : colours.lime} />
         <Value value={overdue} caption="просрочено" colour={overdue ? 'error.main' : 'text.primary'} />
