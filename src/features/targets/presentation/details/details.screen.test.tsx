@@ -126,7 +126,7 @@ it('each light is switched without touching the others', async () => {
 it('a series of test cycles is started with a number that the target can count', async () => {
   const hub = open(detailsHub());
   await at('target-1-cycle').click();
-  await userEvent.keyboard('50001');
+  await page.getByLabelText('Количество циклов').fill('50001');
   await at('target-1-cycle-start').click();
   await expect.element(page.getByText('Введите число от 1 до 50 000')).toBeVisible();
   await button('1000').click();
