@@ -93,8 +93,10 @@ class Tablet {
       if (!this.isOnline) return route.abort();
       const { pathname, search } = new URL(route.request().url());
       const headers = { ...route.request().headers(), 'x-range-world': this.world };
-      const answer = await route.fetch({ url: this.rangeOrigin + pathname + search, headers });
-      await route.fulfill({ response: answer, headers: { ...answer.headers(), 'access-control-allow-origin': '*' } });
+      // The console may be closed meanwhile.
+      const answer = await route.fetch({ url: this.rangeOrigin + pathname + search, headers }).catch(() => undefined);
+      const allowed = { ...answer?.headers(), 'access-control-allow-origin': '*' };
+      await route.fulfill({ response: answer, headers: allowed }).catch(() => undefined);
     });
     const [page = await this.browser.newPage()] = this.browser.pages();
     const browser = this.browser.browser();

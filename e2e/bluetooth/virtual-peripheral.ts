@@ -113,7 +113,8 @@ export class VirtualPeripheral {
 
   private async serve({ characteristicId, type, data }: Operation): Promise<void> {
     const characteristic = this.shown.find(({ id }) => id === characteristicId);
-    if (!characteristic) return;
+    // The page still speaks into a link that has just ended.
+    if (!characteristic) return this.answer(characteristicId, type, connectionFailed);
     const { handle } = characteristic;
     try {
       if (type === 'read') return await this.serveRead(characteristic);

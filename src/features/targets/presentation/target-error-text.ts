@@ -1,10 +1,11 @@
 import { messageOf } from '@/core/errors';
-import type { TargetGatewayStatus } from '@/platform/hub-wire';
+import { TargetFleetException, type TargetGatewayStatus } from '@/platform/hub-wire';
 import { TargetCommandException, TargetHubBusyException } from '../hardware/domain';
 
 /** The target's own answer while its motor runs. */
 const targetIsBusy = 4;
 const lineIsBusy = 'Линия RS-485 занята. Команда не выполнена — попробуйте позже.';
+const notConfirmed = 'Команда не подтверждена. Проверьте состояние мишени.';
 const linkIsLost: ReadonlySet<TargetGatewayStatus> = new Set([
   'timeout',
   'cancelled',
@@ -16,10 +17,11 @@ const linkIsLost: ReadonlySet<TargetGatewayStatus> = new Set([
 /** What the operator reads of a failed operation on a target. */
 export function targetErrorText(error: unknown): string {
   if (error instanceof TargetHubBusyException) return lineIsBusy;
+  if (error instanceof TargetFleetException) return error.status === 'busy' ? lineIsBusy : notConfirmed;
   if (!(error instanceof TargetCommandException)) return messageOf(error);
   const { gatewayStatus, targetStatus } = error;
   if (targetStatus === targetIsBusy) return 'Мишень занята. Дождитесь завершения движения.';
   if (linkIsLost.has(gatewayStatus)) return 'Связь с мишенью восстанавливается. Команда не повторена.';
   if (gatewayStatus === 'queueFull' || gatewayStatus === 'inProgress') return lineIsBusy;
-  return 'Команда не подтверждена. Проверьте состояние мишени.';
+  return notConfirmed;
 }

@@ -127,7 +127,7 @@ function openTarget(
   const { address, uidHex: uid } = node.identity;
   const opened = { uid, hubSerial: hubSerial(hub.hubFleetInfo?.serialNumber) };
   const access: TargetAccess = {
-    canControlNow: () => canControlBoundTarget(targetManagement, hub, { targetId: target.id, address, uid }),
+    canControlNow: () => canControlBoundTarget(targetManagement, hub, { targetId: target.id, uid }),
     canConfigureNow: () => canConfigureHardwareTarget(targetManagement, hub, opened),
     boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
     rebuildSources: [targetManagement, fleet],

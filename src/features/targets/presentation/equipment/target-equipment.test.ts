@@ -52,7 +52,7 @@ it('an open target loses its rights when another board or hub takes its place', 
   const uid = node.identity.uidHex;
   const management = { canSendCommands: true, canConfigure: true, layout: structure({ number: 1 }) };
   const control = (nodes = [node]) =>
-    canControlBoundTarget(management, { hubFleetInfo, orderedTargets: nodes }, { targetId: 't1', address: 1, uid });
+    canControlBoundTarget(management, { hubFleetInfo, orderedTargets: nodes }, { targetId: 't1', uid });
   const configure = (nodes = [node], serialNumber = 'KTH-0001') =>
     canConfigureHardwareTarget(
       management,
@@ -60,6 +60,7 @@ it('an open target loses its rights when another board or hub takes its place', 
       { uid, hubSerial: 'KTH-0001' },
     );
   expect([control(), configure()]).toEqual([true, true]);
+  expect(control([targetNode({ address: 9, place: [1, 1, 1], uid })])).toBe(true);
   const intruder = targetNode({ address: 2, place: [1, 1, 1] });
   expect([control([node, intruder]), configure([node, intruder])]).toEqual([false, false]);
   expect([control([targetNode({ address: 1, uid: 'e'.repeat(24) })]), configure([], 'KTH-0001')]).toEqual([

@@ -8,11 +8,11 @@ type Hub = Pick<TargetHub, 'hubFleetInfo' | 'orderedTargets'>;
 
 const sameUid = (node: TargetNode, uid: string) => node.identity.uidHex.toUpperCase() === uid.toUpperCase();
 
-/** The board may be moved for this place of the structure: everybody still agrees that it hangs there. */
+/** The board may be moved for this place of the structure: everybody still agrees that it hangs there, under any address. */
 export function canControlBoundTarget(
   management: Management,
   hub: Hub,
-  bound: { readonly targetId: string; readonly address: number; readonly uid: string },
+  bound: { readonly targetId: string; readonly uid: string },
 ): boolean {
   if (!management.canSendCommands) return false;
   const index = new StructureIndex(hub.hubFleetInfo?.serialNumber, hub.orderedTargets);
@@ -21,7 +21,7 @@ export function canControlBoundTarget(
       const target = shelf.targets.find(({ id }) => id === bound.targetId);
       if (!target) continue;
       const node = index.resolve({ cabinet, shelf, target }).localControlTarget;
-      return target.status === 'active' && node?.identity.address === bound.address && sameUid(node, bound.uid);
+      return target.status === 'active' && node !== undefined && sameUid(node, bound.uid);
     }
   }
   return false;

@@ -10,9 +10,9 @@ import IconButton from '@mui/material/IconButton';
 import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { messageOf } from '@/core/errors';
 import { twoLines } from '@/core/theme/app-theme';
 import { ProgressButton } from '@/core/ui';
+import { targetErrorText } from '../target-error-text';
 
 export interface DemoControlProps {
   readonly isRunning: boolean;
@@ -105,5 +105,5 @@ export function TargetDemoControl(props: DemoControlProps) {
 
 function demoText({ isRunning, error, statusText }: DemoControlProps): string {
   if (isRunning) return statusText ?? 'Демо выполняется…';
-  return (error ? messageOf(error) : statusText) ?? 'Выберите сценарий тренировки';
+  return (error ? targetErrorText(error) : statusText) ?? 'Выберите сценарий тренировки';
 }
