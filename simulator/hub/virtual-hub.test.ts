@@ -253,7 +253,9 @@ describe('firmware', () => {
   async function update(image: Uint8Array) {
     const version = 0x010203;
     await console.tell(1, targetCommands.enterBootloader, utf8(simulatedBootWord));
-    await vi.waitFor(async () => expect(await console.tell(1, targetCommands.getBootInfo)).toHaveLength(14), 10_000);
+    // Asked without a pause: time hurries, and a bootloader that nobody talks to starts the application again.
+    const isBootloader = async () => (await console.tell(1, targetCommands.getBootInfo)).length === 14;
+    while (!(await isBootloader()));
     const begin = FirmwareBeginRequest.encode({ size: image.length, crc32: crc32(image), version });
     const { slot, chunkSize } = FirmwareBeginReply.decode(
       (await console.tell(1, targetCommands.beginFirmware, begin)) as Uint8Array,
