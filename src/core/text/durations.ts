@@ -44,3 +44,14 @@ export function pauseLabel(ms: number): string {
   if (ms === 0) return 'без паузы';
   return `${ms % 1000 === 0 ? ms / 1000 : (ms / 1000).toFixed(1).replace('.', ',')} с`;
 }
+
+/** меньше 10 сек, ≈ 45 сек, ≈ 1 мин 5 сек: an estimate, in steps of five seconds */
+export function remaining(seconds: number): string {
+  const known = Math.min(Math.max(0, Math.floor(seconds)), 86_400);
+  return known < 10 ? 'меньше 10 сек' : `≈ ${compact(Math.floor((known + 2) / 5) * 5)}`;
+}
+
+/** 1 сек, 59 сек, 2 мин: begun minutes count */
+export function elapsed(seconds: number): string {
+  return seconds > 59 ? `${Math.ceil(seconds / 60)} мин` : `${Math.max(1, Math.floor(seconds))} сек`;
+}

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppTheme } from '@/core/theme/app-theme';
+import { instantFromMs } from '@/core/time/instant';
 import { OverlayHost, overlays } from '@/core/ui';
 import type { TargetManagementController } from '../../application/target-management-controller';
 import { TargetFirmwareRelease, TargetHubException } from '../../hardware/domain';
@@ -27,6 +28,17 @@ const at = (testId: string) => page.getByTestId(testId);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const places = () =>
   bind.mock.calls.map(([{ address, placement }]) => [address, placement.cabinet, placement.shelf, placement.position]);
+
+const release = new TargetFirmwareRelease({
+  kind: 'target',
+  hardware: 'stm32g031-stepper-v1.1',
+  version: '1.5.0',
+  url: 'https://range.test/1.5.0.fwpkg',
+  sizeBytes: 2048,
+  sha256: 'a'.repeat(64),
+  channel: 'stable',
+  publishedAt: undefined,
+});
 
 function Screen({ hub }: { hub: FakeTargetHub }) {
   const [management] = useState(() => ({}) as TargetManagementController);
@@ -115,16 +127,6 @@ it('a shelf is numbered in the order in which its targets are lowered, and the s
 
 it('a target gets new firmware only after a yes, and not once another board stands at its address', async () => {
   const hub = await show(new FakeTargetHub());
-  const release = new TargetFirmwareRelease({
-    kind: 'target',
-    hardware: 'stm32g031-stepper-v1.1',
-    version: '1.5.0',
-    url: 'https://range.test/1.5.0.fwpkg',
-    sizeBytes: 2048,
-    sha256: 'a'.repeat(64),
-    channel: 'stable',
-    publishedAt: undefined,
-  });
   hub.targetFirmwareReleases.mockReturnValue([release]);
   hub.targetFirmwareUpdate.mockReturnValue(release);
   hub.installFirmwareRelease.mockImplementation(async (_, options) => (await options?.confirmInstall?.()) ?? false);
@@ -139,4 +141,37 @@ it('a target gets new firmware only after a yes, and not once another board stan
   hub.showTargets([targetNode({ uid: 'AB'.repeat(12) })]);
   await expect.element(button('Начать загрузку')).not.toBeInTheDocument();
   await expect.element(at('target-firmware-file')).toBeDisabled();
+});
+
+it('new firmware is offered once, installed on all after a yes, and a failure stays to be read', async () => {
+  const hub = await show(new FakeTargetHub([1, 2].map((address) => targetNode({ address }))));
+  hub.targetFirmwareUpdate.mockReturnValue(release);
+  hub.show({ firmwareCatalogCheckedAt: instantFromMs(1) });
+  await expect.element(at('firmware-updates')).toHaveTextContent('Мишень №1-1-2Текущая 1.4.0 → доступна 1.5.0');
+  hub.show({ busyTargetAddress: 1 });
+  await expect.element(button('Обновить все')).toBeDisabled();
+  hub.show({ busyTargetAddress: undefined });
+
+  let fail = (_: Error) => {};
+  hub.installFirmwareRelease.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject;
+    }),
+  );
+  await button('Обновить все').click();
+  await expect.element(at('firmware-batch')).toHaveTextContent('Устройство 1 из 2');
+  hub.show({ otaProgress: 0.5, otaStageText: 'Передача firmware · 45%' });
+  await expect.element(at('firmware-batch')).toHaveTextContent('Передача на устройство45%');
+  hub.show({ otaProgress: undefined, otaStageText: undefined });
+  await expect.element(at('firmware-updates')).not.toBeInTheDocument();
+  expect(hub.installFirmwareRelease).toHaveBeenCalledTimes(1);
+
+  fail(new TargetHubException('Нет ответа'));
+  await expect.element(at('firmware-batch-failures')).toHaveTextContent('Мишень №1-1-1: Нет ответа');
+  await expect.element(at('firmware-batch')).toHaveTextContent('Мишени1 из 2');
+  await button('Закрыть').click();
+  await expect.element(at('firmware-batch')).not.toBeInTheDocument();
+  hub.show({});
+  expect(overlays.list).toEqual([]);
+  await expect.element(page.getByText('обновлены и проверены')).not.toBeInTheDocument();
 });

@@ -21,6 +21,7 @@ import { TargetCommandException, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
 import type { BindHardware, BoundTarget } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
+import { useFirmwareBatch } from '../firmware/batch/use-firmware-batch';
 import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
 import { targetErrorText } from '../target-error-text';
@@ -45,6 +46,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   const hub = useNotifier(controller);
   const alive = useAlive();
   useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
+  useFirmwareBatch(hub, access);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
   const mayBegin = isHubIdle(hub) && !boardFirmwareBusy;
 

@@ -1,0 +1,218 @@
+import CheckIcon from '@mui/icons-material/CheckCircle';
+import CloseIcon from '@mui/icons-material/Close';
+import UpdateIcon from '@mui/icons-material/SystemUpdateAlt';
+import WarningIcon from '@mui/icons-material/WarningAmber';
+import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Divider from '@mui/material/Divider';
+import IconButton from '@mui/material/IconButton';
+import LinearProgress from '@mui/material/LinearProgress';
+import Stack from '@mui/material/Stack';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import type { ReactElement, ReactNode } from 'react';
+import { useNotifier } from '@/core/state';
+import { elapsed, remaining } from '@/core/text';
+import { DialogFrame, useTick } from '@/core/ui';
+import type { TargetHub } from '../../../hardware/application/target-hub';
+import { type BatchProgress, stageNames, stageOf } from './batch-progress';
+import { type FirmwareBatch, isStillAvailable } from './firmware-batch';
+
+interface UpdatesDialogProps {
+  readonly hub: TargetHub;
+  readonly batch: FirmwareBatch;
+  readonly mayStart: () => boolean;
+  readonly onAnswer: (isWanted: boolean) => void;
+}
+
+/** Offers all new firmware at once. */
+export function FirmwareUpdatesDialog({ hub, batch, mayStart, onAnswer }: UpdatesDialogProps) {
+  const canStart = isStillAvailable(useNotifier(hub), batch) && mayStart();
+  return (
+    <DialogFrame
+      testId="firmware-updates"
+      title={
+        <Titled icon={<UpdateIcon color="primary" />} text="Доступны обновления">
+          <Tooltip title="Позже">
+            <IconButton sx={{ ml: 'auto' }} onClick={() => onAnswer(false)}>
+              <CloseIcon />
+            </IconButton>
+          </Tooltip>
+        </Titled>
+      }
+      actions={
+        <>
+          <Button color="inherit" onClick={() => onAnswer(false)}>
+            Позже
+          </Button>
+          <Button variant="contained" disabled={!canStart} onClick={() => onAnswer(true)}>
+            Обновить все
+          </Button>
+        </>
+      }
+    >
+      <Stack spacing={1} divider={<Divider />}>
+        {batch.offers.map(({ address, title, currentVersion, release }) => (
+          <Box key={address ?? 'hub'}>
+            <Typography sx={{ fontWeight: 700 }}>{title}</Typography>
+            <Typography variant="body2" color="textSecondary" sx={{ whiteSpace: 'pre-wrap' }}>
+              {`Текущая ${currentVersion}  →  доступна ${release.version}`}
+            </Typography>
+          </Box>
+        ))}
+      </Stack>
+      {!canStart && (
+        <Alert severity="warning" sx={{ mt: 2 }}>
+          Состав устройств изменился. Закройте окно — после проверки появится актуальное предложение.
+        </Alert>
+      )}
+    </DialogFrame>
+  );
+}
+
+interface ProgressDialogProps {
+  readonly hub: TargetHub;
+  readonly progress: BatchProgress;
+  readonly onClose: () => void;
+}
+
+/** Stays until every device is through. */
+export function BatchProgressDialog({ hub, progress, onClose }: ProgressDialogProps) {
+  const { finished, failures, overall } = useNotifier(progress);
+  useTick(1000, !finished);
+  const hasFailed = failures.length > 0;
+  return (
+    <DialogFrame
+      testId="firmware-batch"
+      title={<Titled icon={<StateIcon isFinished={finished} hasFailed={hasFailed} />} text="Обновление оборудования" />}
+      dismissible={false}
+      actions={
+        finished ? (
+          <Button fullWidth variant="contained" onClick={onClose}>
+            {hasFailed ? 'Закрыть' : 'Готово'}
+          </Button>
+        ) : (
+          <Typography variant="caption" color="textSecondary" sx={{ flex: 1, textAlign: 'center' }}>
+            Не выключайте питание и держите телефон рядом с оборудованием.
+          </Typography>
+        )
+      }
+    >
+      <Stack spacing={1.5}>
+        <Box>
+          <Line left="Общий прогресс обновления" right={percent(overall)} />
+          <LinearProgress variant="determinate" value={overall * 100} aria-label="Общий прогресс обновления" />
+        </Box>
+        <Counters progress={progress} />
+        {finished ? <Outcome progress={progress} /> : <CurrentDevice hub={hub} progress={progress} />}
+        {hasFailed && (
+          <Alert data-testid="firmware-batch-failures" severity="error" sx={{ whiteSpace: 'pre-line' }}>
+            {failures.join('\n\n')}
+          </Alert>
+        )}
+      </Stack>
+    </DialogFrame>
+  );
+}
+
+function Counters({ progress: { items } }: { progress: BatchProgress }) {
+  const count = (isHub: boolean) => {
+    const kind = items.filter(({ offer }) => (offer.address === undefined) === isHub);
+    return { all: kind.length, done: kind.filter(({ outcome }) => outcome === 'completed').length };
+  };
+  const [targets, hubs] = [count(false), count(true)];
+  return (
+    <Box>
+      <Line left="Мишени" right={`${targets.done} из ${targets.all}`} />
+      {hubs.all > 0 && <Line left="Target Hub" right={`${hubs.done} из ${hubs.all}`} />}
+    </Box>
+  );
+}
+
+function Outcome({ progress: { items, failures, elapsedSeconds } }: { progress: BatchProgress }) {
+  const hasFailed = failures.length > 0;
+  const processed = items.filter(({ outcome }) => outcome !== 'pending' && outcome !== 'active').length;
+  return (
+    <Box role="status">
+      <Typography sx={{ fontWeight: 700 }}>{hasFailed ? 'Завершено с ошибками' : 'Обновление завершено'}</Typography>
+      <Line left={`${processed} из ${items.length} устройств обработано`} right={elapsed(elapsedSeconds)} />
+      <Typography variant="body2">
+        {hasFailed ? 'Некоторые устройства требуют повторного обновления' : 'Все версии установлены и подтверждены'}
+      </Typography>
+    </Box>
+  );
+}
+
+function CurrentDevice({ hub, progress }: { hub: TargetHub; progress: BatchProgress }) {
+  const { items, currentIndex, remainingSeconds } = progress;
+  const current = items[currentIndex];
+  const preparing = current ? 'Подготавливаю обновление…' : 'Подготавливаю список устройств…';
+  const status = hub.firmwareDownloadText?.trim() || hub.otaStageText?.trim() || preparing;
+  return (
+    <Box>
+      <Typography sx={{ fontWeight: 700 }}>{current?.offer.title ?? 'Подготовка'}</Typography>
+      <Line
+        left={current ? `Устройство ${currentIndex + 1} из ${items.length}` : 'Подготовка списка устройств'}
+        right={`Осталось ${remaining(remainingSeconds)}`}
+      />
+      <Typography variant="body2">{status}</Typography>
+      {current && <Stages {...stageOf(hub, status)} />}
+    </Box>
+  );
+}
+
+function Stages({ stage: active, part }: ReturnType<typeof stageOf>) {
+  return (
+    <Stack spacing={1} sx={{ mt: 1.5 }}>
+      {stageNames.map((name, stage) => {
+        const done = stage < active ? 1 : stage === active ? part : 0;
+        return (
+          <Box
+            key={name}
+            aria-current={stage === active ? 'step' : undefined}
+            sx={{ opacity: stage > active ? 0.5 : 1 }}
+          >
+            <Line
+              left={name}
+              right={stage < active ? '✓' : stage === active && part !== undefined ? percent(part) : ''}
+            />
+            <LinearProgress
+              aria-label={name}
+              variant={done === undefined ? 'indeterminate' : 'determinate'}
+              value={(done ?? 0) * 100}
+            />
+          </Box>
+        );
+      })}
+    </Stack>
+  );
+}
+
+function StateIcon({ isFinished, hasFailed }: { isFinished: boolean; hasFailed: boolean }) {
+  if (!isFinished) return <UpdateIcon color="primary" />;
+  return hasFailed ? <WarningIcon color="warning" /> : <CheckIcon color="primary" />;
+}
+
+function Titled({ icon, text, children }: { icon: ReactElement; text: string; children?: ReactNode }) {
+  return (
+    <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+      {icon}
+      {text}
+      {children}
+    </Box>
+  );
+}
+
+function Line({ left, right }: { left: string; right: string }) {
+  return (
+    <Box sx={{ display: 'flex', justifyContent: 'space-between', gap: 1 }}>
+      <Typography variant="body2">{left}</Typography>
+      <Typography variant="body2" sx={{ whiteSpace: 'nowrap' }}>
+        {right}
+      </Typography>
+    </Box>
+  );
+}
+
+const percent = (part: number) => `${Math.round(part * 100)}%`;

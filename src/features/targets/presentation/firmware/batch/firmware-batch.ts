@@ -1,0 +1,56 @@
+import type { TargetHub } from '../../../hardware/application/target-hub';
+import type { TargetFirmwareRelease } from '../../../hardware/domain';
+import { isHubIdle, targetTitle } from '../../hub/hub-state';
+
+/** New firmware for one device, as it was when the operator was asked. */
+export interface FirmwareOffer {
+  /** None: the hub itself. */
+  readonly address: number | undefined;
+  readonly uid: string | undefined;
+  readonly title: string;
+  readonly currentVersion: string;
+  readonly release: TargetFirmwareRelease;
+}
+
+export interface FirmwareBatch {
+  readonly session: NonNullable<TargetHub['session']>;
+  /** The targets in the order of their places, the hub last. */
+  readonly offers: readonly FirmwareOffer[];
+  /** Equal while the same devices need the same releases. */
+  readonly signature: string;
+}
+
+/** Everything that has newer firmware, once the hub is idle and the update server has answered. */
+export function availableBatch(hub: TargetHub): FirmwareBatch | undefined {
+  const { session } = hub;
+  const isChecked =
+    !hub.firmwareCatalogCheck && hub.firmwareCatalogCheckedAt !== undefined && !hub.firmwareCatalogError;
+  if (!session || !isChecked || !isHubIdle(hub) || hub.maintenanceGate.held) return undefined;
+  const offers = [...targetOffers(hub), ...hubOffer(hub)];
+  if (offers.length === 0) return undefined;
+  const serial = hub.hubFleetInfo?.serialNumber ?? session.peripheral.remoteId;
+  return { session, offers, signature: [serial, ...offers.map(signatureOf)].join('|') };
+}
+
+/** The operator may have thought about it for long. */
+export function isStillAvailable(hub: TargetHub, { session, signature }: FirmwareBatch): boolean {
+  return hub.session === session && availableBatch(hub)?.signature === signature;
+}
+
+function targetOffers(hub: TargetHub): FirmwareOffer[] {
+  return hub.orderedTargets.flatMap((node) => {
+    const { address, uidHex: uid, firmwareVersion: currentVersion } = node.identity;
+    const release = hub.targetFirmwareUpdate(address);
+    return release ? [{ address, uid, title: targetTitle(node), currentVersion, release }] : [];
+  });
+}
+
+function hubOffer({ session, hubFirmwareUpdate: release }: TargetHub): FirmwareOffer[] {
+  if (!release) return [];
+  const currentVersion = session?.firmwareRevision ?? 'неизвестна';
+  return [{ address: undefined, uid: undefined, title: 'Блок управления Target Hub', currentVersion, release }];
+}
+
+function signatureOf({ address, uid, currentVersion, release }: FirmwareOffer): string {
+  return `${address ?? 'hub'}:${uid ?? '-'}:${currentVersion}>${release.version}`;
+}

@@ -1,0 +1,47 @@
+import type { TargetHub } from '../../../hardware/application/target-hub';
+import { TargetCatalogVersion, TargetHubException } from '../../../hardware/domain';
+import { targetErrorText } from '../../target-error-text';
+import type { BatchProgress } from './batch-progress';
+import type { FirmwareBatch, FirmwareOffer } from './firmware-batch';
+
+/** One device after another. A failed one does not stop the other targets, but the hub is then left as it is. */
+export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progress: BatchProgress): Promise<void> {
+  const failures: string[] = [];
+  for (const offer of batch.offers) {
+    if (offer.address === undefined && failures.length > 0) {
+      progress.end(offer, 'skipped');
+      continue;
+    }
+    progress.start(offer);
+    try {
+      await install(hub, batch, offer);
+      progress.end(offer, 'completed');
+    } catch (error) {
+      failures.push(`${offer.title}: ${targetErrorText(error)}`);
+      progress.end(offer, 'failed');
+    }
+  }
+  progress.finish(failures);
+}
+
+async function install(hub: TargetHub, { session }: FirmwareBatch, offer: FirmwareOffer): Promise<void> {
+  const { address, uid, release } = offer;
+  const isOtherHub = hub.session !== undefined && hub.session.peripheral.remoteId !== session.peripheral.remoteId;
+  if (isOtherHub) throw new TargetHubException('подключён другой Target Hub');
+  const identity = address === undefined ? undefined : hub.nodes.get(address)?.identity;
+  if (identity?.uidHex !== uid) throw new TargetHubException('плата на адресе RS-485 изменилась');
+
+  const update = address === undefined ? hub.hubFirmwareUpdate : hub.targetFirmwareUpdate(address);
+  if (!update) {
+    const installed = address === undefined ? hub.session?.firmwareRevision : identity?.firmwareVersion;
+    if (isAtLeast(installed, release.version)) return;
+    throw new TargetHubException('обновление больше недоступно');
+  }
+  const order = address === undefined ? {} : { targetAddress: address, confirmInstall: async () => true };
+  if (!(await hub.installFirmwareRelease(update, order))) throw new TargetHubException('обновление не выполнено');
+}
+
+function isAtLeast(installed: string | undefined, wanted: string): boolean {
+  const [present, least] = [installed, wanted].map((text) => TargetCatalogVersion.tryParse(text ?? ''));
+  return present !== undefined && least !== undefined && present.compareTo(least) >= 0;
+}
