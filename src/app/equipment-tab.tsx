@@ -11,6 +11,7 @@ import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-due
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
 import { EquipmentSections } from './equipment-sections';
 import type { LocationRuntime } from './location-runtime';
+import { hasGames } from './safe-stop';
 
 interface EquipmentTabProps {
   readonly fleet: MultiKeloFleetController;
@@ -51,6 +52,7 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
       targetHub={location.targets.hub}
       demoSettingsStore={location.targets.demoSettings}
       files={location.targets.files}
+      hasGamesNow={() => hasGames(location)}
     />
   );
   return <EquipmentSections drives={boards} targets={targets} />;

@@ -27,6 +27,7 @@ export interface TargetEquipmentScreenProps {
   readonly targetHub: TargetHub;
   readonly demoSettingsStore: DemoSettingsStore;
   readonly files: FilePicker;
+  readonly hasGamesNow: () => boolean;
 }
 
 const views = [
@@ -69,6 +70,7 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
               rebuildSources: [targetManagement, fleet],
             }}
             files={props.files}
+            hasGamesNow={props.hasGamesNow}
             onBindHardware={bind}
             onPlaced={server.record}
           />

@@ -40,6 +40,8 @@ const release = new TargetFirmwareRelease({
   publishedAt: undefined,
 });
 
+const hasGames = vi.fn(() => false);
+
 function Screen({ hub }: { hub: FakeTargetHub }) {
   const [management] = useState(() => ({}) as TargetManagementController);
   const { record, notice } = useServerRecord(management, hub, bind);
@@ -50,6 +52,7 @@ function Screen({ hub }: { hub: FakeTargetHub }) {
         controller={hub}
         access={{ canControlNow: () => true, canConfigureNow: () => true, boardFirmwareBusyNow: () => false }}
         files={{ pick: async () => null }}
+        hasGamesNow={hasGames}
         onBindHardware={bind}
         onPlaced={record}
       />
@@ -146,7 +149,11 @@ it('a target gets new firmware only after a yes, and not once another board stan
 it('new firmware is offered once, installed on all after a yes, and a failure stays to be read', async () => {
   const hub = await show(new FakeTargetHub([1, 2].map((address) => targetNode({ address }))));
   hub.targetFirmwareUpdate.mockReturnValue(release);
+  hasGames.mockReturnValueOnce(true);
   hub.show({ firmwareCatalogCheckedAt: instantFromMs(1) });
+  await expect.poll(() => hasGames.mock.settledResults.at(-1)?.value).toBe(true);
+  expect(overlays.list).toEqual([]);
+  hub.show({});
   await expect.element(at('firmware-updates')).toHaveTextContent('Мишень №1-1-2Текущая 1.4.0 → доступна 1.5.0');
   hub.show({ busyTargetAddress: 1 });
   await expect.element(button('Обновить все')).toBeDisabled();

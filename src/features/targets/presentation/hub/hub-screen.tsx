@@ -34,6 +34,8 @@ export interface TargetHubHardwareScreenProps {
   readonly controller: TargetHub;
   readonly access: TargetAccess;
   readonly files: FilePicker;
+  /** Somebody plays at the location: new firmware is not offered meanwhile. */
+  readonly hasGamesNow: () => boolean;
   /** Tells the server where a board hangs now. */
   readonly onBindHardware: BindHardware;
   /** The same for boards that were just given their places. It keeps what fails; true when nothing did. */
@@ -46,7 +48,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   const hub = useNotifier(controller);
   const alive = useAlive();
   useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
-  useFirmwareBatch(hub, access);
+  useFirmwareBatch(hub, access, props.hasGamesNow);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
   const mayBegin = isHubIdle(hub) && !boardFirmwareBusy;
 

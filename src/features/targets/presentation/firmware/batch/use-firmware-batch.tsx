@@ -12,13 +12,13 @@ import { installBatch } from './install-batch';
 /** Hubs with a question or a batch under way: it goes on when its screen is left, and another screen begins no second. */
 const occupied = new WeakSet<TargetHub>();
 
-/** Offers new firmware by itself, each set of updates once, while the operator does nothing else. */
-export function useFirmwareBatch(hub: TargetHub, access: TargetAccess): void {
+/** Offers new firmware by itself, each set of updates once, while nobody plays and the operator does nothing else. */
+export function useFirmwareBatch(hub: TargetHub, access: TargetAccess, hasGamesNow: () => boolean): void {
   const offered = useRef<{ readonly hub: TargetHub; readonly signature: string | undefined }>(undefined);
   const alive = useAlive();
   const isShown = useShown();
   const isCovered = useNotifier(overlays).list.length > 0;
-  const mayStart = () => access.canConfigureNow() && !access.boardFirmwareBusyNow();
+  const mayStart = () => access.canConfigureNow() && !access.boardFirmwareBusyNow() && !hasGamesNow();
 
   const offer = async (batch: FirmwareBatch) => {
     offered.current = { hub, signature: batch.signature };
