@@ -85,3 +85,17 @@ test('an operator moves targets and cannot set them up', async ({ page, range })
   await expect(page.getByTestId('target-1-raise')).toBeEnabled(slow);
   await expect(page.getByTestId('target-1-firmware')).toBeDisabled();
 });
+
+test('a technician has the new firmware installed on all targets and their hub', async ({ page, range }) => {
+  await range.play({ releases: ['hub', 'targets'] });
+  await range.openConsole();
+  await range.signIn('tech');
+  await openStructure(page);
+  await page.getByTestId('targets-hub').click();
+  await page.getByRole('button', { name: 'Обновить все' }).click({ timeout: 60_000 });
+  await page.getByRole('button', { name: 'Готово' }).click({ timeout: 90_000 });
+  await expect(page.getByTestId('snack')).toHaveText('Все прошивки обновлены и проверены');
+  const [hub] = await range.hubs();
+  expect(hub?.firmwareVersion).toBe('2.2.0');
+  expect(new Set(hub?.targets.map(({ firmwareVersion }) => firmwareVersion))).toEqual(new Set(['1.18.0']));
+});

@@ -206,7 +206,7 @@ function Titled({ icon, text, children }: { icon: ReactElement; text: string; ch
 
 function Line({ left, right }: { left: string; right: string }) {
   return (
-    <Box sx={{ display: 'flex', justifyContent: 'space-between', gap: 1 }}>
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'space-between', columnGap: 1 }}>
       <Typography variant="body2">{left}</Typography>
       <Typography variant="body2" sx={{ whiteSpace: 'nowrap' }}>
         {right}
