@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { ShownContext } from '@/core/ui';
 import { useStillCards } from './use-still-cards';
 
 function Cards({ notice, onTap }: { notice: boolean; onTap: () => void }) {
@@ -33,4 +34,25 @@ it('a finger that comes down right after the cards moved hits no lane', async ()
   expect(onTap).toHaveBeenCalledTimes(1);
   tap(movedAt + 1000);
   expect(onTap).toHaveBeenCalledTimes(2);
+});
+
+it('what moved under another tab takes no tap', async () => {
+  const onTap = vi.fn();
+  const tabs = (isShown: boolean, notice: boolean) => (
+    <div hidden={!isShown}>
+      <ShownContext value={isShown}>
+        <Cards notice={notice} onTap={onTap} />
+      </ShownContext>
+    </div>
+  );
+  const { container, rerender } = await render(tabs(true, false));
+  const nextPicture = () => new Promise(requestAnimationFrame);
+  await nextPicture();
+  await rerender(tabs(false, true));
+  await nextPicture();
+  await rerender(tabs(true, true));
+  const button = container.querySelector('button') as HTMLElement;
+  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  expect(onTap).toHaveBeenCalledTimes(1);
 });

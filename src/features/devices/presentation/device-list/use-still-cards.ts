@@ -1,4 +1,5 @@
 import { type MouseEvent, type PointerEvent, useLayoutEffect, useRef } from 'react';
+import { useShown } from '@/core/ui';
 
 const restMs = 500;
 
@@ -20,6 +21,12 @@ export function useStillCards() {
     if (hasMoved(places.current, now)) movedAt.current = performance.now();
     places.current = now;
   };
+  const isShown = useShown();
+  // What moved while another tab was on screen moved under no finger.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is the change that counts
+  useLayoutEffect(() => {
+    places.current = new Map();
+  }, [isShown]);
   useLayoutEffect(() => {
     // With the next picture the page is laid out anyway.
     const frame = requestAnimationFrame(look);
