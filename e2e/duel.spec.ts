@@ -36,6 +36,8 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   }
 
   await page.getByRole('button', { name: 'Назад' }).click();
+  // The duel's screen still slides away.
+  await expect(page.getByTestId('finish-duel-button')).toHaveCount(0);
   await page.getByTestId('active-duel-panel').click();
   await page.getByTestId('finish-duel-button').click();
   await expect(page.getByTestId('duel-outcome')).toHaveText('Привод 2 победил · 2 очков', { timeout: 30_000 });
