@@ -1,6 +1,7 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
+import { TargetLighting } from '../domain';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
 
@@ -168,6 +169,18 @@ describe('an operation', () => {
       ['lower', 'failed', 3],
       ['lower', 'completed', 2],
     ]);
+  });
+
+  it('on the lamps shows, whenever the hub tells of the target meanwhile', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    for (let front = 1; front <= 30; front += 1) {
+      range.hub.watch.journalTold(2);
+      await pass(front);
+      await outcome(controller.setLighting(2, new TargetLighting({ front, red: 0, green: 0, blue: 0 })));
+      expect(controller.nodes.get(2)?.lighting?.front).toBe(front);
+      await pass(100);
+    }
   });
 
   it('to stop a target gets through, and is recorded once', async () => {

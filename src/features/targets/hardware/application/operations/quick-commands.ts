@@ -10,6 +10,7 @@ import {
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { Entry } from '../hub/operation-door';
+import { lightingAfter } from '../hub/target-nodes';
 import type { TargetButtonCommand } from '../target-hub';
 
 const mostCycles = 50_000;
@@ -97,12 +98,18 @@ export class QuickCommands {
   ): Promise<void> {
     const { door, nodes } = this.hub;
     const seen = nodes.latest(address);
-    const uidHex = nodes.get(address)?.identity.uidHex;
+    const before = nodes.get(address);
     const enter = { duringDiscovery: true, ...entry };
     const show = async (session: TargetHubSession) => {
       const changes = await work(session);
       const node = nodes.get(address);
-      if (!node?.online || nodes.latest(address) !== seen || node.identity.uidHex !== uidHex) return;
+      if (!before || node?.identity.uidHex !== before.identity.uidHex) return;
+      if (!node.online || nodes.latest(address) !== seen) {
+        // What the hub tells by itself never says how the lamps are.
+        const { lighting } = changes;
+        if (lighting) nodes.update(address, { lighting: lightingAfter({ ...before, lighting }, node.status) });
+        return;
+      }
       if (changes.status) nodes.heardStatus(address, changes.status);
       nodes.heard(address, changes);
     };
