@@ -5,6 +5,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useState } from 'react';
 import { fonts, surfaces } from '@/core/theme/app-theme';
+import { ShownContext, useShown } from '@/core/ui';
 
 const sections = [
   ['drives', 'Привода', MachineIcon],
@@ -17,6 +18,7 @@ type Section = (typeof sections)[number][0];
 export function EquipmentSections({ drives, targets }: Readonly<Record<Section, ReactNode>>) {
   const isWide = useMediaQuery('(min-width: 1200px)');
   const [chosen, setChosen] = useState<Section>('drives');
+  const isShown = useShown();
   if (isWide) {
     return (
       <Box sx={{ height: '100%', display: 'flex' }}>
@@ -44,7 +46,7 @@ export function EquipmentSections({ drives, targets }: Readonly<Record<Section, 
       {/* Both stay: whoever looks at the targets comes back to the same place in the list of boards. */}
       {sections.map(([section]) => (
         <Box key={section} hidden={section !== chosen} sx={{ ...column, flex: 1, '&[hidden]': { display: 'none' } }}>
-          {section === 'drives' ? drives : targets}
+          <ShownContext value={isShown && section === chosen}>{section === 'drives' ? drives : targets}</ShownContext>
         </Box>
       ))}
     </Box>

@@ -74,6 +74,27 @@ export function useTick(everyMs: number, active = true): void {
   }, [everyMs, active]);
 }
 
+const echoOfStopMs = 700;
+
+/**
+ * True for a moment after something has ended by itself. Where its Stop stood there is now the button that begins the
+ * next: a finger on its way to Stop must not press that.
+ */
+export function useJustEnded(isRunning: boolean): boolean {
+  const [wasRunning, setWasRunning] = useState(isRunning);
+  const [hasJustEnded, setHasJustEnded] = useState(false);
+  if (isRunning !== wasRunning) {
+    setWasRunning(isRunning);
+    setHasJustEnded(wasRunning);
+  }
+  useEffect(() => {
+    if (!hasJustEnded) return;
+    const timer = setTimeout(() => setHasJustEnded(false), echoOfStopMs);
+    return () => clearTimeout(timer);
+  }, [hasJustEnded]);
+  return hasJustEnded;
+}
+
 /** False inside a tab while another one is on screen. */
 export const ShownContext = createContext(true);
 

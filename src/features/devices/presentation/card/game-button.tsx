@@ -7,8 +7,8 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import { memo, useEffect, useState } from 'react';
-import { showSnack } from '@/core/ui';
+import { memo } from 'react';
+import { showSnack, useJustEnded } from '@/core/ui';
 import type { GameControl } from './game-control';
 import { isAlike } from './same-card';
 import { reach, stripHeight } from './status-strip';
@@ -18,7 +18,8 @@ import { holdMs, usePress } from './use-press';
 export const GameButton = memo(
   ({ control }: { control: GameControl }) => {
     const { testId, label, isEnabled, busyAction, onTap, onLongPress } = control;
-    const wasJustStop = useWasJustStop(testId);
+    // Play stands where Stop stood: it would sell the next game.
+    const wasJustStop = useJustEnded(testId === 'stop-game-button');
     const isUsable = isEnabled && !busyAction && !wasJustStop;
     const { handlers, isHolding } = usePress({
       meaning: testId,
@@ -52,24 +53,6 @@ export const GameButton = memo(
   },
   (before, now) => isAlike(before.control, now.control, isAlike),
 );
-
-const echoOfStopMs = 700;
-
-/** When a game ends by itself, Stop becomes Play: a finger on its way to Stop would sell the next game. */
-function useWasJustStop(testId: GameControl['testId']): boolean {
-  const [seen, setSeen] = useState(testId);
-  const [wasJustStop, setWasJustStop] = useState(false);
-  if (testId !== seen) {
-    setSeen(testId);
-    setWasJustStop(seen === 'stop-game-button');
-  }
-  useEffect(() => {
-    if (!wasJustStop) return;
-    const timer = setTimeout(() => setWasJustStop(false), echoOfStopMs);
-    return () => clearTimeout(timer);
-  }, [wasJustStop]);
-  return wasJustStop;
-}
 
 /** Wider than the circle: it is hit without a look. */
 const hitArea = {

@@ -348,6 +348,10 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     return this.demonstration.isBusy;
   }
 
+  get demoStopping(): boolean {
+    return this.demonstration.isStopping;
+  }
+
   get demoStatusText() {
     return this.demonstration.statusText;
   }

@@ -187,6 +187,7 @@ export interface TargetDemonstrations {
   readonly demoRunning: boolean;
   /** It is being started or stopped. */
   readonly demoBusy: boolean;
+  readonly demoStopping: boolean;
   readonly demoStatusText: string | undefined;
   readonly demoError: unknown;
   readonly supportsExhibitionDemo: boolean;

@@ -52,6 +52,7 @@ class ShownState extends ChangeNotifier {
   otaStageText: string | undefined = undefined;
   demoRunning = false;
   demoBusy = false;
+  demoStopping = false;
   demoStatusText: string | undefined = undefined;
   demoError: unknown = undefined;
   supportsExhibitionDemo = true;

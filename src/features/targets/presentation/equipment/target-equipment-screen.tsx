@@ -98,6 +98,7 @@ function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps
     exhibitionSupported: hub.supportsExhibitionDemo,
     demoRunning: hub.demoRunning,
     demoBusy: hub.demoBusy,
+    demoStopping: hub.demoStopping,
     demoStatusText: hub.demoStatusText,
     demoError: hub.demoError,
     onStartDemo: async (settings) => {

@@ -20,6 +20,8 @@ export interface FirmwareSheetQuestion {
   /** None: the hub itself. */
   readonly address?: number;
   readonly onlyUpdates?: boolean;
+  /** Brings the target to its newest release, with the progress to be seen and without another question. */
+  readonly onUpdateTarget?: (address: number) => void;
 }
 
 /** Ends when the sheet is closed; an installation goes on. */
@@ -32,9 +34,11 @@ export async function showTargetFirmwareSheet(question: FirmwareSheetQuestion): 
       device={device}
       onlyUpdates={onlyUpdates}
       onInstall={(release) => {
-        // The target's own question comes next; the hub's progress is shown in the sheet.
+        // Whatever shows the target's installation comes next; the hub's progress is shown in the sheet.
         if (address !== undefined) close();
-        void installRelease(device, release);
+        const isNewest = address !== undefined && hub.targetFirmwareUpdate(address)?.sha256 === release.sha256;
+        if (isNewest && question.onUpdateTarget) question.onUpdateTarget(address);
+        else void installRelease(device, release);
       }}
       onChooseFile={() => {
         close();

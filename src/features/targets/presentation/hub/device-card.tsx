@@ -8,7 +8,7 @@ import IconButton from '@mui/material/IconButton';
 import LinearProgress from '@mui/material/LinearProgress';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { type MouseEvent, useEffect, useRef } from 'react';
+import { Fragment, type MouseEvent, useEffect, useRef } from 'react';
 import { colours, fonts, surfaces } from '@/core/theme/app-theme';
 import { DeviceArtwork, litBars, SignalBars } from './device-artwork';
 
@@ -88,13 +88,23 @@ function Detail({ text }: { text: string }) {
   );
 }
 
+const separator = ' · ';
+
 function CardHeader({ title, statusText, isOnline, rssi, isDiscovering, onManage }: TargetDeviceCardProps) {
   return (
     <Box sx={{ width: '100%', minHeight: 40, display: 'flex', alignItems: 'flex-start', gap: 0.5 }}>
       <Box sx={{ flex: 1, minWidth: 0, display: 'flex', flexWrap: 'wrap', columnGap: 1.5, rowGap: 0.5, pt: 0.5 }}>
         <Box sx={{ color: isOnline ? colours.lime : 'text.secondary' }}>
           <Typography variant="caption" component="div">
-            {`● ${statusText}`}
+            {`● ${statusText}`.split(separator).map((part, index) => (
+              <Fragment key={part}>
+                {index > 0 && separator}
+                {/* A narrow card would break an address at its hyphen. */}
+                <Box component="span" sx={{ whiteSpace: 'nowrap' }}>
+                  {part}
+                </Box>
+              </Fragment>
+            ))}
           </Typography>
           {isDiscovering && <LinearProgress aria-label="Поиск мишеней" sx={{ width: 64, mt: 0.5 }} />}
         </Box>

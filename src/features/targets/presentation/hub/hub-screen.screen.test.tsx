@@ -128,21 +128,32 @@ it('a shelf is numbered in the order in which its targets are lowered, and the s
   ]);
 });
 
-it('a target gets new firmware only after a yes, and not once another board stands at its address', async () => {
+it('a target is brought to its newest firmware at once, to an older one after a yes, and never another board', async () => {
   const hub = await show(new FakeTargetHub());
-  hub.targetFirmwareReleases.mockReturnValue([release]);
+  const older = new TargetFirmwareRelease({ ...release, version: '1.3.0', sha256: 'b'.repeat(64) });
+  hub.targetFirmwareReleases.mockReturnValue([release, older]);
   hub.targetFirmwareUpdate.mockReturnValue(release);
   hub.installFirmwareRelease.mockImplementation(async (_, options) => (await options?.confirmInstall?.()) ?? false);
   hub.show({});
+  const installed = () => hub.installFirmwareRelease.mock.calls.map(([{ version }]) => version);
+  const openFirmware = () =>
+    at('hub-target-1')
+      .getByRole('button', { name: /все версии прошивки/ })
+      .dblClick();
   await at('hub-target-1-update').click();
-  await button('Начать загрузку').click();
-  await button('Установить').click();
-  await expect.poll(() => hub.installFirmwareRelease.mock.settledResults[0]?.value).toBe(true);
+  await button('Готово').click();
+  await expect.element(page.getByText('Прошивка мишени обновлена и проверена')).toBeVisible();
+  expect(installed()).toEqual(['1.5.0']);
 
-  await at('hub-target-1-update').click();
-  await expect.element(button('Начать загрузку')).toBeEnabled();
+  await openFirmware();
+  await at('target-firmware-1.3.0').getByRole('button').click();
+  await button('Установить').click();
+  await expect.poll(installed).toEqual(['1.5.0', '1.3.0']);
+
+  await openFirmware();
+  await expect.element(at('target-firmware-1.5.0').getByRole('button')).toBeEnabled();
   hub.showTargets([targetNode({ uid: 'AB'.repeat(12) })]);
-  await expect.element(button('Начать загрузку')).not.toBeInTheDocument();
+  await expect.element(at('target-firmware-1.5.0')).not.toBeInTheDocument();
   await expect.element(at('target-firmware-file')).toBeDisabled();
 });
 

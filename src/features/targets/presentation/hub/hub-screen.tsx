@@ -48,7 +48,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   const hub = useNotifier(controller);
   const alive = useAlive();
   useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
-  useFirmwareBatch(hub, access, props.hasGamesNow);
+  const onUpdateTarget = useFirmwareBatch(hub, access, props.hasGamesNow);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
   const mayBegin = isHubIdle(hub) && !boardFirmwareBusy;
 
@@ -75,7 +75,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
     await onPlaced(targets);
   };
   const openFirmware = (address?: number, onlyUpdates = false) =>
-    showTargetFirmwareSheet({ hub, access, files, address, onlyUpdates });
+    showTargetFirmwareSheet({ hub, access, files, address, onlyUpdates, onUpdateTarget });
   const manage = ({ identity }: TargetNode) => {
     const sheet = showTargetDetailsSheet({
       ...access,
@@ -141,7 +141,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
                 node={node}
                 onManage={() => manage(node)}
                 onOpenFirmware={() => void openFirmware(node.identity.address)}
-                onUpdate={access.canConfigureNow() ? () => void openFirmware(node.identity.address, true) : undefined}
+                onUpdate={access.canConfigureNow() ? () => onUpdateTarget(node.identity.address) : undefined}
               />
             ))}
           </Box>

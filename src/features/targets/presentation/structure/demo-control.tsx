@@ -6,32 +6,37 @@ import StopIcon from '@mui/icons-material/Stop';
 import CarouselIcon from '@mui/icons-material/ViewCarousel';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
+import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { twoLines } from '@/core/theme/app-theme';
-import { ProgressButton } from '@/core/ui';
+import { useJustEnded } from '@/core/ui';
 import { targetErrorText } from '../target-error-text';
 
 export interface DemoControlProps {
   readonly isRunning: boolean;
   /** It is being started or stopped. */
   readonly isBusy: boolean;
+  readonly isStopping: boolean;
   readonly statusText: string | undefined;
   readonly error: unknown;
   readonly mayStart: boolean;
   /** Needs neither the server nor its queue. */
   readonly mayStop: boolean;
   readonly hasRandomRange: boolean;
-  readonly onToggle: () => void;
+  readonly onStart: () => void;
+  readonly onStop: () => void;
   readonly onSettings: () => void;
   readonly onRandomRange: () => void;
 }
 
 /** Shows that the hub plays with its targets by itself. */
 export function TargetDemoControl(props: DemoControlProps) {
-  const { isRunning, isBusy, error, mayStart, hasRandomRange } = props;
+  const { isRunning, isBusy, error, hasRandomRange } = props;
+  const hasJustEnded = useJustEnded(isRunning);
+  const mayStart = props.mayStart && !isBusy && !hasJustEnded;
   const Icon = isRunning ? MotionIcon : CarouselIcon;
   const hasFailed = !isRunning && !!error;
   return (
@@ -65,16 +70,19 @@ export function TargetDemoControl(props: DemoControlProps) {
             </IconButton>
           </span>
         </Tooltip>
-        <ProgressButton
-          testId={isRunning ? 'target-sequential-demo-stop' : 'target-sequential-demo-start'}
-          label={isRunning ? 'Остановить' : 'Демо'}
-          busyLabel="Стоп…"
-          icon={isRunning ? <StopIcon /> : <PlayIcon />}
-          color={isRunning ? 'error' : 'primary'}
-          busy={isBusy}
-          disabled={isRunning ? !props.mayStop : !mayStart}
-          onClick={props.onToggle}
-        />
+        {isRunning ? (
+          <StopButton {...props} />
+        ) : (
+          <Button
+            data-testid="target-sequential-demo-start"
+            variant="contained"
+            startIcon={<PlayIcon />}
+            disabled={!mayStart}
+            onClick={props.onStart}
+          >
+            Демо
+          </Button>
+        )}
       </Stack>
       {!isRunning && (
         <Tooltip
@@ -90,7 +98,7 @@ export function TargetDemoControl(props: DemoControlProps) {
               variant="outlined"
               fullWidth
               startIcon={<CrosshairIcon />}
-              disabled={!mayStart || !hasRandomRange || isBusy}
+              disabled={!mayStart || !hasRandomRange}
               onClick={props.onRandomRange}
               sx={{ mt: 1 }}
             >
@@ -100,6 +108,22 @@ export function TargetDemoControl(props: DemoControlProps) {
         </Tooltip>
       )}
     </Box>
+  );
+}
+
+/** Can be pressed again and again: who does not see the targets stop does not wait for an answer. */
+function StopButton({ isStopping, mayStop, onStop }: DemoControlProps) {
+  return (
+    <Button
+      data-testid="target-sequential-demo-stop"
+      variant="contained"
+      color="error"
+      startIcon={isStopping ? <CircularProgress size={18} color="inherit" aria-hidden /> : <StopIcon />}
+      disabled={!mayStop}
+      onClick={onStop}
+    >
+      {isStopping ? 'Стоп…' : 'Остановить'}
+    </Button>
   );
 }
 

@@ -30,6 +30,7 @@ export interface HubDemo {
   readonly exhibitionSupported: boolean;
   readonly demoRunning: boolean;
   readonly demoBusy: boolean;
+  readonly demoStopping: boolean;
   readonly demoStatusText: string | undefined;
   readonly demoError: unknown;
   readonly onStartDemo: (settings: TargetDemoSettings) => Promise<void>;
@@ -217,9 +218,6 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       if (alive()) showSnack(messageOf(error), { tone: 'error' });
     }
   };
-  const toggle = () => {
-    if (!demo.demoBusy) void run(demo.demoRunning ? demo.onStopDemo() : demo.onStartDemo(settings));
-  };
   const change = async () => {
     const { demoRunning, exhibitionSupported, timingSupported } = demo;
     const chosen = await showTargetDemoSettingsSheet({
@@ -238,6 +236,7 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
     <TargetDemoControl
       isRunning={demo.demoRunning}
       isBusy={demo.demoBusy}
+      isStopping={demo.demoStopping}
       statusText={
         demo.sequentialDemoSupported ? demo.demoStatusText : 'Обновите прошивку Target Hub для автономного демо'
       }
@@ -245,7 +244,8 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       mayStart={canSendCommands && hasOutbox && !isBusy && demo.sequentialDemoSupported}
       mayStop={canSendCommands}
       hasRandomRange={demo.randomRangeSupported}
-      onToggle={toggle}
+      onStart={() => void run(demo.onStartDemo(settings))}
+      onStop={() => void run(demo.onStopDemo())}
       onSettings={() => unawaited(change(), 'change the settings of the demonstration')}
       onRandomRange={() => void run(demo.onStartDemo({ ...defaultTargetDemoSettings, mode: 'randomRange' }))}
     />

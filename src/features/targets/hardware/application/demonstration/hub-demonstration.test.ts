@@ -28,6 +28,25 @@ it('plays until the operator stops it; meanwhile nobody else moves a target', as
   expect(controller.demoStatusText).toMatch(/^Демо остановлено/);
 });
 
+it('is stopped at any moment of its start, and again when an answer is lost', async () => {
+  const { controller, range } = console;
+  for (const afterMs of [0, 2, 5, 10, 20]) {
+    const started = outcome(controller.startSequentialTargetDemo([1, 2], settings));
+    await pass(afterMs);
+    const stopped = outcome(controller.stopSequentialTargetDemo());
+    expect([await started, await stopped]).toEqual([undefined, undefined]);
+    expect([controller.demoRunning, range.hub.show.status.running]).toEqual([false, false]);
+  }
+  await outcome(controller.startSequentialTargetDemo([1, 2], settings));
+  range.hub.channel.loseResults = 1;
+  const first = outcome(controller.stopSequentialTargetDemo());
+  await pass(100);
+  expect([controller.demoRunning, controller.demoStopping]).toEqual([true, true]);
+  expect(await outcome(controller.stopSequentialTargetDemo(), 2000)).toBeUndefined();
+  await first;
+  expect([controller.demoRunning, controller.demoBusy]).toEqual([false, false]);
+});
+
 it('goes on without the tablet, which finds it running and can stop it', async () => {
   const { controller, range } = console;
   await outcome(controller.startSequentialTargetDemo([1, 2], settings));

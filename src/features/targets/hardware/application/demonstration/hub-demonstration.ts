@@ -21,8 +21,11 @@ export class HubDemonstration {
   private readonly hub: HubParts;
   /** Held while the hub plays: nobody else moves its targets. */
   private playing: Release | undefined;
-  private isHandingOver = false;
-  private isStopping = false;
+  private isStarting = false;
+  /** How often the operator has asked for the end, and how many of these requests are under way. */
+  private stopsAsked = 0;
+  private stopsOpen = 0;
+  private hubIsStopping = false;
   private text: string | undefined;
   private failure: unknown;
   private timer: ReturnType<typeof setInterval> | undefined;
@@ -36,8 +39,13 @@ export class HubDemonstration {
     return this.playing !== undefined;
   }
 
+  /** A start or a stop is being handed to the hub, or the hub is still stopping. */
   get isBusy(): boolean {
-    return this.isHandingOver || this.isStopping;
+    return this.isStarting || this.isStopping;
+  }
+
+  get isStopping(): boolean {
+    return this.stopsOpen > 0 || this.hubIsStopping;
   }
 
   get statusText(): string | undefined {
@@ -62,7 +70,7 @@ export class HubDemonstration {
     const session = this.requireStart(settings);
     const addresses = this.requireTargets([...new Set(wanted)], settings);
     this.playing = this.hub.traffic.occupy('demo');
-    this.isHandingOver = true;
+    this.isStarting = true;
     this.text = 'Передаём демо в Target Hub…';
     this.failure = undefined;
     this.hub.news.changed();
@@ -74,14 +82,21 @@ export class HubDemonstration {
       this.text = 'Не удалось запустить демо';
       this.failed(error);
       throw error;
+    } finally {
+      this.isStarting = false;
+      this.hub.news.changed();
     }
   }
 
-  /** Asks the hub also while the console believes that nothing runs: a start whose answer was lost may play on. */
+  /**
+   * At once and every time, whatever else is under way. Asks the hub also while the console believes that nothing runs:
+   * a start whose answer was lost may play on.
+   */
   async stop(): Promise<void> {
     const { session } = this.hub.connection;
     if (!session?.offers(hubCapabilities.sequentialDemo)) return;
-    this.isHandingOver = true;
+    this.stopsAsked += 1;
+    this.stopsOpen += 1;
     this.text = 'Останавливаем демо на Target Hub…';
     this.hub.news.changed();
     try {
@@ -90,6 +105,9 @@ export class HubDemonstration {
     } catch (error) {
       this.failed(error instanceof TimeoutError ? unconfirmedStop() : error);
       throw this.failure;
+    } finally {
+      this.stopsOpen -= 1;
+      this.hub.news.changed();
     }
   }
 
@@ -102,8 +120,8 @@ export class HubDemonstration {
 
   linkLost(): void {
     clearInterval(this.timer);
-    this.isHandingOver = false;
-    this.isStopping = false;
+    this.isStarting = false;
+    this.hubIsStopping = false;
     this.text = undefined;
     this.notPlaying();
   }
@@ -112,8 +130,7 @@ export class HubDemonstration {
     const { running, phase, lastStatus } = status;
     if (running) this.playing ??= this.hub.traffic.occupy('demo');
     else this.notPlaying();
-    this.isHandingOver = false;
-    this.isStopping = running && phase === stoppingStage;
+    this.hubIsStopping = running && phase === stoppingStage;
     this.text = demoStatusText(status);
     this.failure =
       running || lastStatus === 'ok' ? undefined : new TargetFleetException(fleetOperations.demo, lastStatus);
@@ -136,11 +153,11 @@ export class HubDemonstration {
 
   private async ask(): Promise<void> {
     const { session } = this.hub.connection;
-    if (!session || this.isAsking || this.isHandingOver) return;
+    if (!session || this.isAsking || this.isStarting || this.stopsOpen > 0) return;
     this.isAsking = true;
     try {
       const status = await this.hub.connection.exchange(session, () => session.demos.getSequentialDemoStatus());
-      if (session === this.hub.connection.session && !this.isHandingOver) this.heard(status);
+      if (session === this.hub.connection.session) this.heard(status);
     } catch (error) {
       if (session !== this.hub.connection.session) return;
       this.failure = error;
@@ -192,8 +209,11 @@ export class HubDemonstration {
     settings: TargetDemoSettings,
   ): Promise<TargetSequentialDemoStatus> {
     const { demos } = session;
+    const { stopsAsked } = this;
     if (settings.mode === 'randomRange') return demos.startRandomRangeDemo(addresses);
     if (session.offers(hubCapabilities.demoTiming)) await demos.configureSequentialDemoTiming(settings);
+    // Who has stopped it before it began must not see it begin.
+    if (this.stopsAsked !== stopsAsked) return demos.getSequentialDemoStatus();
     if (settings.mode === 'exhibition') return demos.startExhibitionDemo(addresses);
     return demos.startSequentialDemo(addresses);
   }
@@ -207,7 +227,6 @@ export class HubDemonstration {
   }
 
   private failed(error: unknown): void {
-    this.isHandingOver = false;
     this.failure = error;
     this.hub.news.fail(error);
   }

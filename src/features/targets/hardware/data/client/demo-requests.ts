@@ -10,6 +10,8 @@ import { delaysMs, type HubDemoRequests, maxTargetDemoDelayMs, type TargetDemoSe
 import type { HubSession } from './hub-session';
 
 const mostTargets = 125;
+/** What the hub knows without asking its targets it tells at once. Stop must not wait long behind a lost answer. */
+const promptMs = 1500;
 
 export class DemoRequests implements HubDemoRequests {
   private readonly session: Pick<HubSession, 'fleetRequest'>;
@@ -19,11 +21,11 @@ export class DemoRequests implements HubDemoRequests {
   }
 
   getSequentialDemoStatus(): Promise<TargetSequentialDemoStatus> {
-    return this.ask({ action: 'status' });
+    return this.ask({ action: 'status' }, promptMs);
   }
 
   stopSequentialDemo(): Promise<TargetSequentialDemoStatus> {
-    return this.ask({ action: 'stop' });
+    return this.ask({ action: 'stop' }, promptMs);
   }
 
   startSequentialDemo(addresses: readonly number[]): Promise<TargetSequentialDemoStatus> {
@@ -52,7 +54,8 @@ export class DemoRequests implements HubDemoRequests {
     return this.ask({ action: 'start', demo, addresses });
   }
 
-  private async ask(request: TargetDemoRequest): Promise<TargetSequentialDemoStatus> {
-    return TargetSequentialDemoStatus.decode(await this.session.fleetRequest(TargetDemoRequest.encode(request)));
+  private async ask(request: TargetDemoRequest, timeoutMs?: number): Promise<TargetSequentialDemoStatus> {
+    const answer = await this.session.fleetRequest(TargetDemoRequest.encode(request), timeoutMs);
+    return TargetSequentialDemoStatus.decode(answer);
   }
 }

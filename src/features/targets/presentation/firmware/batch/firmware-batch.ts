@@ -32,6 +32,14 @@ export function availableBatch(hub: TargetHub): FirmwareBatch | undefined {
   return { session, offers, signature: [serial, ...offers.map(signatureOf)].join('|') };
 }
 
+/** One target alone, as its operator wishes; none when there is nothing newer for it any more. */
+export function batchOfTarget(hub: TargetHub, address: number): FirmwareBatch | undefined {
+  const { session } = hub;
+  const offers = targetOffers(hub).filter((offer) => offer.address === address);
+  if (!session || offers.length === 0) return undefined;
+  return { session, offers, signature: [session.peripheral.remoteId, ...offers.map(signatureOf)].join('|') };
+}
+
 /** The operator may have thought about it for long. */
 export function isStillAvailable(hub: TargetHub, { session, signature }: FirmwareBatch): boolean {
   return hub.session === session && availableBatch(hub)?.signature === signature;

@@ -6,14 +6,21 @@ import type { TargetHub } from '../../../hardware/application/target-hub';
 import type { TargetAccess } from '../../details/opened-target';
 import { BatchProgressDialog, FirmwareUpdatesDialog } from './batch-dialogs';
 import { BatchProgress } from './batch-progress';
-import { availableBatch, type FirmwareBatch, isStillAvailable } from './firmware-batch';
+import { availableBatch, batchOfTarget, type FirmwareBatch, isStillAvailable } from './firmware-batch';
 import { installBatch } from './install-batch';
 
 /** Hubs with a question or a batch under way: it goes on when its screen is left, and another screen begins no second. */
 const occupied = new WeakSet<TargetHub>();
 
-/** Offers new firmware by itself, each set of updates once, while nobody plays and the operator does nothing else. */
-export function useFirmwareBatch(hub: TargetHub, access: TargetAccess, hasGamesNow: () => boolean): void {
+/**
+ * Offers new firmware by itself, each set of updates once, while nobody plays and the operator does nothing else. The
+ * result updates one target at once.
+ */
+export function useFirmwareBatch(
+  hub: TargetHub,
+  access: TargetAccess,
+  hasGamesNow: () => boolean,
+): (address: number) => void {
   const offered = useRef<{ readonly hub: TargetHub; readonly signature: string | undefined }>(undefined);
   const alive = useAlive();
   const isShown = useShown();
@@ -25,7 +32,9 @@ export function useFirmwareBatch(hub: TargetHub, access: TargetAccess, hasGamesN
     const isWanted = await openSheet<boolean>((close) => (
       <FirmwareUpdatesDialog hub={hub} batch={batch} mayStart={mayStart} onAnswer={close} />
     ));
-    if (!isWanted || !alive() || !mayStart() || !isStillAvailable(hub, batch)) return;
+    if (isWanted && alive() && mayStart() && isStillAvailable(hub, batch)) await install(batch);
+  };
+  const install = async (batch: FirmwareBatch) => {
     const hasSucceeded = await runBatch(hub, batch, () => {
       // What is left after a failure is not offered again at once.
       offered.current = { hub, signature: availableBatch(hub)?.signature };
@@ -37,12 +46,21 @@ export function useFirmwareBatch(hub: TargetHub, access: TargetAccess, hasGamesN
     if (!isShown || isCovered || occupied.has(hub) || !mayStart()) return;
     const batch = availableBatch(hub);
     if (!batch || (offered.current?.hub === hub && offered.current.signature === batch.signature)) return;
-    occupied.add(hub);
-    unawaited(
-      offer(batch).finally(() => occupied.delete(hub)),
-      'update the firmware of all',
-    );
+    occupy(hub, () => offer(batch));
   });
+
+  return (address) => {
+    const batch = batchOfTarget(hub, address);
+    if (batch && !occupied.has(hub) && access.canConfigureNow()) occupy(hub, () => install(batch));
+  };
+}
+
+function occupy(hub: TargetHub, work: () => Promise<void>): void {
+  occupied.add(hub);
+  unawaited(
+    work().finally(() => occupied.delete(hub)),
+    'update the firmware of targets',
+  );
 }
 
 /** Ends when the operator has closed the result. */
