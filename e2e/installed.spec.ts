@@ -81,6 +81,7 @@ class Tablet {
   }
 
   async startConsole(): Promise<Page> {
+    this.board?.end();
     await this.browser?.close();
     this.browser = await chromium.launchPersistentContext(`${this.folder}/profile`, {
       executablePath: findChromium(),
@@ -102,7 +103,6 @@ class Tablet {
     const browser = this.browser.browser();
     if (!browser) throw new Error('This browser has no radio.');
     const radio = `${this.rangeOrigin.replace('http', 'ws')}/__range/radio?world=${this.world}`;
-    this.board?.end();
     this.board = await VirtualPeripheral.show(browser, page, radio, 'C4:5B:BE:00:00:01', 'Kelo 1');
     await page.goto(this.address);
     return page;

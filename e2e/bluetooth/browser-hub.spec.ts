@@ -1,18 +1,17 @@
-import { findChromium } from '../../scripts/chromium.js';
-import { expect, test } from '../range';
-import { VirtualPeripheral } from './virtual-peripheral';
+import { expect } from '../range';
+import { bluetoothBrowser, test } from './virtual-peripheral';
 
-test.use({ launchOptions: { executablePath: findChromium(), args: ['--enable-features=WebBluetooth'] } });
+test.use({ launchOptions: bluetoothBrowser });
 test.setTimeout(180_000);
 test.skip(({ viewport }) => (viewport?.width ?? 0) < 600, 'The same radio serves both.');
 
 test("a target obeys over the browser's own Bluetooth, also after the link was lost", async ({
   page,
-  browser,
+  showDevice,
   range,
 }) => {
   const slow = { timeout: 60_000 };
-  const hub = await VirtualPeripheral.show(browser, page, range.radioUrl, 'C4:5B:BE:00:10:01', 'Kelo Target KTH-0001');
+  await showDevice('C4:5B:BE:00:10:01', 'Kelo Target KTH-0001');
   await range.openConsole('browser');
   await range.signIn('tech');
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click(slow);
@@ -28,5 +27,4 @@ test("a target obeys over the browser's own Bluetooth, also after the link was l
   await expect(page.getByTestId('target-1-raise')).toBeDisabled(slow);
   await page.getByTestId('target-1-raise').click(slow);
   await expect.poll(target, slow).toBe('raised');
-  hub.end();
 });

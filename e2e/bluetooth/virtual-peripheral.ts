@@ -1,7 +1,9 @@
 import type { Browser, CDPSession, Page } from '@playwright/test';
 import { WebSocket as NodeSocket } from 'ws';
+import { findChromium } from '../../scripts/chromium.js';
 import type { AirCharacteristic, AirDevice, AirEvent } from '../../src/platform/sim/radio-air';
 import { SocketAir } from '../../src/platform/sim/socket-air';
+import { test as rangeTest } from '../range';
 
 const address = '09:09:09:09:09:09';
 const connectionFailed = 14;
@@ -38,10 +40,10 @@ export class VirtualPeripheral {
     this.air = new SocketAir(() => open() as unknown as WebSocket);
     this.device = this.air.device(id, (event) => this.hear(event));
     bluetooth.on('BluetoothEmulation.gattOperationReceived' as never, (event: { type: string }) =>
-      this.serveLink(event.type),
+      this.attend(this.serveLink(event.type)),
     );
     bluetooth.on('BluetoothEmulation.characteristicOperationReceived' as never, (operation: Operation) =>
-      this.serve(operation),
+      this.attend(this.serve(operation)),
     );
   }
 
@@ -55,11 +57,18 @@ export class VirtualPeripheral {
     return peripheral;
   }
 
+  /** Comes before the browser's own end. */
   end(): void {
-    // The page goes with its browser: nobody is left to be told of the lost link.
     this.shown = [];
     this.over = true;
     this.air.close();
+  }
+
+  /** The page goes with its browser: nobody is left to be told of a lost link or the answer that was on its way. */
+  private attend(work: Promise<void>): void {
+    work.catch((error) => {
+      if (!this.over) throw error;
+    });
   }
 
   private send(method: string, parameters: object): Promise<Record<string, string>> {
@@ -93,7 +102,7 @@ export class VirtualPeripheral {
 
   private hear(event: AirEvent): void {
     if (this.over) return;
-    if (event.is === 'closed') void this.loseLink();
+    if (event.is === 'closed') this.attend(this.loseLink());
     else {
       const characteristic = this.shown.find(({ handle }) => handle === event.handle);
       characteristic?.told.push(event.value);
@@ -146,7 +155,7 @@ export class VirtualPeripheral {
   private deliver(characteristic: Shown): void {
     if (!characteristic.waiting || characteristic.told.length === 0) return;
     characteristic.waiting = false;
-    void this.answer(characteristic.id, 'read', 0, characteristic.told.shift());
+    this.attend(this.answer(characteristic.id, 'read', 0, characteristic.told.shift()));
   }
 
   private async answer(characteristicId: string, type: string, code: number, value?: Uint8Array): Promise<void> {
@@ -154,6 +163,19 @@ export class VirtualPeripheral {
     await this.send('simulateCharacteristicOperationResponse', { characteristicId, type, code, ...data });
   }
 }
+
+/** The test's page finds this device of its range by the browser's own Bluetooth. */
+export const test = rangeTest.extend<{ showDevice: (id: string, name: string) => Promise<void> }>({
+  showDevice: async ({ page, browser, range }, use) => {
+    const shown: VirtualPeripheral[] = [];
+    await use(
+      async (id, name) => void shown.push(await VirtualPeripheral.show(browser, page, range.radioUrl, id, name)),
+    );
+    for (const peripheral of shown) peripheral.end();
+  },
+});
+
+export const bluetoothBrowser = { executablePath: findChromium(), args: ['--enable-features=WebBluetooth'] };
 
 function standard(number: string): string {
   return `0000${number}-0000-1000-8000-00805f9b34fb`;
