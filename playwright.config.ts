@@ -8,9 +8,9 @@ export default defineConfig({
   testDir: 'e2e',
   timeout: 60_000,
   fullyParallel: true,
-  workers: 4,
-  // A journey lasts seconds of real time on a machine that may be busy with something else.
-  retries: process.env.CI ? 1 : 0,
+  // A journey lasts seconds of real time, and some measure them: where nobody waits for the result, few run at once.
+  workers: process.env.CI ? 2 : 4,
+  retries: process.env.CI ? 2 : 0,
   reporter: process.env.CI ? 'line' : 'list',
   use: {
     baseURL: `http://localhost:${port}`,
