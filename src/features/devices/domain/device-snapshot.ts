@@ -1,3 +1,4 @@
+import { type InitOf, kept, record, withDefault } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
 import {
   isBlocked,
@@ -33,92 +34,40 @@ export interface KeloFirmwareUpdateSnapshot {
   readonly error?: string;
 }
 
-export interface KeloDeviceSnapshotFields {
-  /** Bluetooth id; "cached:" and the record's id for a board known only from the server. */
-  readonly id: string;
-  readonly name: string;
-  readonly phase: KeloDevicePhase;
-  readonly firstSeenAt: Instant;
-  readonly lastSeenAt: Instant;
-  readonly rssi?: number;
-  readonly batteryPercent?: number;
-  readonly model?: string;
-  readonly serialNumber?: string;
-  readonly firmwareVersion?: string;
-  /** Nothing until read. */
-  readonly limits?: KeloLimitsSnapshot;
-  readonly limitsSafetyCapability?: KeloLimitsSafetyCapability;
-  /** A write may have armed the board without confirmation; the fleet blocks it and clears this. */
-  readonly requiresSafetyStop?: boolean;
-  /** Limits are on their way to it: it may shoot before anybody has read them. */
-  readonly isArming?: boolean;
-  readonly initialShots?: KeloInitialShotsSettingSnapshot;
-  readonly statistics?: KeloStatsSnapshot;
-  readonly sourceShotCapability?: KeloSourceShotCapabilityState;
-  readonly firmwareUpdate?: KeloFirmwareUpdateSnapshot;
-  /** Stored on this console. */
-  readonly laneNumber?: number;
-  readonly lanePending?: boolean;
-  readonly statusText?: string;
-  readonly isCachedRecord?: boolean;
-  /** Another console has armed it for a game; this one leaves it alone. */
-  readonly playedElsewhere?: boolean;
-}
-
 export const playedElsewhereText = 'Идёт игра на другом планшете';
 
 /** The live view of one board. */
-export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
-  readonly id: string;
-  readonly name: string;
-  readonly phase: KeloDevicePhase;
-  readonly firstSeenAt: Instant;
-  readonly lastSeenAt: Instant;
-  readonly rssi?: number;
-  readonly batteryPercent?: number;
-  readonly model?: string;
-  readonly serialNumber?: string;
-  readonly firmwareVersion?: string;
-  readonly limits?: KeloLimitsSnapshot;
-  readonly limitsSafetyCapability: KeloLimitsSafetyCapability;
-  readonly requiresSafetyStop: boolean;
-  readonly isArming: boolean;
-  readonly initialShots: KeloInitialShotsSettingSnapshot;
-  readonly statistics?: KeloStatsSnapshot;
-  readonly sourceShotCapability: KeloSourceShotCapabilityState;
-  readonly firmwareUpdate: KeloFirmwareUpdateSnapshot;
-  readonly laneNumber?: number;
-  readonly lanePending: boolean;
-  readonly statusText?: string;
-  readonly isCachedRecord: boolean;
-  readonly playedElsewhere: boolean;
-
-  constructor(fields: KeloDeviceSnapshotFields) {
-    this.id = fields.id;
-    this.name = fields.name;
-    this.phase = fields.phase;
-    this.firstSeenAt = fields.firstSeenAt;
-    this.lastSeenAt = fields.lastSeenAt;
-    this.rssi = fields.rssi;
-    this.batteryPercent = fields.batteryPercent;
-    this.model = fields.model;
-    this.serialNumber = fields.serialNumber;
-    this.firmwareVersion = fields.firmwareVersion;
-    this.limits = fields.limits;
-    this.limitsSafetyCapability = fields.limitsSafetyCapability ?? 'unknown';
-    this.requiresSafetyStop = fields.requiresSafetyStop ?? false;
-    this.isArming = fields.isArming ?? false;
-    this.initialShots = fields.initialShots ?? { phase: 'unavailable' };
-    this.statistics = fields.statistics;
-    this.sourceShotCapability = fields.sourceShotCapability ?? 'unknown';
-    this.firmwareUpdate = fields.firmwareUpdate ?? { phase: 'idle' };
-    this.laneNumber = fields.laneNumber;
-    this.lanePending = fields.lanePending ?? false;
-    this.statusText = fields.statusText;
-    this.isCachedRecord = fields.isCachedRecord ?? false;
-    this.playedElsewhere = fields.playedElsewhere ?? false;
-  }
-
+export class KeloDeviceSnapshot extends record({
+  /** Bluetooth id; "cached:" and the record's id for a board known only from the server. */
+  id: kept<string>(),
+  name: kept<string>(),
+  phase: kept<KeloDevicePhase>(),
+  firstSeenAt: kept<Instant>(),
+  lastSeenAt: kept<Instant>(),
+  rssi: kept<number | undefined>(),
+  batteryPercent: kept<number | undefined>(),
+  model: kept<string | undefined>(),
+  serialNumber: kept<string | undefined>(),
+  firmwareVersion: kept<string | undefined>(),
+  /** Nothing until read. */
+  limits: kept<KeloLimitsSnapshot | undefined>(),
+  limitsSafetyCapability: withDefault(kept<KeloLimitsSafetyCapability>(), 'unknown'),
+  /** A write may have armed the board without confirmation; the fleet blocks it and clears this. */
+  requiresSafetyStop: withDefault(kept<boolean>(), false),
+  /** Limits are on their way to it: it may shoot before anybody has read them. */
+  isArming: withDefault(kept<boolean>(), false),
+  initialShots: withDefault(kept<KeloInitialShotsSettingSnapshot>(), { phase: 'unavailable' }),
+  statistics: kept<KeloStatsSnapshot | undefined>(),
+  sourceShotCapability: withDefault(kept<KeloSourceShotCapabilityState>(), 'unknown'),
+  firmwareUpdate: withDefault(kept<KeloFirmwareUpdateSnapshot>(), { phase: 'idle' }),
+  /** Stored on this console. */
+  laneNumber: kept<number | undefined>(),
+  lanePending: withDefault(kept<boolean>(), false),
+  statusText: kept<string | undefined>(),
+  isCachedRecord: withDefault(kept<boolean>(), false),
+  /** Another console has armed it for a game; this one leaves it alone. */
+  playedElsewhere: withDefault(kept<boolean>(), false),
+}) {
   /** A field given as undefined is cleared. */
   copyWith(changes: Partial<KeloDeviceSnapshotFields>): KeloDeviceSnapshot {
     return new KeloDeviceSnapshot({ ...this, ...changes });
@@ -148,3 +97,5 @@ export class KeloDeviceSnapshot implements KeloDeviceSnapshotFields {
     return words.some((word) => text.includes(word));
   }
 }
+
+export type KeloDeviceSnapshotFields = InitOf<typeof KeloDeviceSnapshot>;

@@ -1,9 +1,12 @@
 import { expect, it } from 'vitest';
 import { ArgumentError } from '@/core/errors';
+import type { InitOf } from '@/core/record';
 import { instantFromUs } from '@/core/time/instant';
-import { KeloSourceShotCapture, KeloSourceShotEvent, type KeloSourceShotEventFields } from './source-shots';
+import { KeloSourceShotCapture, KeloSourceShotEvent } from './source-shots';
 
-const fields: KeloSourceShotEventFields = {
+type Fields = InitOf<typeof KeloSourceShotEvent>;
+
+const fields: Fields = {
   transportDeviceId: 'C4:5B:BE:00:00:01',
   deviceIdentity: ' chip-1 ',
   bootId: '00000000000000ab',
@@ -30,7 +33,7 @@ it('names a shot by its board, boot, session and sequence', () => {
   expect(capture.equals(new KeloSourceShotCapture({ ...capture, nextSequence: 1 }))).toBe(false);
 });
 
-it.each<[Partial<KeloSourceShotEventFields>, string]>([
+it.each<[Partial<Fields>, string]>([
   [{ deviceIdentity: ' ', transportDeviceId: '' }, 'deviceIdentity'],
   [{ bootId: '0000000000000000' }, 'bootId'],
   [{ bootId: 'AB' }, 'bootId'],

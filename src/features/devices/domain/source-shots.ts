@@ -1,4 +1,5 @@
 import { ArgumentError, StateError } from '@/core/errors';
+import { type Check, kept, record } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
 
 export type KeloSourceShotCapabilityState = 'unknown' | 'available' | 'absent' | 'error';
@@ -34,75 +35,48 @@ export function normalizeKeloBootId(bootId: string): string {
   throw new ArgumentError('must be non-zero uint64 hex', 'bootId', bootId);
 }
 
-function requireInteger(value: number, min: number, max: number, name: string, message: string): void {
-  if (!Number.isInteger(value) || value < min || value > max) throw new ArgumentError(message, name, value);
+function within(min: number, max: number, message: string): Check<number> {
+  return (value, name) => {
+    if (Number.isInteger(value) && value >= min && value <= max) return value;
+    throw new ArgumentError(message, name, value);
+  };
 }
 
-export interface KeloSourceShotEventFields {
-  /** Bluetooth id of the board. */
-  readonly transportDeviceId: string;
+const positiveUint32 = within(1, maxUint32, 'must fit uint32');
+
+const session = {
   /** The board's own hardware, whatever radio it was heard on. */
-  readonly deviceIdentity: string;
-  readonly bootId: string;
-  readonly sessionId: number;
-  readonly sequence: number;
-  readonly deviceTicks: bigint;
-  readonly tickHz: number;
-  readonly odoTotal: number;
-  readonly source: KeloShotSource;
-  readonly occurredAt: Instant;
-  readonly receivedAt: Instant;
-  readonly clockUncertaintyUs: number;
-  readonly clockModelId: number;
-  readonly serverClockAnchored: boolean;
-}
+  deviceIdentity: normalizeKeloDeviceIdentity,
+  bootId: normalizeKeloBootId,
+};
+
+const filled: Check<string> = (value, name) => {
+  if (value.trim() !== '') return value;
+  throw new ArgumentError('must not be empty', name, value);
+};
+
+const ticks: Check<bigint> = (value, name) => {
+  if (value >= 0n && value <= maxInt64) return value;
+  throw new ArgumentError('must be positive', name, value);
+};
 
 /** One shot read from a board's memory, its instant in server time. */
-export class KeloSourceShotEvent implements KeloSourceShotEventFields {
-  readonly transportDeviceId: string;
-  readonly deviceIdentity: string;
-  readonly bootId: string;
-  readonly sessionId: number;
-  readonly sequence: number;
-  readonly deviceTicks: bigint;
-  readonly tickHz: number;
-  readonly odoTotal: number;
-  readonly source: KeloShotSource;
-  readonly occurredAt: Instant;
-  readonly receivedAt: Instant;
-  readonly clockUncertaintyUs: number;
-  readonly clockModelId: number;
-  readonly serverClockAnchored: boolean;
-
-  constructor(fields: KeloSourceShotEventFields) {
-    this.deviceIdentity = normalizeKeloDeviceIdentity(fields.deviceIdentity);
-    this.bootId = normalizeKeloBootId(fields.bootId);
-    if (fields.transportDeviceId.trim() === '') {
-      throw new ArgumentError('must not be empty', 'transportDeviceId', fields.transportDeviceId);
-    }
-    requireInteger(fields.sessionId, 1, maxUint32, 'sessionId', 'must fit uint32');
-    requireInteger(fields.sequence, 1, maxUint32, 'sequence', 'must fit uint32');
-    if (fields.deviceTicks < 0n || fields.deviceTicks > maxInt64) {
-      throw new ArgumentError('must be positive', 'deviceTicks', fields.deviceTicks);
-    }
-    requireInteger(fields.tickHz, 1, maxTickHz, 'tickHz', 'is outside its range');
-    requireInteger(fields.odoTotal, 0, maxUint32, 'odoTotal', 'must fit uint32');
-    requireInteger(fields.clockUncertaintyUs, 0, maxClockUncertaintyUs, 'clockUncertaintyUs', 'is outside its range');
-    requireInteger(fields.clockModelId, 1, Number.MAX_SAFE_INTEGER, 'clockModelId', 'must be positive');
-    this.transportDeviceId = fields.transportDeviceId;
-    this.sessionId = fields.sessionId;
-    this.sequence = fields.sequence;
-    this.deviceTicks = fields.deviceTicks;
-    this.tickHz = fields.tickHz;
-    this.odoTotal = fields.odoTotal;
-    this.source = fields.source;
-    this.occurredAt = fields.occurredAt;
-    this.receivedAt = fields.receivedAt;
-    this.clockUncertaintyUs = fields.clockUncertaintyUs;
-    this.clockModelId = fields.clockModelId;
-    this.serverClockAnchored = fields.serverClockAnchored;
-  }
-
+export class KeloSourceShotEvent extends record({
+  ...session,
+  /** Bluetooth id of the board. */
+  transportDeviceId: filled,
+  sessionId: positiveUint32,
+  sequence: positiveUint32,
+  deviceTicks: ticks,
+  tickHz: within(1, maxTickHz, 'is outside its range'),
+  odoTotal: within(0, maxUint32, 'must fit uint32'),
+  clockUncertaintyUs: within(0, maxClockUncertaintyUs, 'is outside its range'),
+  clockModelId: within(1, Number.MAX_SAFE_INTEGER, 'must be positive'),
+  source: kept<KeloShotSource>(),
+  occurredAt: kept<Instant>(),
+  receivedAt: kept<Instant>(),
+  serverClockAnchored: kept<boolean>(),
+}) {
   get sessionKey(): string {
     return `${this.deviceIdentity}:${this.bootId}:${this.sessionId}`;
   }
@@ -113,30 +87,13 @@ export class KeloSourceShotEvent implements KeloSourceShotEventFields {
   }
 }
 
-export interface KeloSourceShotCaptureFields {
-  readonly deviceIdentity: string;
-  readonly bootId: string;
-  readonly sessionId: number;
-  /** The next shot that is not yet stored. */
-  readonly nextSequence: number;
-}
-
 /** One shot session in a board's memory, with the console's place in it. */
-export class KeloSourceShotCapture implements KeloSourceShotCaptureFields {
-  readonly deviceIdentity: string;
-  readonly bootId: string;
-  readonly sessionId: number;
-  readonly nextSequence: number;
-
-  constructor(fields: KeloSourceShotCaptureFields) {
-    this.deviceIdentity = normalizeKeloDeviceIdentity(fields.deviceIdentity);
-    this.bootId = normalizeKeloBootId(fields.bootId);
-    requireInteger(fields.sessionId, 1, maxUint32, 'sessionId', 'must fit uint32');
-    requireInteger(fields.nextSequence, 1, maxUint32 + 1, 'nextSequence', 'must be a shot sequence');
-    this.sessionId = fields.sessionId;
-    this.nextSequence = fields.nextSequence;
-  }
-
+export class KeloSourceShotCapture extends record({
+  ...session,
+  sessionId: positiveUint32,
+  /** The next shot that is not yet stored. */
+  nextSequence: within(1, maxUint32 + 1, 'must be a shot sequence'),
+}) {
   get sessionKey(): string {
     return `${this.deviceIdentity}:${this.bootId}:${this.sessionId}`;
   }
@@ -150,12 +107,7 @@ export class KeloSourceShotCapture implements KeloSourceShotCaptureFields {
   }
 
   advanced(): KeloSourceShotCapture {
-    return new KeloSourceShotCapture({
-      deviceIdentity: this.deviceIdentity,
-      bootId: this.bootId,
-      sessionId: this.sessionId,
-      nextSequence: this.nextSequence + 1,
-    });
+    return new KeloSourceShotCapture({ ...this, nextSequence: this.nextSequence + 1 });
   }
 }
 
