@@ -113,7 +113,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** Only from a tap. */
   async chooseBoard(): Promise<void> {
-    await this.context.options.ble.chooseDevice('board');
+    await this.scan.choose();
     await this.resume();
   }
 

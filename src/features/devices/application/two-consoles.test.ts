@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { withFakeTime } from '../testing/fake-time';
-import { outcome, passTime, SimulatedFleet, startSimulatedFleet } from '../testing/simulated-fleet';
+import { outcome, passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 
@@ -51,4 +51,33 @@ it('takes a board that was switched on with some shots for a free one', async ()
   playing.board(1).powerCycle();
   await other.ready(1);
   expect(other.device(1)).toMatchObject({ playedElsewhere: false, limits: { shots: 30, timeSeconds: 255 } });
+});
+
+it('gives the board of a paused game back to its console, and takes one that nobody comes for', async () => {
+  await playing.fleet.stopGame(playing.id(1));
+  const read = playing.fleet.finishSourceShotCapture(playing.id(1));
+  await passTime(2000);
+  await read;
+  for (const pause of [1, 2]) {
+    await passTime(60_000);
+    playing.board(1).dropLink();
+    await until(() => playing.isReady(1), `the board in pause ${pause}`);
+    expect(other.isReady(1)).toBe(false);
+  }
+  playing.fleet.dispose();
+  await other.ready(1);
+  expect(other.device(1)).toMatchObject({ hasCanonicalIdleLimits: true, playedElsewhere: false });
+});
+
+it('takes a board at once that is switched on later, or was its own all the time', async () => {
+  await passTime(20_000);
+  playing.fleet.dispose();
+  playing.board(1).powerCycle();
+  await passTime(3000);
+  expect(other.isReady(1)).toBe(true);
+  await other.fleet.prepareSourceShotCapture({ deviceId: other.id(1) });
+  await other.fleet.stopGame(other.id(1));
+  other.board(1).dropLink();
+  await passTime(3000);
+  expect(other.isReady(1)).toBe(true);
 });

@@ -15,7 +15,7 @@ import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { LaneNumbers } from './lane-numbers';
-import { isPlayedElsewhere } from './played-elsewhere';
+import { belongsElsewhere } from './played-elsewhere';
 import { recoverSafety } from './safety-stop';
 import { probeShotMemory, readNewShots, watchShotMemory } from './shot-reading';
 import { refreshStatistics } from './statistics';
@@ -49,7 +49,7 @@ export function welcomeBoard(
     link.session = undefined;
     if (fleet.disposed) return;
     if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
-    else if (link.snapshot.playedElsewhere) parts.connector.leftAlone(link);
+    else if (link.leftAloneMs !== undefined) parts.connector.leftAlone(link, link.leftAloneMs);
     else parts.connector.lost(link);
   });
   unawaited(arrive(fleet, parts, link, session), `read ${link.id}`, logPrefix);
@@ -60,9 +60,7 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
     // A board that cannot be paired still has to be known as the lane that it is.
     if (session.connection.pairing) await whereOffered(readIdentity(link, session));
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
-    const playedElsewhere = await isPlayedElsewhere(fleet, link, session);
-    link.update({ playedElsewhere });
-    if (playedElsewhere) return session.hangUp();
+    if (await belongsElsewhere(fleet, link, session)) return session.hangUp();
     await readEverything(fleet, parts, link, session);
     keepWatch(fleet, parts, link, session);
   } catch (error) {

@@ -18,6 +18,13 @@ export class BoardLink {
   heardAtUs = 0;
   /** When it was last left to somebody's help. */
   givenUpAtUs = 0;
+  /** So long another console comes first. */
+  leftAloneMs: number | undefined;
+  leftAloneAtUs = Number.NEGATIVE_INFINITY;
+  /** It began to advertise when this console had long been listening. */
+  readonly isNewcomer: boolean;
+  /** The last shot session that was seen on it over a link of this console. */
+  knownSession: string | undefined;
   /** After a rename the board goes on advertising this name until it is switched off. */
   outdatedName: string | undefined;
   /** How often the board told its statistics by itself. */
@@ -33,9 +40,20 @@ export class BoardLink {
   private view: KeloDeviceSnapshot;
   private running: 'arm' | 'other' | undefined;
 
-  constructor(snapshot: KeloDeviceSnapshot, armedBoards: ArmedBoards, changed: () => void) {
+  constructor({
+    snapshot,
+    armedBoards,
+    isNewcomer,
+    changed,
+  }: {
+    readonly snapshot: KeloDeviceSnapshot;
+    readonly armedBoards: ArmedBoards;
+    readonly isNewcomer: boolean;
+    readonly changed: () => void;
+  }) {
     this.view = snapshot;
     this.armedBoards = armedBoards;
+    this.isNewcomer = isNewcomer;
     this.changed = changed;
   }
 

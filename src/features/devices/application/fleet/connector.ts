@@ -8,7 +8,6 @@ import { logPrefix } from './context';
 const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 const silentRetryMs = 30_000;
-const leftAloneMs = 30_000;
 const restartUs = 3e6;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
@@ -65,11 +64,13 @@ export class Connector {
     this.connectNext();
   }
 
-  /** The board belongs to the game of another console, which looks for it too. */
-  leftAlone(link: BoardLink): void {
+  /** The board may belong to the game of another console, which looks for it too. */
+  leftAlone(link: BoardLink, forMs: number): void {
     const leftAtUs = this.fleet.options.clock.monotonicUs();
-    link.update({ phase: 'reconnectWaiting', statusText: playedElsewhereText, limits: undefined });
-    this.fleet.schedule.after(leftAloneMs, () => this.retry(link, leftAtUs));
+    link.leftAloneAtUs = leftAtUs;
+    const statusText = link.snapshot.playedElsewhere ? playedElsewhereText : undefined;
+    link.update({ phase: 'reconnectWaiting', statusText, limits: undefined });
+    this.fleet.schedule.after(forMs, () => this.retry(link, leftAtUs));
     this.connectNext();
   }
 

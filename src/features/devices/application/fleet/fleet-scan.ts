@@ -18,6 +18,8 @@ const askAgainUs = 5e6;
 const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
 const signalEveryUs = 1e6;
+/** A board that is heard by then, or that somebody has chosen, is free for all that is known. */
+const firstSoundsUs = 10e6;
 
 const adapterProblems: Readonly<Record<BleAdapter, string | undefined>> = {
   on: undefined,
@@ -37,6 +39,7 @@ export class FleetScan {
   private readonly bringingUp = new SingleFlight<void>();
   private subscriptions: Unsubscribe[] = [];
   private accessAskedUs: number | undefined;
+  private expectedUntilUs = 0;
   private retryDue = false;
 
   constructor(fleet: FleetContext, connector: Connector, lanes: LaneNumbers) {
@@ -59,6 +62,20 @@ export class FleetScan {
   /** The operator asks himself: missing rights may be asked for at once. */
   askAgain(): void {
     this.accessAskedUs = undefined;
+  }
+
+  /** Only from a tap. */
+  async choose(): Promise<void> {
+    this.expectedUntilUs = Number.POSITIVE_INFINITY;
+    try {
+      await this.fleet.options.ble.chooseDevice('board');
+    } finally {
+      this.expectBoards();
+    }
+  }
+
+  private expectBoards(): void {
+    this.expectedUntilUs = this.fleet.options.clock.monotonicUs() + firstSoundsUs;
   }
 
   stop(): void {
@@ -91,6 +108,7 @@ export class FleetScan {
   private subscribe(): void {
     if (this.subscriptions.length > 0) return;
     const { ble } = this.fleet.options;
+    this.expectBoards();
     this.subscriptions = [
       ble.onAdapter(() => void this.scan().catch((error) => logFailure('scan', error, logPrefix))),
       ble.onAdvertisement((advertisement) => this.hear(advertisement)),
@@ -140,7 +158,7 @@ export class FleetScan {
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {
-    const { armedBoards, isGuarding } = this.fleet.options;
+    const { armedBoards, isGuarding, clock } = this.fleet.options;
     const isAbandoned = armedBoards.isAbandoned(advertisement.id);
     if (!KeloDeviceFilter.acceptsAdvertisement(advertisement) || (isGuarding && !isAbandoned)) return undefined;
     const now = this.now();
@@ -153,7 +171,8 @@ export class FleetScan {
       rssi: advertisement.rssi,
       requiresSafetyStop: isAbandoned,
     });
-    const link = new BoardLink(snapshot, armedBoards, () => this.fleet.changed());
+    const isNewcomer = clock.monotonicUs() > this.expectedUntilUs;
+    const link = new BoardLink({ snapshot, armedBoards, isNewcomer, changed: () => this.fleet.changed() });
     this.fleet.links.set(link.id, link);
     this.lanes.adopt(link);
     return link;

@@ -33,8 +33,14 @@ export function readMemoryStatus(
     const { ticks, tickHz } = status;
     const bootId = normalizeKeloBootId(status.bootId);
     link.clock.observe({ bootId, ticks, tickHz, askedUs, answeredUs: clock.monotonicUs() });
+    link.knownSession = sessionOf(status);
     return { ...status, bootId };
   });
+}
+
+/** Nothing while the board has not been played with since it was switched on. */
+export function sessionOf({ bootId, sessionId }: ShotMemoryState): string | undefined {
+  return sessionId === null ? undefined : `${bootId}:${sessionId}`;
 }
 
 /** Reads every shot that the board holds beyond those already read. Calls run one after another. */
