@@ -3,6 +3,7 @@ import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { defaultTargetDemoSettings, TargetPlacement } from '../domain';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
 import { endTroubles, hubTroubles } from '../testing/hub-troubles';
@@ -22,6 +23,14 @@ const deeds: Readonly<
   set: (hub, address, random) => hub.updateTargetConfiguration(address, 'motorMaxSpeedSps', random.between(300, 1200)),
   read: (hub, address) => hub.readTargetSettings(address),
   search: (hub) => hub.refreshInventory(),
+  findSpeed: (hub, address) => hub.autoCalibrateTargetMotorSpeed(address, () => {}),
+  findMagnets: (hub, address) => hub.autoCalibrateTargetHall(address, () => {}),
+  showSteps: (hub, address) => hub.jogTargetMotorSetting(address, 'lowerBatchSteps', 1),
+  readdress: (hub, address, random) => hub.changeTargetAddress(address, random.between(1, 8)),
+  place: (hub, address, random) =>
+    hub.setPlacement(address, new TargetPlacement({ cabinet: 1, shelf: 1, position: random.between(1, 8) })),
+  play: (hub) => hub.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings),
+  stopPlaying: (hub) => hub.stopSequentialTargetDemo(),
   updateTarget: (hub, address) => hub.updateTargetFirmware(address, targetFirmware),
   updateHub: (hub) => hub.updateHubFirmware(hubFirmware),
 };
@@ -56,8 +65,22 @@ it.each(seedsToPlay({ usual: 6 }))(
       }
     }
     endTroubles(range);
-    const shown = () => controller.orderedTargets.map(({ online, status }) => (online ? status?.raised : 'offline'));
-    const real = () => range.hub.bus.targets.map(({ drive }) => drive.raised);
+    while (controller.demoRunning || controller.phase !== 'ready') {
+      await outcome(controller.stopSequentialTargetDemo());
+      await vi.advanceTimersByTimeAsync(500);
+    }
+    const shown = () =>
+      controller.orderedTargets
+        .map(({ identity, online, status, placement }) =>
+          [identity.address, online ? status?.raised : 'offline', status?.operation, placement?.key].join(' '),
+        )
+        .sort();
+    const real = () =>
+      range.hub.bus.targets
+        .map(({ address, drive, location }) =>
+          [address, drive.raised, drive.operation, location && new TargetPlacement(location).key].join(' '),
+        )
+        .sort();
     const reached = console.until(() => controller.phase === 'ready' && `${shown()}` === `${real()}`, 300_000);
     await reached.catch((error) => {
       throw new Error(`${error.message}; shown ${shown()}, real ${real()}; ${log.join(', ')}`);

@@ -1,5 +1,9 @@
 import type { SeedRandom } from '@sim/server/seed/random';
+import { oneOf } from '@/features/range/testing/random-play';
 import type { SimulatedHub } from './simulated-hub';
+
+/** Wherever it answers by now. */
+const anyTarget = ({ hub }: SimulatedHub, random: SeedRandom) => oneOf(random, hub.bus.targets);
 
 type Trouble = (range: SimulatedHub, random: SeedRandom) => unknown;
 
@@ -20,11 +24,11 @@ export const hubTroubles: Readonly<Record<string, Trouble>> = {
     setTimeout(() => hub.radio.moveInRange(true), random.between(0, 20_000));
   },
   'a target is switched off and on': (range, random) => {
-    const target = range.target(random.between(1, 5));
+    const target = anyTarget(range, random);
     target.switchPower(false);
     setTimeout(() => target.switchPower(true), random.between(0, 5000));
   },
-  'a target is hit': (range, random) => range.target(random.between(1, 5)).drive.hit(),
+  'a target is hit': (range, random) => anyTarget(range, random).drive.hit(),
 };
 
 export function endTroubles({ hub }: SimulatedHub): void {

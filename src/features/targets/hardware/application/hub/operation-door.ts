@@ -1,3 +1,4 @@
+import { sleep } from '@/core/async';
 import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
 import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
@@ -15,11 +16,17 @@ interface DoorParts {
   readonly record: ConstructorParameters<typeof OperationAudit>[0]['record'];
 }
 
+const knockEveryMs = 50;
+/** Longer than a lost answer holds anybody up. */
+const patienceMs = 8000;
+
 export interface Entry {
   /** A target that was found and has answered can be moved while the hub still looks for the others. */
   readonly duringDiscovery?: boolean;
   /** To stop a target nothing has to be waited for that moves targets itself. */
   readonly duringDemo?: boolean;
+  /** It waits for its turn, for a while, where others are refused. */
+  readonly waits?: boolean;
 }
 
 /**
@@ -42,16 +49,32 @@ export class OperationDoor {
 
   /** Runs work on a target that is online. */
   async enter<T>(address: number, work: (session: TargetHubSession) => Promise<T>, entry: Entry = {}): Promise<T> {
-    const session = this.requireReady(address, entry);
-    const { traffic, nodes, connection } = this.parts;
-    const isDiscovering = connection.phase === 'discovering';
-    const release = traffic.takeTarget(address, { pausesDiscovery: isDiscovering });
+    const { session, isDiscovering, release } = await this.take(address, entry);
     return this.workInside(session, release, async () => {
       const result = await work(session);
       // What the search for targets read before shows the target as it was.
-      if (isDiscovering) nodes.observe(address);
+      if (isDiscovering) this.parts.nodes.observe(address);
       return result;
     });
+  }
+
+  private async take(address: number, entry: Entry) {
+    const start = performance.now();
+    for (;;) {
+      try {
+        const session = this.requireReady(address, entry);
+        const isDiscovering = this.parts.connection.phase === 'discovering';
+        return {
+          session,
+          isDiscovering,
+          release: this.parts.traffic.takeTarget(address, { pausesDiscovery: isDiscovering }),
+        };
+      } catch (error) {
+        const mayWait = entry.waits && performance.now() - start < patienceMs;
+        if (!mayWait || !(error instanceof TargetHubBusyException)) throw error;
+        await sleep(knockEveryMs);
+      }
+    }
   }
 
   /**

@@ -1,9 +1,13 @@
 import { sleep } from '@/core/async';
+import { logFailure } from '@/core/log';
 import { targetCommands } from '@/platform/hub-wire';
 import { TargetHubException, TargetStatus } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import { isPassing } from '../hub/target-reader';
 import type { QuickCommands } from './quick-commands';
 import { SettingsTarget } from './target-settings';
+
+const pollAttempts = 3;
 
 /**
  * A target whose mechanics are being set up. The door is held for each exchange and free while the motor runs, so that the
@@ -30,9 +34,20 @@ export class CalibratedTarget extends SettingsTarget {
     if (!this.offers(capability)) throw new TargetHubException(refusal);
   }
 
-  /** One exchange, or a few that belong together. */
+  /** One exchange, or a few that belong together. Whoever stops the target comes first. */
   turn<T>(work: () => Promise<T>): Promise<T> {
-    return this.parts.door.enter(this.address, work);
+    return this.parts.door.enter(this.address, work, { waits: true });
+  }
+
+  /** A question while the motor runs: an answer that the bus has lost ends nothing. */
+  async poll<T>(question: () => Promise<T>): Promise<T> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await this.turn(() => this.ask(question));
+      } catch (error) {
+        if (!isPassing(error) || attempt === pollAttempts) throw error;
+      }
+    }
   }
 
   /** The board is the one that was opened, its motor stands, its sensor can be read. */
@@ -45,7 +60,7 @@ export class CalibratedTarget extends SettingsTarget {
   }
 
   status(): Promise<TargetStatus> {
-    return this.turn(() => this.readStatus());
+    return this.poll(() => this.readStatus());
   }
 
   /** Within a turn. */
@@ -75,9 +90,24 @@ export class CalibratedTarget extends SettingsTarget {
         throw new TargetHubException(late);
       }
       await sleep(everyMs);
-      this.check();
-      state = await next();
+      try {
+        this.check();
+        state = await next();
+      } catch (error) {
+        await this.leaveStill();
+        throw error;
+      }
     }
     return state;
+  }
+
+  /** Nobody watches the motor any more. */
+  private async leaveStill(): Promise<void> {
+    try {
+      this.requireUnchanged();
+      await this.commands.run(this.address, targetCommands.stop);
+    } catch (error) {
+      logFailure('stop a target whose calibration failed', error, '[TargetHub] ');
+    }
   }
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sleep } from '@/core/async';
 import type { TargetSettingsData } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -34,10 +35,10 @@ it.each(['speed', 'stabilizationSearch', 'stabilizationVerify'])(
   'the operator stops it during "%s": the motor does not start again, and the settings are as before',
   async (when) => {
     const before = await settingsOf(2);
+    console.range.hub.radio.faults.answerDelayMs = 60;
     let stop: Promise<void> | undefined;
     const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
-      if (stage === when)
-        stop ??= vi.advanceTimersByTimeAsync(0).then(() => console.controller.runTargetCommand(2, 19));
+      if (stage === when) stop ??= sleep(260).then(() => console.controller.runTargetCommand(2, 19));
     });
     expect(await outcome(work)).toBe('Калибровка скорости остановлена.');
     await outcome(stop as Promise<void>);
@@ -47,6 +48,26 @@ it.each(['speed', 'stabilizationSearch', 'stabilizationVerify'])(
     expect(await settingsOf(2)).toEqual(before);
   },
 );
+
+it.each([
+  [2, 'ends nothing', expect.objectContaining({ state: 'complete' })],
+  [3, 'ends it, and the target gets its settings back', expect.stringContaining('command 0x3 failed')],
+  [
+    99,
+    'ends it, and the operator reads of the settings',
+    'Калибровка прервана. Прежние настройки мишени не восстановлены.',
+  ],
+])('%i answers lost on the bus: that %s', async (loseReplies, _, end) => {
+  const before = await settingsOf(2);
+  const target = console.range.target(2);
+  const lose = () => Object.assign(target, { loseReplies });
+  let timer: unknown;
+  const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
+    if (stage === 'stabilizationSearch') timer ??= setTimeout(lose, 300);
+  });
+  expect(await outcome(work)).toEqual(end);
+  if (loseReplies === 3) expect(await settingsOf(2)).toEqual(before);
+});
 
 it('calibrates the magnetic sensor by itself, and point by point by hand', async () => {
   const { controller } = console;

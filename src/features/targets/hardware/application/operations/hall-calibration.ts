@@ -58,14 +58,14 @@ export class HallCalibration {
         automatic,
         ({ state }) => state === 'running',
         async () => {
-          const status = await target.turn(() => target.ask(() => targets.getHallAutoCalibration(address)));
+          const status = await target.poll(() => targets.getHallAutoCalibration(address));
           onProgress(status);
           return status;
         },
       );
       if (end.state === 'aborted') throw new TargetHubException('Автокалибровка остановлена.');
       if (end.state !== 'complete') throw new TargetHubException(failures[end.error]);
-      const calibration = await target.turn(() => target.ask(() => targets.getHallCalibration(address)));
+      const calibration = await target.poll(() => targets.getHallCalibration(address));
       const wanted = stored | raisedFree;
       if ((calibration.stageFlags & wanted) === wanted) return calibration;
       throw new TargetHubException('Мишень не подтвердила сохранение калибровки.');

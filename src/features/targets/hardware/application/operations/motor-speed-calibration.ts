@@ -32,7 +32,7 @@ export class MotorSpeedCalibration {
       target.require(targetCapabilities.motorSpeedCalibration, 'Обновите прошивку мишени для калибровки скорости.');
       const found = await this.findSpeed(target, onProgress);
       const { targets } = target.session;
-      const configuration = await target.turn(() => target.ask(() => targets.getConfiguration(address)));
+      const configuration = await target.poll(() => targets.getConfiguration(address));
       const speeds = [configuration.value('motorMaxSpeedSps'), configuration.value('motorLowSpeedSps')];
       if (speeds.some((speed) => speed !== found.selectedSpeed)) {
         throw new TargetHubException('Мишень не подтвердила сохранение найденной скорости.');
@@ -57,7 +57,7 @@ export class MotorSpeedCalibration {
       search,
       ({ state }) => busyStates.includes(state),
       async () => {
-        const status = await target.turn(() => target.ask(() => targets.getMotorSpeedCalibration(address)));
+        const status = await target.poll(() => targets.getMotorSpeedCalibration(address));
         onProgress(status);
         return status;
       },

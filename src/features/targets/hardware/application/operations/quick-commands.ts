@@ -1,21 +1,12 @@
-import { sleep } from '@/core/async';
 import { requireInRange } from '@/core/errors';
 import { CycleCount, type TestLeds, targetCommands } from '@/platform/hub-wire';
-import {
-  TargetHubBusyException,
-  type TargetHubSession,
-  type TargetLighting,
-  type TargetNode,
-  type TargetOperationAuditKind,
-} from '../../domain';
+import type { TargetHubSession, TargetLighting, TargetNode, TargetOperationAuditKind } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { Entry } from '../hub/operation-door';
 import { lightingAfter } from '../hub/target-nodes';
 import type { TargetButtonCommand } from '../target-hub';
 
 const mostCycles = 50_000;
-const stopAttempts = 20;
-const stopRetryMs = 50;
 
 const auditKinds: Readonly<Record<TargetButtonCommand, TargetOperationAuditKind>> = {
   [targetCommands.raise]: 'raise',
@@ -39,10 +30,13 @@ export class QuickCommands {
   }
 
   run(address: number, command: TargetButtonCommand): Promise<void> {
-    if (command === targetCommands.stop) this.stops.set(address, this.stopsOf(address) + 1);
-    const send = (entry?: Entry) => this.move(address, (session) => session.command(address, command), entry);
-    const work = command === targetCommands.stop ? () => insist(() => send({ duringDemo: true })) : () => send();
-    return this.hub.door.audited({ kind: auditKinds[command], address }, work);
+    const isStop = command === targetCommands.stop;
+    if (isStop) this.stops.set(address, this.stopsOf(address) + 1);
+    // A calibration leaves the door free between two of its steps: there the stop gets through.
+    const entry = isStop ? { duringDemo: true, waits: true } : {};
+    return this.hub.door.audited({ kind: auditKinds[command], address }, () =>
+      this.move(address, (session) => session.command(address, command), entry),
+    );
   }
 
   async cycle(address: number, count: number): Promise<void> {
@@ -97,10 +91,10 @@ export class QuickCommands {
     entry?: Entry,
   ): Promise<void> {
     const { door, nodes } = this.hub;
-    const seen = nodes.latest(address);
-    const before = nodes.get(address);
     const enter = { duringDiscovery: true, ...entry };
     const show = async (session: TargetHubSession) => {
+      const seen = nodes.latest(address);
+      const before = nodes.get(address);
       const changes = await work(session);
       const node = nodes.get(address);
       if (!before || node?.identity.uidHex !== before.identity.uidHex) return;
@@ -114,18 +108,6 @@ export class QuickCommands {
       nodes.heard(address, changes);
     };
     await door.enter(address, show, enter);
-  }
-}
-
-/** A calibration leaves the door free between two of its steps: there the stop gets through. */
-async function insist(work: () => Promise<void>): Promise<void> {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return await work();
-    } catch (error) {
-      if (!(error instanceof TargetHubBusyException) || attempt === stopAttempts) throw error;
-      await sleep(stopRetryMs);
-    }
   }
 }
 

@@ -23,6 +23,8 @@ const haltedWithinMs = 5000;
 /** A target that fails now and then would be tried for ever. */
 const wholeWithinMs = 1_200_000;
 
+const ownOperations: readonly TargetStatus['operation'][] = ['cycle', 'lower'];
+
 const stopped = 'Калибровка скорости остановлена.';
 
 /** Finds the shortest wait after a raise at which the target reliably stays up, by raising and lowering it. */
@@ -124,6 +126,10 @@ export class StabilizationSearch {
   /** Our own stop, until the motor stands. */
   private async halt(): Promise<void> {
     await this.target.send(targetCommands.stop);
+    await this.standsStill();
+  }
+
+  private async standsStill(): Promise<void> {
     const start = performance.now();
     while ((await this.nextStatus()).operation !== 'none' && performance.now() - start < haltedWithinMs);
   }
@@ -173,10 +179,15 @@ export class StabilizationSearch {
   /** The trials' settings are not the operator's: the next calibration would take them for what was wanted. */
   private async restore(reason: unknown): Promise<void> {
     try {
+      // A target takes no settings while its motor runs.
+      const { operation } = await this.target.status();
+      if (ownOperations.includes(operation)) await this.halt();
+      else if (operation !== 'none') await this.standsStill();
       await this.write(this.original);
     } catch (error) {
       logFailure('give a target its settings back', error, '[TargetHub] ');
-      const message = reason instanceof TargetHubException ? reason.message : 'Калибровка прервана.';
+      const isForOperator = reason instanceof TargetHubException && reason.constructor === TargetHubException;
+      const message = isForOperator ? reason.message : 'Калибровка прервана.';
       throw new TargetHubException(`${message} Прежние настройки мишени не восстановлены.`);
     }
   }
