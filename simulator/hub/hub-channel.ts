@@ -36,7 +36,7 @@ export class HubChannel {
   lastEvent: Uint8Array = new Uint8Array();
   private readonly radio: ChannelRadio;
   private readonly carryOut: (request: TargetEnvelopeMessage) => Promise<HubAnswer | undefined>;
-  private readonly incoming = new TargetEnvelopeReassembler(() => performance.now());
+  private readonly incoming = new TargetEnvelopeReassembler();
   private answers = new Map<number, HubAnswer | undefined>();
   private events = 0;
 

@@ -22,7 +22,7 @@ export class TargetEnvelopeReassembler {
   private readonly nowMs: () => number;
   private partial: PartialMessage | undefined;
 
-  constructor(nowMs: () => number = Date.now) {
+  constructor(nowMs = () => performance.now()) {
     this.nowMs = nowMs;
   }
 

@@ -1,5 +1,6 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
+import { seedHub } from '@sim/hub/seed-hub';
 import { RangeAir } from '@sim/radio/range-air';
 import { boardImage } from '@sim/server/updates/board-image';
 import { describe, expect, it, vi } from 'vitest';
@@ -7,6 +8,7 @@ import { messageOf, StateError, TimeoutError } from '@/core/errors';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import { bleDeviceContract } from '@/platform/contracts/ble-device';
 import { boardConnectionContract } from '@/platform/contracts/board-connection';
+import { hubGatt, offeredCapabilities, TargetEnvelopeCodec, TargetHubHello } from '@/platform/hub-wire';
 import type { BleDevice, GattCharacteristic } from '@/platform/ports';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
@@ -154,6 +156,30 @@ describe("a board behind a browser's Bluetooth", () =>
       newFirmware: { image: boardImage('Palvex v3', '10.9.0', 2048), version: '10.9.0' },
     };
   }));
+
+it('the first long report of a device tells how much passes at once, until the link ends', async () => {
+  const hub = seedHub();
+  const radio = new SimCentral(new RangeAir(new BoardYard([]), () => [hub.radio]));
+  const central = new WebCentral(new ShownBluetooth(radio.device(hub.radio.id)));
+  await central.chooseDevice('targetHub');
+  const device = central.device('random');
+  await device.connect(1000);
+  const found = await device.discover(1000);
+  const named = (uuid: string) => found.find((one) => one.uuid === uuid) as GattCharacteristic;
+  const answer = vi.fn();
+  await named(hubGatt.result).notify(answer, vi.fn(), 1000);
+  expect(device.mtu).toBe(23);
+
+  const hello = TargetHubHello.encode({ nonce: 1n, offeredFlags: offeredCapabilities });
+  for (const value of TargetEnvelopeCodec.encode(hello, 'hello', 1, 20)) {
+    await named(hubGatt.command).write(value, true, 1000);
+  }
+  await vi.waitFor(() => expect(answer).toHaveBeenCalledOnce());
+  expect(device.mtu).toBe(12 + 16 + 3);
+  await device.disconnect(1000);
+  expect(device.mtu).toBe(23);
+  hub.switchPower(false);
+});
 
 describe("a browser's Bluetooth", () => {
   it('tells of a chosen device as long as it has no link', async () => {

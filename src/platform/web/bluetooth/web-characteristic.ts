@@ -76,6 +76,8 @@ export class WebCharacteristic implements GattCharacteristic {
 
   private hear(value: Uint8Array): void {
     if (!this.link.life.open) return;
+    // A value that can be read may have come in several pieces.
+    if (!this.can.read) this.link.hearReport(value.length);
     if (this.held) this.held.push(value);
     else this.reports.emit(value);
   }

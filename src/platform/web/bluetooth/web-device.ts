@@ -4,15 +4,11 @@ import { Broadcast, type Unsubscribe } from '@/core/state';
 import { type BleBondState, type BleDevice, type GattCharacteristic, GattError } from '@/platform/ports';
 import { type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebCharacteristic } from './web-characteristic';
-import { WebLink } from './web-link';
-
-/** The browser agrees on more with most devices, but does not tell: this much always passes. */
-const SMALLEST_MTU = 23;
+import { SMALLEST_MTU, WebLink } from './web-link';
 
 /** A device that a person once chose for this console. */
 export class WebDevice implements BleDevice {
   readonly id: string;
-  readonly mtu = SMALLEST_MTU;
   private readonly native: BrowserDevice;
   private readonly connecting: SerialQueue;
   private readonly disconnections = new Broadcast<void>();
@@ -32,6 +28,10 @@ export class WebDevice implements BleDevice {
 
   get connected(): boolean {
     return this.link !== undefined;
+  }
+
+  get mtu(): number {
+    return this.link?.mtu ?? SMALLEST_MTU;
   }
 
   get services(): readonly string[] | null {

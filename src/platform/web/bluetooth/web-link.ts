@@ -2,9 +2,18 @@ import { Lifetime, SerialQueue, type Work, withTimeout } from '@/core/async';
 import { messageOf, StateError, TimeoutError } from '@/core/errors';
 import { GattError } from '@/platform/ports';
 
+/** What passes over every link. */
+export const SMALLEST_MTU = 23;
+const ATT_HEADER = 3;
+
 /** One link to a device, with what is being done over it. */
 export class WebLink {
   readonly life = new Lifetime();
+  /**
+   * The browser agrees on more with most devices, but does not tell: what a device has reported in one piece passes the
+   * other way, too.
+   */
+  mtu = SMALLEST_MTU;
   private readonly queue = new SerialQueue();
   /** The browser refuses an operation while another one runs, also one that its caller has given up. */
   private browserIsFree: Promise<unknown> = Promise.resolve();
@@ -32,6 +41,10 @@ export class WebLink {
         wanted = false;
       }
     });
+  }
+
+  hearReport(length: number): void {
+    this.mtu = Math.max(this.mtu, length + ATT_HEADER);
   }
 
   end(): void {

@@ -1,7 +1,8 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '@/core/async';
 import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
-import { TargetLighting } from '../domain';
+import { TargetHubChoiceException, TargetLighting } from '../domain';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
 
@@ -87,16 +88,23 @@ describe('the connection', () => {
     await console.until(() => controller.phase === 'ready');
   });
 
-  it('is left to the operator when the hub has to be paired again', async () => {
+  it.each([
+    ['paired again', new BlePairingRecoveryRequiredException({ remoteId: 'hub', reason: 'phoneBondMissing' })],
+    ['chosen', new TargetHubChoiceException('choose')],
+  ])('is left to the operator when the hub has to be %s', async (_, reason) => {
     console = new ConsoleHub();
     const { controller, range } = console;
-    const issue = { remoteId: 'hub', reason: 'phoneBondMissing' } as const;
     const connect = vi.spyOn(range.client, 'connectAndHandshake');
-    connect.mockRejectedValueOnce(new BlePairingRecoveryRequiredException(issue));
+    connect.mockRejectedValueOnce(reason);
     controller.start();
     await pass(60_000);
-    expect([connect.mock.calls.length, controller.phase]).toEqual([1, 'failed']);
-    await controller.retryNow();
+    expect([connect.mock.calls.length, controller.phase, controller.lastError]).toEqual([1, 'failed', reason]);
+    vi.spyOn(range.client, 'chooseHub').mockReturnValue(sleep(20_000));
+    const retry = controller.retryNow();
+    await pass(19_000);
+    expect(connect).toHaveBeenCalledOnce();
+    await pass(2000);
+    await retry;
     await console.until(() => controller.phase === 'ready');
   });
 

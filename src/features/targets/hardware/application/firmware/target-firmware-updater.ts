@@ -210,7 +210,9 @@ class Update {
   private async isAtFactoryAddress(uid: Uint8Array, slot: FirmwareSlot): Promise<boolean> {
     if (!(await this.runsNewFirmware(factoryAddress, slot))) return false;
     const info = await this.probe(factoryAddress, targetCommands.getInfo, probeMs);
-    return info?.length === 22 && TargetInfo.decode(info).uid.every((byte, index) => byte === uid[index]);
+    if (info?.length !== 22) return false;
+    const found = TargetInfo.decode(info);
+    return found.address === factoryAddress && found.uid.every((byte, index) => byte === uid[index]);
   }
 
   private async runsNewFirmware(address: number, slot: FirmwareSlot): Promise<boolean> {

@@ -6,6 +6,7 @@ import { type HubFleetInfo, hubCapabilities } from '@/platform/hub-wire';
 import { GattError } from '@/platform/ports';
 import {
   TargetCommandException,
+  TargetHubChoiceException,
   type TargetHubConnectionPhase,
   TargetHubException,
   type TargetHubSession,
@@ -47,12 +48,17 @@ type Step = Exclude<TargetHubConnectionPhase, 'discovering' | 'ready'> | 'open';
 /** The structure of the location's targets is missing: no hub can be told from another. */
 class TargetHubBindingUnavailableException extends TargetHubException {}
 
-/** Only the operator can mend it. */
 const stopsSearch: Readonly<Record<BlePairingRecoveryReason, boolean>> = {
   phoneBondMissing: true,
   pairingRequestFailed: true,
   securityVerificationFailed: false,
 };
+
+/** Only the operator can mend it. */
+function isForOperator(reason: unknown): boolean {
+  if (reason instanceof BlePairingRecoveryRequiredException) return stopsSearch[reason.issue.reason];
+  return reason instanceof TargetHubChoiceException;
+}
 
 /** Keeps one session with the location's hub, for as long as it is wanted. */
 export class HubConnection {
@@ -63,7 +69,7 @@ export class HubConnection {
   private isDisposed = false;
   private isTrying = false;
   private isRenewing = false;
-  private needsPairingRecovery = false;
+  private needsOperator = false;
   private wasBindingReady: boolean | undefined;
   private faults = 0;
   private lastFault: unknown;
@@ -111,10 +117,10 @@ export class HubConnection {
   async retryNow(): Promise<void> {
     const { options, news } = this.parts;
     if (this.isDisposed || this.link) return;
-    this.needsPairingRecovery = false;
+    this.needsOperator = false;
     this.isStarted = true;
     options.client.resetRejectedCandidates();
-    unawaited(options.client.chooseHub(), 'choose a hub', logPrefix);
+    const choice = options.client.chooseHub().catch((error) => logFailure('choose a hub', error, logPrefix));
     if (!options.hubBindingReady()) {
       try {
         await options.reloadHubBinding();
@@ -124,8 +130,11 @@ export class HubConnection {
         news.fail(error);
         return;
       }
-      if (this.isDisposed || this.link) return;
     }
+    await choice;
+    if (this.isDisposed || this.link) return;
+    // Somebody may have given up while the operator chose.
+    this.needsOperator = false;
     this.step = 'reconnecting';
     news.changed();
     this.seek();
@@ -149,7 +158,7 @@ export class HubConnection {
   // --- Finding the hub
 
   private get isWanted(): boolean {
-    return this.isStarted && !this.isDisposed && !this.needsPairingRecovery && !this.link && !this.isRenewing;
+    return this.isStarted && !this.isDisposed && !this.needsOperator && !this.link && !this.isRenewing;
   }
 
   /** Looks for the hub until there is a session, unless somebody does already. */
@@ -241,13 +250,10 @@ export class HubConnection {
     logLine(`${logPrefix}Connection failed stage=${stage} ${hub}: ${messageOf(reason)}${origin}`);
     const end = options.client.disconnect();
     this.lose('failed');
+    this.needsOperator = isForOperator(reason);
     news.fail(reason);
     await end.catch(() => undefined);
-    if (this.isDisposed) return false;
-    if (reason instanceof BlePairingRecoveryRequiredException && stopsSearch[reason.issue.reason]) {
-      this.needsPairingRecovery = true;
-      return false;
-    }
+    if (this.isDisposed || this.needsOperator) return false;
     if (isUnbound) {
       this.wasBindingReady = false;
       return options.hubBindingReady();

@@ -164,6 +164,15 @@ describe('a request', () => {
     expect((await answer).payload).toEqual(Uint8Array.of(0, 42));
   });
 
+  it('to a target is numbered on from session to session, so that no late answer fits another question', async () => {
+    for (let asked = 0; asked < 257; asked += 1) {
+      if (asked % 100 === 0) await client.connectAndHandshake();
+      await client.session?.command(7, 3);
+    }
+    const sequences = hub.frames.map(({ sequence }) => sequence);
+    expect(sequences).toEqual([...Array.from({ length: 255 }, (_, index) => index + 1), 0, 1]);
+  });
+
   it('is not repeated where the first one may have restarted the target', async () => {
     const session = await client.connectAndHandshake();
     hub.target = () => undefined;

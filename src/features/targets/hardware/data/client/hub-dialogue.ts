@@ -34,6 +34,7 @@ export class HubDialogue {
   private readonly results = new TargetEnvelopeReassembler();
   private readonly waiting = new Map<number, Waiting>();
   private lastTransactionId = 0;
+  private lastFrameSequence = 0;
 
   constructor(transport: TargetHubTransport) {
     this.transport = transport;
@@ -93,6 +94,12 @@ export class HubDialogue {
     for (const fragment of TargetEnvelopeCodec.encode(body, kind, id, valueLimit)) {
       await life.run(() => this.transport.writeCommand(fragment));
     }
+  }
+
+  /** Goes on from one session to the next: a target's late answer to an earlier one then fits no frame of the present. */
+  nextFrameSequence(): number {
+    this.lastFrameSequence = (this.lastFrameSequence + 1) % 256;
+    return this.lastFrameSequence;
   }
 
   /** 0 is never used. */

@@ -68,7 +68,6 @@ export class HubSession implements TargetHubSession {
   private readonly life: Lifetime;
   private readonly dialogue: HubDialogue;
   private readonly queue = new SerialQueue();
-  private sequence = 0;
 
   constructor({ life, epoch, peripheral, agreement, transport, dialogue }: SessionParts) {
     const { info, sessionFlags, deviceInformation } = agreement;
@@ -119,8 +118,7 @@ export class HubSession implements TargetHubSession {
   }
 
   async command(address: number, command: number, options: CommandOptions = {}): Promise<TargetFrame> {
-    this.sequence = (this.sequence + 1) % 256;
-    const { sequence } = this;
+    const sequence = this.dialogue.nextFrameSequence();
     const { payload } = options;
     const frame = new TargetFrame({ destination: address, source: consoleAddress, sequence, command, payload });
     const { gatewayStatus, response } = await this.executeFrame(frame, options);

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { messageOf } from '@/core/errors';
 import { hubCapabilities, hubGatt } from '@/platform/hub-wire';
+import { TargetHubChoiceException } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { deviceText, fastChannel, type HubMake, HubPeripheral, pairingStatus } from '../../testing/hub-peripheral';
 import { transportTo } from '../../testing/simulated-hub';
@@ -107,6 +108,14 @@ describe('the way to a hub', () => {
     transport.acceptCurrentCandidate();
     await transport.chooseHub();
     expect(choose).toHaveBeenCalledTimes(2);
+  });
+
+  it('is asked for at once where the machine knows no hub and does not search', async () => {
+    const { central, transport } = place();
+    vi.spyOn(central, 'searches', 'get').mockReturnValue(false);
+    const refusal = expect(transport.connect()).rejects.toBeInstanceOf(TargetHubChoiceException);
+    await vi.advanceTimersByTimeAsync(3100);
+    await refusal;
   });
 
   it('waits for Bluetooth, but not for ever', async () => {

@@ -154,7 +154,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
       });
     });
     try {
-      await link.step(() => withTimeout(on, adapterMs, 'Bluetooth is off.'));
+      await link.step(() => withTimeout(on, adapterMs, 'Bluetooth выключен'));
     } finally {
       stop();
     }

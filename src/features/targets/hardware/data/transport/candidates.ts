@@ -2,6 +2,7 @@ import { StateError } from '@/core/errors';
 
 export const severalHubs = 'Найдено несколько Target Hub; требуется привязка точки по serial';
 export const allRejected = 'Все найденные Target Hub отклонены проверкой serial; ожидается хаб этой точки';
+export const notChosen = 'Нажмите «Повторить» и выберите Target Hub';
 export const unnamedHub = 'Kelo Target';
 
 const rejectionMs = 120_000;

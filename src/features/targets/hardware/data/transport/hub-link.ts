@@ -28,7 +28,6 @@ export function cancelled(): StateError {
 export class HubLink {
   readonly life = new Lifetime();
   gatt: HubCharacteristics | undefined;
-  writeSize = smallestWrite;
   private readonly isBoard: (remoteId: string) => boolean;
   private readonly subscriptions: Unsubscribe[] = [];
   private device: BleDevice | undefined;
@@ -37,6 +36,12 @@ export class HubLink {
 
   constructor(isBoard: (remoteId: string) => boolean) {
     this.isBoard = isBoard;
+  }
+
+  /** A browser finds out only on the way how much passes at once. */
+  get writeSize(): number {
+    const mtu = this.gatt && this.device ? this.device.mtu : 0;
+    return Math.min(Math.max(mtu - attHeader, smallestWrite), largestWrite);
   }
 
   owns(device: BleDevice): boolean {
@@ -135,7 +140,6 @@ export class HubLink {
   async open(device: BleDevice, gatt: HubCharacteristics): Promise<void> {
     this.owned = true;
     await this.step(() => device.requestMtu(wantedMtu, operationMs).catch(() => undefined));
-    this.writeSize = Math.min(Math.max(device.mtu - attHeader, smallestWrite), largestWrite);
     this.gatt = gatt;
   }
 
@@ -161,7 +165,6 @@ export class HubLink {
   end(): void {
     this.life.end(cancelled());
     this.gatt = undefined;
-    this.writeSize = smallestWrite;
     for (const leave of this.subscriptions.splice(0)) leave();
   }
 

@@ -4,9 +4,12 @@ import { StateError, TimeoutError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { hubGatt } from '@/platform/hub-wire';
 import type { BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
-import { allRejected, type CandidateMemory, type HubCandidate, unnamedHub } from './candidates';
+import { TargetHubChoiceException } from '../../domain';
+import { allRejected, type CandidateMemory, type HubCandidate, notChosen, unnamedHub } from './candidates';
 
 const scanMs = 30_000;
+/** A machine that does not search tells at once of the devices that were chosen for it. */
+const recallMs = 3000;
 /** After the first hub others get this long to be heard, too. */
 const gatherMs = 800;
 
@@ -47,7 +50,8 @@ async function linkedByOthers(ble: BleCentral, attempt: Lifetime): Promise<reado
   }
 }
 
-async function scanForHub({ ble, memory, resumeBoardFleet }: HubSearch, attempt: Lifetime): Promise<HubCandidate> {
+async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<HubCandidate> {
+  const { ble, memory, resumeBoardFleet } = search;
   const heard = new Map<string, HubCandidate>();
   let firstAtMs = 0;
   let stop = () => {};
@@ -61,17 +65,21 @@ async function scanForHub({ ble, memory, resumeBoardFleet }: HubSearch, attempt:
   });
   try {
     await attempt.run(resumeBoardFleet);
-    await attempt.run(() => withTimeout(first, scanMs, 'No Target Hub was heard.'));
+    await attempt.run(() => withTimeout(first, ble.searches ? scanMs : recallMs, 'Target Hub не найден'));
     await attempt.run(() => sleep(firstAtMs + gatherMs - performance.now()));
     const chosen = memory.select([...heard.values()]);
-    if (!chosen) throw new StateError(allRejected);
+    if (!chosen) throw nobodyFor(search);
     return chosen;
   } catch (error) {
-    if (error instanceof TimeoutError && memory.anyRejected) throw new StateError(allRejected);
-    throw error;
+    throw error instanceof TimeoutError ? nobodyFor(search, error) : error;
   } finally {
     stop();
   }
+}
+
+function nobodyFor({ ble, memory }: HubSearch, silence?: TimeoutError): Error {
+  if (!ble.searches) return new TargetHubChoiceException(memory.anyRejected ? allRejected : notChosen);
+  return silence && !memory.anyRejected ? silence : new StateError(allRejected);
 }
 
 function heardHub({ id, names, rssi }: BleAdvertisement): HubCandidate {

@@ -17,6 +17,11 @@ export class TargetHubSessionEndedException extends TargetHubException {
   override readonly name = 'TargetHubSessionEndedException';
 }
 
+/** The machine does not search by itself, and among the hubs that somebody has chosen for it the right one is not. */
+export class TargetHubChoiceException extends TargetHubException {
+  override readonly name = 'TargetHubChoiceException';
+}
+
 /** Something else has the hub for itself: the same may be tried again in a moment. */
 export class TargetHubBusyException extends TargetHubException {
   override readonly name = 'TargetHubBusyException';
