@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from './testing/whole-console';
@@ -25,26 +26,34 @@ async function endSession(): Promise<void> {
   await passTime(5000);
 }
 
+/** The person is back and goes on with what is left. */
+async function resumeGame(): Promise<KeloDeviceSnapshot> {
+  await tablet.signIn('owner');
+  await tablet.atLocation('loc_arena');
+  const board = await tablet.seen(1);
+  await until(() => tablet.location.laneGames.canResume(board), 'the game of before');
+  await done(tablet.location.laneGames.resume(board));
+  return board;
+}
+
 it('blocks a gun that was out of reach when the session ended, and the paid game keeps its shots', async () => {
   tablet.board(1).moveInRange(false);
   await endSession();
+  const { shots } = tablet.board(1).limits;
   tablet.board(1).fire(2, 100);
   await passTime(1000);
   tablet.board(1).moveInRange(true);
   await until(() => tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
 
-  await tablet.signIn('owner');
-  await tablet.atLocation('loc_arena');
-  const board = await tablet.seen(1);
+  const board = await resumeGame();
+  expect(tablet.board(1).limits.shots).toBe(shots - 2);
   const { laneGames } = tablet.location;
-  await until(() => laneGames.canResume(board), 'the game of before');
-  await done(laneGames.resume(board));
   await done(laneGames.stop(board));
   await done(tablet.user.reconnect());
-  const { games, shots } = tablet.wire.server.world;
+  const { games, shots: stored } = tablet.wire.server.world;
   const game = [...games.values()].at(-1);
   expect(game).toMatchObject({ status: 'finished', price: { amountMinor: 50_000 } });
-  expect(shots.filter(({ gameId }) => gameId === game?.id)).toHaveLength(5);
+  expect(stored.filter(({ gameId }) => gameId === game?.id)).toHaveLength(5);
 });
 
 it('leaves a gun that does not come back to the fleet of the next person, whoever that is', async () => {
@@ -59,5 +68,8 @@ it('leaves a gun that does not come back to the fleet of the next person, whoeve
 it('blocks a gun whose page was reloaded after the server had ended the session', async () => {
   tablet.play({ session: 'revoke' });
   await tablet.crash();
+  const { shots } = tablet.board(1).limits;
   await until(() => tablet.screen === 'signIn' && tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
+  await resumeGame();
+  expect(tablet.board(1).limits.shots).toBe(shots);
 });

@@ -140,17 +140,20 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       shot_exhaustion_proof_invalidated: state.shotExhaustionProofInvalidated || undefined,
       boards_locked: state.boardsLocked || undefined,
       devices: Object.fromEntries([...state.devices].map(([id, device]) => [id, writeDevice(device)])),
+      given_shots: Object.fromEntries(state.givenShots),
     },
   }),
   read(document) {
     const f = new Fields(document.runtime, storedFamily, 'runtime');
     const devices = f.objectOpt('devices');
+    const given = f.objectOpt('given_shots');
     return new RangeActiveGameRuntimeState({
       gameId: f.text('game_id'),
       shotLimitCorrectionDeadlineUtc: f.timeOpt('shot_limit_correction_deadline_utc'),
       shotExhaustionProofInvalidated: f.flagOpt('shot_exhaustion_proof_invalidated'),
       boardsLocked: f.flagOpt('boards_locked'),
       devices: devices && new Map(Object.keys(devices.json).map((id) => [id, readDevice(devices.object(id))])),
+      givenShots: given && new Map(Object.keys(given.json).map((id) => [id, given.int(id)])),
     });
   },
 };

@@ -1,8 +1,9 @@
-import { isConnected, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
+import { isConnected, type KeloLimitsSnapshot, showsZero, unlimited } from '@/features/devices/domain';
 import { RangeActiveGameDeviceRuntimeState } from '@/features/range/domain';
 import type { GameBoards } from './game-boards';
 import type { PlayedGame } from './played-game';
 import type { ShotCaptures } from './shots/shot-captures';
+import type { StoredGame } from './stored-game';
 
 /** The shots and seconds that a lane has left. */
 export type LaneState = RangeActiveGameDeviceRuntimeState;
@@ -11,6 +12,7 @@ interface Sources {
   readonly played: PlayedGame;
   readonly boards: GameBoards;
   readonly captures: ShotCaptures;
+  readonly stored: StoredGame;
 }
 
 /** What an armed board showed last. */
@@ -30,8 +32,6 @@ interface Followed {
 export class ArmedCounters {
   private readonly sources: Sources;
   private readonly followed = new Map<string, Followed>();
-  /** The shots with which the lanes were armed, and those that were added since. Unknown after a restart. */
-  private readonly given = new Map<string, number>();
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -42,10 +42,8 @@ export class ArmedCounters {
   }
 
   /** The boards have just got their limits. */
-  begin(launched: ReadonlyMap<string, LaneState>): void {
+  begin(): void {
     this.followed.clear();
-    this.given.clear();
-    for (const [deviceId, { remainingShots }] of launched) this.given.set(deviceId, remainingShots);
     this.trustBoards();
   }
 
@@ -71,10 +69,8 @@ export class ArmedCounters {
     this.follow();
   }
 
-  /** The operator gave the lane more, or took it back. */
-  give(deviceId: string, shots: number): void {
-    const given = this.given.get(deviceId);
-    if (given !== undefined && given !== unlimited) this.given.set(deviceId, given + shots);
+  private get given(): ReadonlyMap<string, number> {
+    return this.sources.stored.state?.givenShots ?? new Map();
   }
 
   // --- What can be believed
@@ -115,6 +111,20 @@ export class ArmedCounters {
     const remainingShots = Math.max(0, given - this.sources.captures.storedShots(deviceId));
     if (remainingShots >= left.remainingShots) return left;
     return new RangeActiveGameDeviceRuntimeState({ ...left, remainingShots });
+  }
+
+  /**
+   * Somebody has blocked a board while this console was away: it stands at 0/0 and its lane had shots left. To be asked
+   * when its shots are stored.
+   */
+  get wereStopped(): boolean {
+    return this.lanes.some((deviceId) => {
+      const known = this.sources.stored.state?.devices.get(deviceId);
+      if (!known || !showsZero(this.sources.boards.of(deviceId))) return false;
+      const { remainingShots, remainingTimeSeconds } = this.withoutStoredShots(deviceId, known);
+      const isCertain = this.sources.captures.modeOf(deviceId) === 'sourceRamV2' || remainingTimeSeconds === unlimited;
+      return remainingShots === unlimited || (remainingShots > 0 && isCertain);
+    });
   }
 
   /** What the boards were seen to fire and have forgotten before it was stored. */

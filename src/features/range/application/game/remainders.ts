@@ -71,8 +71,9 @@ export class Remainders {
         return lane ? [[deviceId, laneStateOf(lane)] as const] : [];
       }),
     );
-    this.sources.counters.begin(devices);
-    await this.sources.stored.change((state) => state.copyWith({ devices, boardsLocked: false }));
+    const givenShots = new Map([...devices].map(([deviceId, { remainingShots }]) => [deviceId, remainingShots]));
+    this.sources.counters.begin();
+    await this.sources.stored.change((state) => state.copyWith({ devices, givenShots, boardsLocked: false }));
   }
 
   /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */
@@ -147,24 +148,27 @@ export class Remainders {
     serverDeviceId: string,
     { change, after }: Pick<KeloLimitAllowanceAdjustmentResult, 'change' | 'after'>,
   ): Promise<void> {
-    this.sources.counters.give(serverDeviceId, change.shots);
-    await this.correct(serverDeviceId, () => laneStateOf(after));
+    await this.correct(serverDeviceId, change.shots, () => laneStateOf(after));
   }
 
   /** The board was blocked again: nobody knows of what it was given. */
   async withdraw(serverDeviceId: string, { shots, timeSeconds }: KeloLimitAllowanceChange): Promise<void> {
     const less = (counter: number, by: number) => (counter === unlimited ? counter : Math.max(0, counter - by));
-    this.sources.counters.give(serverDeviceId, -shots);
     await this.keepFired();
-    await this.correct(serverDeviceId, ({ remainingShots, remainingTimeSeconds }) =>
+    await this.correct(serverDeviceId, -shots, ({ remainingShots, remainingTimeSeconds }) =>
       laneStateOf({ shots: less(remainingShots, shots), timeSeconds: less(remainingTimeSeconds, timeSeconds) }),
     );
   }
 
-  private async correct(serverDeviceId: string, change: (left: LaneState) => LaneState): Promise<void> {
+  private async correct(serverDeviceId: string, shots: number, change: (left: LaneState) => LaneState): Promise<void> {
     await this.sources.stored.change((state) => {
       const left = state.devices.get(serverDeviceId);
-      return left ? state.copyWith({ devices: new Map(state.devices).set(serverDeviceId, change(left)) }) : state;
+      if (!left) return state;
+      const given = state.givenShots.get(serverDeviceId) ?? unlimited;
+      return state.copyWith({
+        devices: new Map(state.devices).set(serverDeviceId, change(left)),
+        givenShots: new Map(state.givenShots).set(serverDeviceId, given === unlimited ? given : given + shots),
+      });
     });
   }
 

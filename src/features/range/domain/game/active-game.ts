@@ -15,13 +15,15 @@ export class RangeActiveGameDeviceRuntimeState extends record({
 
 type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
 
-const devices: Check<DeviceStates> = (states, name) => {
-  const isKnownId = (id: string) => id.length >= 1 && id.length <= 20 && id === id.trim();
-  if (states.size > maxDevices || ![...states.keys()].every(isKnownId)) {
-    throw new ArgumentError(`must hold at most ${maxDevices} devices by their ids`, name, states);
-  }
-  return new Map(states);
-};
+function byDevice<T>(): Check<ReadonlyMap<string, T>> {
+  return (states, name) => {
+    const isKnownId = (id: string) => id.length >= 1 && id.length <= 20 && id === id.trim();
+    if (states.size > maxDevices || ![...states.keys()].every(isKnownId)) {
+      throw new ArgumentError(`must hold at most ${maxDevices} devices by their ids`, name, states);
+    }
+    return new Map(states);
+  };
+}
 
 /** What a running game needs of its boards to go on after a restart. */
 export class RangeActiveGameRuntimeState extends record({
@@ -31,16 +33,20 @@ export class RangeActiveGameRuntimeState extends record({
   shotExhaustionProofInvalidated: withDefault(kept<boolean>(), false),
   /** The console has blocked the boards since they were armed: a board at 0/0 did not run out. */
   boardsLocked: withDefault(kept<boolean>(), false),
-  devices: withDefault(devices, new Map()),
+  devices: withDefault(byDevice<RangeActiveGameDeviceRuntimeState>(), new Map()),
+  /** The shots with which the boards were last armed, and those that were added since. */
+  givenShots: withDefault(byDevice<number>(), new Map()),
 }) {
   copyWith({
     devices = this.devices,
+    givenShots = this.givenShots,
     shotExhaustionProofInvalidated = this.shotExhaustionProofInvalidated,
     boardsLocked = this.boardsLocked,
     shotLimitCorrectionDeadlineUtc = this.shotLimitCorrectionDeadlineUtc,
     clearShotLimitCorrectionDeadline = false,
   }: {
     devices?: DeviceStates;
+    givenShots?: ReadonlyMap<string, number>;
     shotExhaustionProofInvalidated?: boolean;
     boardsLocked?: boolean;
     shotLimitCorrectionDeadlineUtc?: Instant;
@@ -49,6 +55,7 @@ export class RangeActiveGameRuntimeState extends record({
     return new RangeActiveGameRuntimeState({
       gameId: this.gameId,
       devices,
+      givenShots,
       shotExhaustionProofInvalidated,
       boardsLocked,
       shotLimitCorrectionDeadlineUtc: clearShotLimitCorrectionDeadline ? undefined : shotLimitCorrectionDeadlineUtc,

@@ -17,10 +17,11 @@ import {
   loadRestoredSourceShotState,
   prepareRestoredSourceShotCaptures,
   rememberSessions,
+  stopAgain,
   waitForBoards,
 } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
-import { boardIsAway, requireExactRestoredHardware } from './restored-hardware';
+import { requireExactRestoredHardware } from './restored-hardware';
 
 /**
  * Takes the game of an earlier run back. Asked again and again, after each reconnect and binding: a game that is
@@ -198,6 +199,7 @@ async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
     await loadRestoredSourceShotState(game, detail, { exact: true });
     if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
     requireExactRestoredHardware(game, detail);
+    if (game.counters.wereStopped) return stopAgain(game);
     if (recovery.reason === 'volatile_shot_buffer_recovery_pending') recovery.done();
   } catch (error) {
     waitForBoards(game, error, { retryArmed: true });
@@ -208,14 +210,6 @@ async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
   else played.run();
   game.clock.start();
   observeShotTelemetry(game);
-  game.background.retryRecovery();
-}
-
-/** The console was ended in the middle of a stop. Some boards may be blocked and others not, so nobody can play on. */
-function stopAgain(game: GameRuntime): void {
-  game.recovery.wait('device_disconnected', { retryArmed: true });
-  game.played.fail(boardIsAway);
-  game.clock.start();
   game.background.retryRecovery();
 }
 

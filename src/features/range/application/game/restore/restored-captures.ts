@@ -105,12 +105,22 @@ export async function retryRestoredCapture(game: GameRuntime): Promise<void> {
     return;
   }
   if (game.disposed) return;
+  if (isRunning && game.counters.wereStopped) return stopAgain(game);
   recovery.done();
   game.clock.followBoards(game.remainders.secondsLeft);
   if (isRunning) played.run();
   else played.pause();
   observeShotTelemetry(game);
   game.clock.start();
+}
+
+/** The game was being stopped, or somebody has blocked a board of it. Others may be armed, so nobody can play on. */
+export function stopAgain(game: GameRuntime): void {
+  game.boards.countAsLocked();
+  game.recovery.wait('device_disconnected', { retryArmed: true });
+  game.played.fail(boardIsAway);
+  game.clock.start();
+  game.background.retryRecovery();
 }
 
 /** The boards of a running game, or their shots, are in doubt. */

@@ -209,7 +209,9 @@ export class ShotCaptures {
   /** As the checkpoint of the lane knows it. */
   restore(serverDeviceId: string, mode: RangeShotTelemetryMode, capture: KeloSourceShotCapture | undefined): void {
     this.modes.set(serverDeviceId, mode);
-    if (capture) this.expected.set(serverDeviceId, capture);
+    if (!capture) return;
+    this.expected.set(serverDeviceId, capture);
+    this.counted.set(serverDeviceId, capture.nextSequence - 1);
   }
 
   /** Goes on with exactly the restored sessions. Gives what failed. */
