@@ -1,5 +1,5 @@
 import { unawaited } from '@/core/log';
-import { type Broadcast, ChangeNotifier } from '@/core/state';
+import { type Broadcast, ChangeNotifier, type Watchable } from '@/core/state';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
 import {
@@ -127,7 +127,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   override dispose(): void {
     if (this.shutdownDone) return;
     this.hub.connection.dispose();
-    this.hub.correlation.detach();
+    this.hub.correlation.dispose();
     this.firmware.stopChecking();
     this.shutdownDone = this.hub.options.client.dispose();
     unawaited(this.shutdownDone, 'close the target hub', logPrefix);
@@ -440,6 +440,10 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   get transitions() {
     return this.hub.correlation.transitions;
+  }
+
+  get correlationNews(): Watchable {
+    return this.hub.correlation;
   }
 
   get shotCorrelation() {

@@ -77,6 +77,8 @@ export interface HubDiagnostics {
   readonly discardedJournalCount: number;
   readonly transitions: readonly TimedTargetTransition[];
   readonly shotCorrelation: ShotTargetCorrelation;
+  /** Tells of shots and of settled hits, which the hub itself does not. */
+  readonly correlationNews: Watchable;
 }
 
 /**

@@ -65,6 +65,7 @@ class ShownState extends ChangeNotifier {
  */
 export class FakeTargetHub extends ShownState implements TargetHub {
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
+  readonly correlationNews = new ChangeNotifier();
   readonly maintenanceGate = new EquipmentMaintenanceGate();
 
   readonly externalBleBusy = operation('externalBleBusy', () => false);

@@ -1,5 +1,5 @@
 import { StateError } from '@/core/errors';
-import type { Broadcast, Unsubscribe } from '@/core/state';
+import { type Broadcast, ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import { type ShotTargetCorrelation, ShotTargetCorrelator, TimedShot, type TimedTargetTransition } from '../../domain';
 import type { HubNews } from './hub-news';
@@ -9,8 +9,11 @@ const mostFinalizedShots = 4096;
 const mostFinalizedTransitions = 8192;
 const mostUncertainUs = 75_000;
 
-/** The shots and the movements of targets that are not settled yet, and which belong together. */
-export class ShotCorrelation {
+/**
+ * The shots and the movements of targets that are not settled yet, and which belong together. Of shots it tells by
+ * itself: eight lanes fire twenty in a second, and nothing else of the hub is different then.
+ */
+export class ShotCorrelation extends ChangeNotifier {
   private readonly news: HubNews;
   private readonly correlator = new ShotTargetCorrelator();
   private readonly shots = new Map<string, KeloSourceShotEvent>();
@@ -22,6 +25,7 @@ export class ShotCorrelation {
   private unsubscribe: Unsubscribe | undefined;
 
   constructor(news: HubNews) {
+    super();
     this.news = news;
   }
 
@@ -50,9 +54,9 @@ export class ShotCorrelation {
     );
   }
 
-  detach(): void {
+  override dispose(): void {
     this.unsubscribe?.();
-    this.unsubscribe = undefined;
+    super.dispose();
   }
 
   /** A shot may come again: from its board, and from what is stored of it. */
@@ -69,7 +73,7 @@ export class ShotCorrelation {
         'Target correlation source capacity is exhausted; finish or recover the active games before continuing';
       this.news.fail(new StateError(full));
     }
-    this.news.changed();
+    this.notify();
   }
 
   addTransition(transition: TimedTargetTransition): void {
@@ -110,7 +114,7 @@ export class ShotCorrelation {
     keepNewest(this.finalizedTransitions, mostFinalizedTransitions);
     if (!hasChanged) return;
     this.result = undefined;
-    this.news.changed();
+    this.notify();
   }
 
   /** As a restart finds them. */

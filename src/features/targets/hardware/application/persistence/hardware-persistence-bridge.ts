@@ -47,7 +47,7 @@ export class TargetHardwarePersistenceBridge {
   private readonly turns = new SerialQueue();
   private readonly passes = new Rerun(() => this.turns.run(() => this.pass()));
   private readonly restores = new SingleFlight<void>();
-  private unsubscribe: Unsubscribe | undefined;
+  private subscriptions: readonly Unsubscribe[] = [];
   private disposed = false;
 
   constructor(options: PersistenceOptions) {
@@ -57,8 +57,10 @@ export class TargetHardwarePersistenceBridge {
   }
 
   start(): void {
-    if (this.disposed || this.unsubscribe) return;
-    this.unsubscribe = this.options.controller.listen(() => this.onEvidenceChanged());
+    if (this.disposed || this.subscriptions.length > 0) return;
+    const { controller } = this.options;
+    const sources = [controller, controller.correlationNews];
+    this.subscriptions = sources.map((source) => source.listen(() => this.onEvidenceChanged()));
     this.onEvidenceChanged();
   }
 
@@ -84,7 +86,7 @@ export class TargetHardwarePersistenceBridge {
   async dispose(): Promise<void> {
     if (this.disposed) return;
     this.disposed = true;
-    this.unsubscribe?.();
+    for (const end of this.subscriptions) end();
     this.hits.dispose();
     await this.turns.idle();
   }
