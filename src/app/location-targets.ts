@@ -19,6 +19,7 @@ import type {
 } from '@/features/targets/hardware/application/persistence/hit-records';
 import { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
 import { BleTargetHubClient } from '@/features/targets/hardware/data/client/ble-target-hub-client';
+import { SharedPreferencesTargetFallStore } from '@/features/targets/hardware/data/evidence/target-fall-store';
 import { SharedPreferencesTargetSourceShotEvidenceStore } from '@/features/targets/hardware/data/evidence/target-source-shot-evidence-store';
 import { TargetFirmwareCatalogClient } from '@/features/targets/hardware/data/firmware/target-firmware-catalog-client';
 import { SharedPreferencesTargetDemoSettingsStore } from '@/features/targets/hardware/data/target-demo-settings-store';
@@ -90,6 +91,7 @@ export class LocationTargets {
     this.bridge = new TargetHardwarePersistenceBridge({
       controller: this.hub,
       evidenceStore: this.evidence,
+      fallStore: new SharedPreferencesTargetFallStore({ scopeKey: key, open: platform.openPreferences }),
       authoritativeLayout: () => this.management.layout,
       resolveGameContext: (event) => this.gameOf(event),
       sourceShotProcessed: (event) => fleet.isSourceShotProcessed(event.transportDeviceId, event.captureKey),
@@ -263,23 +265,23 @@ export class LocationTargets {
     return this.closing ? undefined : this.outbox;
   }
 
-  private async queueState(event: TargetStateRecord): Promise<boolean> {
-    const { queue } = this;
-    if (!queue) return false;
+  private queueState(event: TargetStateRecord): Promise<boolean> {
     const eventAt = parseUtcMilliseconds(event.event_at, 'event_at');
-    try {
-      await queue.enqueueTargetState({ ...this.scope, clientEventId: event.client_event_id, event, eventAt });
-    } catch (error) {
-      // After a restart the hub tells its last movements again, and the clocks give them another time.
-      if (!(error instanceof OutboxKeyReusedError)) throw error;
-    }
-    return true;
+    const entry = { ...this.scope, clientEventId: event.client_event_id, event, eventAt };
+    return this.queueOnce((queue) => queue.enqueueTargetState(entry));
   }
 
-  private async queueHit(gameId: string, hit: TargetHit): Promise<boolean> {
+  private queueHit(gameId: string, hit: TargetHit): Promise<boolean> {
+    return this.queueOnce((queue) => queue.enqueueTargetHit({ ...this.scope, gameId, hit }));
+  }
+
+  /** After a restart the hub tells its last movements again, and the clocks give them another time: they stand already. */
+  private async queueOnce(enqueue: (queue: RangeOutboxService) => Promise<unknown>): Promise<boolean> {
     const { queue } = this;
     if (!queue) return false;
-    await queue.enqueueTargetHit({ ...this.scope, gameId, hit });
+    await enqueue(queue).catch((error) => {
+      if (!(error instanceof OutboxKeyReusedError)) throw error;
+    });
     return true;
   }
 

@@ -26,13 +26,22 @@ const troubles: Readonly<Record<string, (range: WholeConsole, random: SeedRandom
     hub?.radio.moveInRange(false);
     setTimeout(() => hub?.radio.moveInRange(true), random.between(100, 8000));
   },
+  // What it has not told by then is lost with its power.
+  'the hub restarts': ({ hub, location }) => location.targets.hub.phase === 'ready' && hub?.restart(),
+  'the page is killed': async (range) => {
+    await range.crash();
+    await range.atLocation('loc_arena');
+  },
   'the server is away': (range, random) => {
     range.play({ outage: true });
     setTimeout(() => range.play({ outage: false }), random.between(100, 8000));
   },
-  'a target is lowered': ({ location }, random) =>
-    location.targets.hub.runTargetCommand(random.between(1, 5), 17).catch(() => undefined),
-  'somebody looks for the targets': ({ location }) => location.targets.hub.refreshInventory().catch(() => undefined),
+  'a target is lowered': ({ location }, random) => {
+    location.targets.hub.runTargetCommand(random.between(1, 5), 17).catch(() => undefined);
+  },
+  'somebody looks for the targets': ({ location }) => {
+    location.targets.hub.refreshInventory().catch(() => undefined);
+  },
 };
 
 it.each(seedsToPlay({ usual: 3 }))(
@@ -61,7 +70,7 @@ it.each(seedsToPlay({ usual: 3 }))(
       if (random.next() < 0.4) {
         const name = oneOf(random, Object.keys(troubles));
         log.push(name);
-        void troubles[name]?.(tablet, random);
+        await troubles[name]?.(tablet, random);
       }
       await calmly(random.between(600, 2500));
       const board = 1 + (shot % 2);
@@ -77,7 +86,7 @@ it.each(seedsToPlay({ usual: 3 }))(
       await calmly(600);
       if (random.next() < 0.6) target.drive.raise();
     }
-    await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+    await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
     const shots = () => world.shots.slice(before).sort((a, b) => a.shotAt - b.shotAt);
     const told = () => shots().map(({ event, targetId }) => `${event.device_id} ${targetId ?? 'nothing'}`);
     await until(() => `${told()}` === `${fired}`).catch(() => expect(told(), log.join(', ')).toEqual(fired));

@@ -111,6 +111,21 @@ describe('a hit counts also when', () => {
     expect(results()).toEqual(duelAtThreeTargets);
   });
 
+  it.each([
+    ['the page was killed in the middle of the game', () => tablet.crash()],
+    ['the hub started anew in the middle of the game', async () => tablet.hub?.restart()],
+  ])('%s', async (_, happens) => {
+    await beginDuel(2);
+    await fireDuel(async () => {
+      await passTime(3000);
+      await happens();
+      await tablet.atLocation('loc_arena');
+      while (tablet.location.targets.hub.phase !== 'ready') await passTime(1);
+    });
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
   it('the game was played on the tablet alone', async () => {
     await tablet.playOn(1);
     await shoot(1, 4);

@@ -418,6 +418,11 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     if (!this.disposed) this.hub.correlation.addShot(event);
   }
 
+  restoreTransitions(transitions: readonly TimedTargetTransition[]): void {
+    if (this.disposed) return;
+    for (const transition of transitions) this.hub.correlation.addTransition(transition);
+  }
+
   restoreFinalizedCorrelationEvidence(sourceShotKeys: ReadonlySet<string>, transitionKeys: ReadonlySet<string>): void {
     if (!this.disposed) this.hub.correlation.restoreFinalized(sourceShotKeys, transitionKeys);
   }

@@ -1,11 +1,14 @@
 import { parseJson } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import type { OpenPreferences } from '@/platform/ports';
+import type { OpenPreferences, Preferences } from '@/platform/ports';
 import { TargetPlacement } from '../domain';
 
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 
-/** Remembers where each target was last known to sit, for targets that cannot tell it themselves. */
+/**
+ * Remembers where each target was last known to sit, for targets that cannot tell it themselves. It never fails: what a
+ * board was told stands on the board.
+ */
 export class SharedPreferencesTargetPlacementStore {
   private readonly open: OpenPreferences;
 
@@ -13,21 +16,28 @@ export class SharedPreferencesTargetPlacementStore {
     this.open = open;
   }
 
-  async read(uid: string): Promise<TargetPlacement | undefined> {
-    try {
-      const stored = await (await this.open()).get(keyOf(uid));
+  read(uid: string): Promise<TargetPlacement | undefined> {
+    return this.attempt('read the remembered place of a target', async (preferences) => {
+      const stored = await preferences.get(keyOf(uid));
       return typeof stored === 'string' ? TargetPlacement.fromJson(parseJson(stored)) : undefined;
-    } catch (error) {
-      logFailure('read the remembered place of a target', error);
-      return undefined;
-    }
+    });
   }
 
   async write(uid: string, placement: TargetPlacement): Promise<void> {
-    await (await this.open()).set(keyOf(uid), JSON.stringify(placement.toJson()));
+    const text = JSON.stringify(placement.toJson());
+    await this.attempt('remember the place of a target', (preferences) => preferences.set(keyOf(uid), text));
   }
 
   async remove(uid: string): Promise<void> {
-    await (await this.open()).remove(keyOf(uid));
+    await this.attempt('forget the place of a target', (preferences) => preferences.remove(keyOf(uid)));
+  }
+
+  private async attempt<T>(what: string, work: (preferences: Preferences) => Promise<T>): Promise<T | undefined> {
+    try {
+      return await work(await this.open());
+    } catch (error) {
+      logFailure(what, error);
+      return undefined;
+    }
   }
 }

@@ -8,7 +8,7 @@ import type {
   TargetPlacement,
 } from '../../domain';
 
-/** Remembers where targets hang, for those that do not tell it themselves at the moment. */
+/** Remembers where targets hang, for those that do not tell it themselves at the moment. It never fails. */
 export interface TargetPlacements {
   read(uidHex: string): Promise<TargetPlacement | undefined>;
   write(uidHex: string, placement: TargetPlacement): Promise<void>;

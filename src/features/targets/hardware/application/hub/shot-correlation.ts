@@ -76,9 +76,12 @@ export class ShotCorrelation extends ChangeNotifier {
     this.notify();
   }
 
+  /** A hub may tell of a movement again, and a restart finds some of them on disk. */
   addTransition(transition: TimedTargetTransition): void {
     const key = transition.provenanceKey;
-    if (key !== undefined && this.finalizedTransitions.has(key)) return;
+    const isKnown = () =>
+      this.finalizedTransitions.has(key ?? '') || this.held.some((one) => one.provenanceKey === key);
+    if (key !== undefined && isKnown()) return;
     if (this.held.length >= mostHeld) {
       const full = 'Target correlation transition capacity is exhausted; no unresolved event was discarded';
       this.news.fail(new StateError(full));

@@ -75,11 +75,7 @@ export class TargetReader {
     if (!payload) return this.placements.read(uidHex);
     const location = understood(address, () => TargetLocation.fromReply(payload));
     const placement = location && placementOf(location);
-    try {
-      await (placement ? this.placements.write(uidHex, placement) : this.placements.remove(uidHex));
-    } catch (error) {
-      logFailure('remember the place of a target', error);
-    }
+    await (placement ? this.placements.write(uidHex, placement) : this.placements.remove(uidHex));
     return placement;
   }
 

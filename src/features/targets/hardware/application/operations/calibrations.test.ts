@@ -60,10 +60,11 @@ it.each([
 ])('%i answers lost on the bus: that %s', async (loseReplies, _, end) => {
   const before = await settingsOf(2);
   const target = console.range.target(2);
-  const lose = () => Object.assign(target, { loseReplies });
-  let timer: unknown;
+  let isLosing = false;
   const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
-    if (stage === 'stabilizationSearch') timer ??= setTimeout(lose, 300);
+    if (stage !== 'stabilizationSearch' || isLosing) return;
+    isLosing = true;
+    setTimeout(() => Object.assign(target, { loseReplies }), 300);
   });
   expect(await outcome(work)).toEqual(end);
   if (loseReplies === 3) expect(await settingsOf(2)).toEqual(before);

@@ -127,7 +127,8 @@ export class TargetProvisioning {
     const { targets } = session;
     await inventory.refresh();
     await this.requirePlace(session, target);
-    const known = [...nodes.all.values()].find(({ identity }) => sameUid(identity.uidHex, uidHex));
+    // Where it is missed by now it answers no more: it may have forgotten its address.
+    const known = [...nodes.all.values()].find((node) => node.online && sameUid(node.identity.uidHex, uidHex));
     const answersThere = await this.addresses.probe(session, address);
     const from = answersThere ? address : (known?.identity.address ?? factoryAddress);
     await this.addresses.give(

@@ -12,6 +12,7 @@ import type {
 import type { TargetHubController } from '../target-hub-controller';
 import { HitDelivery } from './hit-delivery';
 import type { TargetHardwareGameContext, TargetStateRecord } from './hit-records';
+import { KeptFalls, type TargetFallStore } from './kept-falls';
 import { StateDelivery } from './state-delivery';
 
 export interface SourceShotEvidenceStore {
@@ -36,12 +37,14 @@ export interface PersistenceOptions {
   readonly persistTargetState: (event: TargetStateRecord) => Promise<boolean>;
   readonly persistTargetHit: (gameId: string, hit: TargetHit) => Promise<boolean>;
   readonly evidenceStore: SourceShotEvidenceStore;
+  readonly fallStore: TargetFallStore;
 }
 
 /** Brings to the server how the targets moved and which shots hit them. */
 export class TargetHardwarePersistenceBridge {
   private readonly options: PersistenceOptions;
   private readonly states: StateDelivery;
+  private readonly falls: KeptFalls;
   private readonly hits: HitDelivery;
   /** What is read from disk must not meet what is being settled. */
   private readonly turns = new SerialQueue();
@@ -53,6 +56,7 @@ export class TargetHardwarePersistenceBridge {
   constructor(options: PersistenceOptions) {
     this.options = options;
     this.states = new StateDelivery(options);
+    this.falls = new KeptFalls(options);
     this.hits = new HitDelivery(options, this.states, () => this.onEvidenceChanged());
   }
 
@@ -94,6 +98,7 @@ export class TargetHardwarePersistenceBridge {
   private async pass(): Promise<void> {
     if (this.disposed) return;
     await this.states.pass();
+    if (!this.disposed) await this.falls.pass();
     if (!this.disposed) await this.hits.pass();
   }
 
@@ -103,6 +108,7 @@ export class TargetHardwarePersistenceBridge {
     if (this.disposed) return;
     this.hits.resume(state.pendingPlan);
     controller.restoreFinalizedCorrelationEvidence(state.finalizedSourceShotKeys, state.finalizedTransitionKeys);
+    await this.falls.restore();
     for (const evidence of await evidenceStore.load()) {
       if (this.disposed) return;
       this.hits.restore(evidence);

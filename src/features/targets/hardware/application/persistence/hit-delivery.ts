@@ -12,7 +12,7 @@ import {
 import { FenceRequests } from './fence-requests';
 import type { PersistenceOptions } from './hardware-persistence-bridge';
 import { hitOf, movedAt, type TargetHardwareGameContext } from './hit-records';
-import { RecordedTargets } from './recorded-targets';
+import { isSameHardware, RecordedTargets } from './recorded-targets';
 import type { StateDelivery } from './state-delivery';
 
 const leastConfidence = 0.7;
@@ -238,12 +238,14 @@ export class HitDelivery {
   }
 }
 
+/** Nothing that the hub has yet to tell can change what is known of this movement. */
 function isWithin(fence: TargetJournalFence, transition: TimedTargetTransition): boolean {
   const { hubSerial, hubBootId, targetUid, provenanceKey } = transition;
-  const isKnown = hubSerial !== undefined && hubBootId !== undefined && targetUid !== undefined;
+  if (hubSerial === undefined || hubBootId === undefined || targetUid === undefined) return false;
+  // A hub that has started anew since does not come back to what was before.
+  const isBeforeStart = hubBootId !== fence.hubBootId && isSameHardware(hubSerial, fence.hubSerial);
   return (
-    isKnown &&
-    provenanceKey !== undefined &&
-    fence.covers({ hubSerial, hubBootId, targetUid, journalKey: provenanceKey })
+    isBeforeStart ||
+    (provenanceKey !== undefined && fence.covers({ hubSerial, hubBootId, targetUid, journalKey: provenanceKey }))
   );
 }
