@@ -93,7 +93,9 @@ export const AppTheme = {
       },
       MuiButton: {
         defaultProps: { disableElevation: true },
-        styleOverrides: { root: { minHeight: 48, paddingInline: 18, '&:active': { filter: 'brightness(0.85)' } } },
+        styleOverrides: {
+          root: { minHeight: 48, paddingInline: 18, textWrap: 'balance', '&:active': { filter: 'brightness(0.85)' } },
+        },
       },
       MuiIconButton: { styleOverrides: { root: { minWidth: 48, minHeight: 48 } } },
       MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },

@@ -15,6 +15,7 @@ import { useNotifier } from '@/core/state';
 import { fonts, surfaces } from '@/core/theme/app-theme';
 import { openSheet, ProgressButton, Sheet, useOverlay } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
+import type { TargetAutoNumberingPlan } from '../../hardware/domain';
 import type { BoundTarget } from '../details/placement/target-relocation';
 import { ShelfNumbering } from './shelf-numbering';
 
@@ -40,6 +41,10 @@ interface TargetAutoNumberingSheetProps {
 /** What the server can record. */
 const most = 32;
 
+const startLabel = 'Поднять все и начать полку';
+const finishLabel = ({ shelf, cabinet }: TargetAutoNumberingPlan) =>
+  `Завершить нумерацию полки ${shelf}, шкафа ${cabinet}`;
+
 function TargetAutoNumberingSheet({ numbering, onDone }: TargetAutoNumberingSheetProps) {
   const overlay = useOverlay();
   const { plan, captures, work, errorText } = useNotifier(numbering);
@@ -64,7 +69,8 @@ function TargetAutoNumberingSheet({ numbering, onDone }: TargetAutoNumberingShee
           {plan ? (
             <ProgressButton
               testId="target-auto-numbering-finish"
-              label={`Завершить нумерацию полки ${plan.shelf}, шкафа ${plan.cabinet}`}
+              label={finishLabel(plan)}
+              busyLabel={finishLabel(plan)}
               icon={<CheckIcon />}
               busy={work === 'finishing'}
               disabled={captures.length === 0}
@@ -73,7 +79,8 @@ function TargetAutoNumberingSheet({ numbering, onDone }: TargetAutoNumberingShee
           ) : (
             <ProgressButton
               testId="target-auto-numbering-start"
-              label="Поднять все и начать полку"
+              label={startLabel}
+              busyLabel={startLabel}
               icon={<RaiseIcon />}
               busy={work === 'preparing'}
               onClick={() => void numbering.start({ cabinet, shelf })}
@@ -130,7 +137,7 @@ function Counting({ numbering: { captures }, cabinet, shelf }: CountingProps) {
           variant="h2"
           component="p"
           color="primary"
-          sx={{ my: 1 }}
+          sx={{ my: 1, textWrap: 'balance' }}
         >
           {`Зафиксировано мишеней: ${captures.length}`}
         </Typography>
