@@ -1,3 +1,4 @@
 export * from './broadcast';
 export * from './change-notifier';
+export * from './pace';
 export * from './use-notifier';

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { Broadcast, ChangeNotifier } from '.';
+import { Broadcast, ChangeNotifier, Pace } from '.';
 
 class Counter extends ChangeNotifier {
   readonly tell = () => this.notify();
@@ -35,6 +35,26 @@ describe('a notifier', () => {
     expect(heard).toHaveBeenCalledTimes(1);
     expect(second).not.toHaveBeenCalled();
   });
+});
+
+it('news that come thick and fast are passed on at a pace, the last of them too', () => {
+  vi.useFakeTimers();
+  const heard = vi.fn();
+  const pace = new Pace(heard);
+  for (let count = 0; count < 50; count += 1) {
+    pace.tell();
+    vi.advanceTimersByTime(10);
+  }
+  expect(heard).toHaveBeenCalledTimes(6);
+  vi.advanceTimersByTime(1000);
+  expect(heard).toHaveBeenCalledTimes(6);
+  pace.tell();
+  expect(heard).toHaveBeenCalledTimes(7);
+  pace.tell();
+  pace.end();
+  vi.advanceTimersByTime(1000);
+  expect(heard).toHaveBeenCalledTimes(7);
+  vi.useRealTimers();
 });
 
 describe('a broadcast', () => {

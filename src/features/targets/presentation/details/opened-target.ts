@@ -1,5 +1,5 @@
 import { logLine } from '@/core/log';
-import { Broadcast, ChangeNotifier, type Watchable } from '@/core/state';
+import { Broadcast, ChangeNotifier, Pace, type Watchable } from '@/core/state';
 import { targetCommands } from '@/platform/hub-wire';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { TargetCommandException, TargetHubException, type TargetNode } from '../../hardware/domain';
@@ -68,12 +68,14 @@ export class OpenedTarget extends ChangeNotifier {
   open(): () => void {
     this.isShown = true;
     const release = this.hub.keepTargetsStill();
+    const pace = new Pace(() => this.notify());
     const sources = [...(this.access.rebuildSources ?? [])];
     const endings = [
-      this.hub.listen(() => this.follow()),
-      ...sources.map((source) => source.listen(() => this.notify())),
+      this.hub.listen(() => this.follow(pace)),
+      ...sources.map((source) => source.listen(pace.tell)),
+      () => pace.end(),
     ];
-    this.follow();
+    this.follow(pace);
     return () => {
       this.isShown = false;
       for (const end of endings) end();
@@ -234,7 +236,8 @@ export class OpenedTarget extends ChangeNotifier {
     }
   }
 
-  private follow(): void {
+  /** Targets that move tell of themselves many times a second. */
+  private follow(pace: Pace): void {
     const { session } = this.hub;
     const uid = this.node?.identity.uidHex;
     if (session !== this.seenSession || uid !== this.seenUid) {
@@ -243,6 +246,6 @@ export class OpenedTarget extends ChangeNotifier {
       this.operationError = undefined;
       this.renewed.emit();
     }
-    this.notify();
+    pace.tell();
   }
 }

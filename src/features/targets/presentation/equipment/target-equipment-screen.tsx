@@ -4,7 +4,7 @@ import Tabs from '@mui/material/Tabs';
 import { useCallback, useState, useSyncExternalStore } from 'react';
 import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { useNotifier } from '@/core/state';
+import { useNotifier, usePacedNotifier } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeTarget } from '@/features/range/domain';
 import { hubCapabilities } from '@/platform/hub-wire';
@@ -39,7 +39,7 @@ const views = [
 export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
   const { targetHub, targetManagement, fleet } = props;
   const [view, setView] = useState<(typeof views)[number][0]>('hub');
-  const hub = useNotifier(targetHub);
+  const hub = usePacedNotifier(targetHub);
   useNotifier(targetManagement);
   // Boards tell of every shot; here only their updates count.
   const followBoards = useCallback((listener: () => void) => fleet.listen(listener), [fleet]);

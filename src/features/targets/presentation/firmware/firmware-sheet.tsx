@@ -10,7 +10,7 @@ import LinearProgress from '@mui/material/LinearProgress';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import { unawaited } from '@/core/log';
-import { useNotifier } from '@/core/state';
+import { usePacedNotifier } from '@/core/state';
 import { dayText } from '@/core/text';
 import { rangeTimeZoneLocation } from '@/core/time/zones';
 import { Sheet } from '@/core/ui';
@@ -28,7 +28,7 @@ interface TargetFirmwareSheetProps {
 
 /** The firmware that the update server has for the hub, or for one target. */
 export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFile }: TargetFirmwareSheetProps) {
-  const hub = useNotifier(device.hub);
+  const hub = usePacedNotifier(device.hub);
   const { address, installedVersion, isSame } = device;
   const releases = device.releases.filter(({ version }) => !onlyUpdates || hasNewerFirmware(installedVersion, version));
   const name = address === undefined ? 'блока управления' : `мишени №${address}`;

@@ -4,6 +4,7 @@ import type { FilePicker } from '@/platform/ports';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import {
   TargetCatalogVersion,
+  TargetFirmwarePackage,
   type TargetFirmwareRelease,
   TargetHubException,
   validateTargetHubImage,
@@ -79,6 +80,8 @@ async function installFile(device: OpenedDevice, files: FilePicker): Promise<voi
   const { address, installedVersion } = device;
   const bytes = await files.pick('fwpkg');
   if (!bytes || address === undefined) return;
+  // A wrong file is no trouble of the hub's, whose screen would go on showing it.
+  TargetFirmwarePackage.decode(bytes);
   if (!device.isSame || device.installedVersion !== installedVersion) {
     throw new TargetHubException('Подключение или мишень изменились. Повторите выбор');
   }

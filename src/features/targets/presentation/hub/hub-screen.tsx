@@ -13,7 +13,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactElement, useEffect } from 'react';
 import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { useNotifier } from '@/core/state';
+import { usePacedNotifier } from '@/core/state';
 import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { FilePicker } from '@/platform/ports';
 import type { TargetHub } from '../../hardware/application/target-hub';
@@ -45,7 +45,7 @@ export interface TargetHubHardwareScreenProps {
 /** The location's hub and everything that hangs on its line. */
 export function TargetHubHardwareScreen({ controller, access, files, ...props }: TargetHubHardwareScreenProps) {
   const { onBindHardware, onPlaced } = props;
-  const hub = useNotifier(controller);
+  const hub = usePacedNotifier(controller);
   const alive = useAlive();
   useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
   const onUpdateTarget = useFirmwareBatch(hub, access, props.hasGamesNow);

@@ -12,7 +12,7 @@ import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
-import { useNotifier } from '@/core/state';
+import { useNotifier, usePacedNotifier } from '@/core/state';
 import { elapsed, remaining } from '@/core/text';
 import { DialogFrame, useTick } from '@/core/ui';
 import type { TargetHub } from '../../../hardware/application/target-hub';
@@ -28,7 +28,7 @@ interface UpdatesDialogProps {
 
 /** Offers all new firmware at once. */
 export function FirmwareUpdatesDialog({ hub, batch, mayStart, onAnswer }: UpdatesDialogProps) {
-  const canStart = isStillAvailable(useNotifier(hub), batch) && mayStart();
+  const canStart = isStillAvailable(usePacedNotifier(hub), batch) && mayStart();
   return (
     <DialogFrame
       testId="firmware-updates"
