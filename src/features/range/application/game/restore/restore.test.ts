@@ -198,6 +198,21 @@ describe('a restart', () => {
     expect(on.storedShots).toBe(20 * boards.length);
   });
 
+  it.each(['running', 'paused'])(
+    'frees the lane of a %s game that has ended elsewhere, though its board has forgotten everything',
+    async (phase) => {
+      await on.start();
+      await on.shoot(1, 3);
+      if (phase === 'paused') await done(on.game.pause());
+      on.onServer.status = 'finished';
+      on.board(1).initialShots = 30;
+      on.board(1).powerCycle();
+      await on.restart(1);
+      await on.becomes('finished');
+      expect(on.board(1).limits).toEqual(blocked);
+    },
+  );
+
   it('writes nothing to a board that is bound to another place now', async () => {
     await on.start();
     on.onServer.status = 'cancelled';

@@ -82,8 +82,8 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, work: Boa
   } catch (error) {
     requireSameBoards(game, detail, work.boards);
     await game.boards.ensureLocked();
-    if (work.action !== 'pause' || !isForgotten(error)) throw error;
-    // The shots of a paused game were read when it was paused.
+    if (work.action === 'finish' || !isForgotten(error)) throw error;
+    // The shots of a paused game were read when it was paused. One that has ended elsewhere gets no more of them.
     await game.intake.finish();
     await flushShotTelemetry(game);
   }
