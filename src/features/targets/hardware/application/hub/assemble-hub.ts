@@ -29,7 +29,8 @@ export function assembleHub(options: TargetHubOptions, life: HubLife): HubParts 
   const news = new HubNews(life.changed);
   const traffic = new HubTraffic(options.externalBleBusy, news.changed);
   const nodes = new TargetNodes();
-  const correlation = new ShotCorrelation(news);
+  const mayHaveHub = () => !options.hubBindingReady() || options.hubSerialBindingRequired();
+  const correlation = new ShotCorrelation(news, mayHaveHub);
   const connection: HubConnection = new HubConnection({
     options,
     news,

@@ -15,6 +15,8 @@ const mostUncertainUs = 75_000;
  */
 export class ShotCorrelation extends ChangeNotifier {
   private readonly news: HubNews;
+  /** False: the location's targets hang on no hub, so that nothing can be hit. */
+  private readonly mayHaveHub: () => boolean;
   private readonly correlator = new ShotTargetCorrelator();
   private readonly shots = new Map<string, KeloSourceShotEvent>();
   private readonly timed = new Map<string, TimedShot>();
@@ -24,9 +26,10 @@ export class ShotCorrelation extends ChangeNotifier {
   private result: ShotTargetCorrelation | undefined;
   private unsubscribe: Unsubscribe | undefined;
 
-  constructor(news: HubNews) {
+  constructor(news: HubNews, mayHaveHub: () => boolean) {
     super();
     this.news = news;
+    this.mayHaveHub = mayHaveHub;
   }
 
   /** By the key of the shot, in the order of their arrival. */
@@ -68,6 +71,7 @@ export class ShotCorrelation extends ChangeNotifier {
       this.timed.set(key, timedShot(event));
       this.result = undefined;
     }
+    this.dropUseless();
     if (this.shots.size > mostHeld) {
       const full =
         'Target correlation source capacity is exhausted; finish or recover the active games before continuing';
@@ -126,6 +130,17 @@ export class ShotCorrelation extends ChangeNotifier {
     for (const key of transitionKeys) this.finalizedTransitions.add(key);
     this.held = this.held.filter(({ provenanceKey: key }) => key === undefined || !transitionKeys.has(key));
     this.result = undefined;
+  }
+
+  /** In full hands: shots that no hit can belong to are never settled, and a console may run for weeks. */
+  private dropUseless(): void {
+    for (const [key, { serverClockAnchored }] of this.shots) {
+      if (this.shots.size <= mostHeld) return;
+      if (serverClockAnchored && this.mayHaveHub()) continue;
+      this.shots.delete(key);
+      this.timed.delete(key);
+      this.result = undefined;
+    }
   }
 
   private forgetShot(key: string): void {
