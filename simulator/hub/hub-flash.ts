@@ -1,7 +1,7 @@
 import { hex } from '@/core/bytes';
 import { sha256 } from '@/core/crypto';
 import {
-  type FastFirmwarePacket,
+  type FirmwarePart,
   HubFirmwareBegin,
   HubFirmwareChunk,
   HubFirmwareStatus,
@@ -44,7 +44,7 @@ export class HubFlash {
   }
 
   /** Only what continues the image counts; a packet after a lost one is sent again. */
-  take({ offset, data }: FastFirmwarePacket): boolean {
+  take({ offset, data }: FirmwarePart): boolean {
     const { incoming } = this;
     if (!incoming || offset !== incoming.received || offset + data.length > incoming.image.length) return false;
     incoming.image.set(data, offset);

@@ -4,10 +4,10 @@ import { crc32, sha256 } from '@/core/crypto';
 import {
   automationRequest,
   CycleCount,
-  FastFirmwarePacket,
   FirmwareBeginReply,
   FirmwareBeginRequest,
   FirmwareData,
+  FirmwarePart,
   HubFirmwareBegin,
   HubFirmwareStatus,
   HubTimeSyncRequest,
@@ -299,7 +299,7 @@ describe('firmware', () => {
     const fast = console.characteristic(hubGatt.fastFirmware);
     const length = console.device.mtu - 7;
     for (let offset = 0; offset < image.length; offset += length) {
-      const packet = FastFirmwarePacket.encode({ offset, data: image.subarray(offset, offset + length) });
+      const packet = FirmwarePart.encode({ offset, data: image.subarray(offset, offset + length) });
       await fast.write(packet, false, 1000);
     }
     const progress = HubFirmwareStatus.decode(await console.fleet(HubFirmwareStatus.request));

@@ -1,7 +1,7 @@
 import { utf8 } from '@/core/bytes';
 import { FormatError } from '@/core/errors';
 import {
-  FastFirmwarePacket,
+  FirmwarePart,
   hubCapabilities,
   hubGatt,
   type TargetEnvelopeMessage,
@@ -234,7 +234,7 @@ export class VirtualHub implements ReportingHub {
         ...own,
         uuid: hubGatt.fastFirmware,
         can: { ...reads, read: false, writeWithoutResponse: true },
-        write: (value) => void this.flash.take(FastFirmwarePacket.decode(value)),
+        write: (value) => void this.flash.take(FirmwarePart.decode(value)),
       },
       { ...own, uuid: hubGatt.pairingStatus, can: reads, read: () => this.radio.pairingStatus },
       text(hubGatt.firmwareRevision, () => this.flash.version),

@@ -5,6 +5,7 @@ import {
   FirmwareData,
   FirmwareEndReply,
   type FirmwareNumbers,
+  type FirmwarePart,
   type FirmwareSlot,
   TargetBootInfo,
   TargetBootVersions,
@@ -103,7 +104,7 @@ export class TargetFlash {
     return FirmwareBeginReply.encode({ slot, chunkSize, loadAddress: loadAddresses[slot] });
   }
 
-  private write({ offset, data }: FirmwareData): Uint8Array {
+  private write({ offset, data }: FirmwarePart): Uint8Array {
     const { writing } = this;
     if (!writing) throw new Refusal('wrongState');
     if (offset !== writing.written || offset + data.length > writing.bytes.length) throw new Refusal('badValue');

@@ -4,7 +4,7 @@
  */
 export * from './envelope';
 export * from './envelope-reassembler';
-export * from './fast-firmware-packet';
+export * from './firmware-part';
 export * from './fleet/demo';
 export * from './fleet/fleet-result';
 export * from './fleet/hub-firmware';

@@ -1,6 +1,7 @@
 import { ByteReader, ByteWriter } from '@/core/bytes';
 import { FormatError } from '@/core/errors';
 import { maxMessageLength } from '../envelope';
+import { FirmwarePart } from '../firmware-part';
 import { fleetOk, fleetOperations, requireFleetOk, type TargetFleetResult } from './fleet-result';
 
 export interface HubFirmwareBegin {
@@ -22,23 +23,12 @@ export const HubFirmwareBegin = {
   },
 };
 
-export interface HubFirmwareChunk {
-  readonly offset: number;
-  readonly data: Uint8Array;
-}
-
 export const maxFirmwareChunkLength = maxMessageLength - 5;
 
 export const HubFirmwareChunk = {
-  encode({ offset, data }: HubFirmwareChunk): Uint8Array {
-    return new ByteWriter().u8(fleetOperations.hubFirmwareChunk).u32(offset).bytes(data).done();
-  },
-
-  decode(body: Uint8Array): HubFirmwareChunk {
-    const reader = new ByteReader(body);
-    reader.u8();
-    return { offset: reader.u32(), data: reader.bytes(reader.remaining) };
-  },
+  encode: (part: FirmwarePart): Uint8Array =>
+    Uint8Array.of(fleetOperations.hubFirmwareChunk, ...FirmwarePart.encode(part)),
+  decode: (body: Uint8Array): FirmwarePart => FirmwarePart.decode(body.subarray(1)),
 };
 
 export const hubFirmwareEndRequest = Uint8Array.of(fleetOperations.hubFirmwareEnd);

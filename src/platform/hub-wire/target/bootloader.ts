@@ -1,5 +1,6 @@
 import { ByteReader, ByteWriter } from '@/core/bytes';
 import { FormatError } from '@/core/errors';
+import { FirmwarePart } from '../firmware-part';
 import { accepted } from './commands';
 
 /** A target keeps its application in two places: one runs while the other is written. */
@@ -115,21 +116,9 @@ export const FirmwareBeginReply = {
   },
 };
 
-/** Request of FW_DATA. */
-export interface FirmwareData {
-  readonly offset: number;
-  readonly data: Uint8Array;
-}
-
+/** Request of FW_DATA, and its reply. */
 export const FirmwareData = {
-  encode({ offset, data }: FirmwareData): Uint8Array {
-    return new ByteWriter().u32(offset).bytes(data).done();
-  },
-
-  decode(payload: Uint8Array): FirmwareData {
-    const reader = new ByteReader(payload);
-    return { offset: reader.u32(), data: reader.bytes(reader.remaining) };
-  },
+  ...FirmwarePart,
 
   /** The reply: where the target goes on. */
   encodeReply(nextOffset: number): Uint8Array {

@@ -2,7 +2,7 @@ import { type SerialQueue, SingleFlight, withTimeout } from '@/core/async';
 import { type BlePairingCompleted, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { requireInRange, StateError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
-import { FastFirmwarePacket, fastFirmwareHeadLength } from '@/platform/hub-wire';
+import { FirmwarePart, firmwarePartHeadLength } from '@/platform/hub-wire';
 import type { BleCentral, GattCharacteristic } from '@/platform/ports';
 import type { TargetHubDeviceInformation, TargetHubPeripheral } from '../../domain';
 import { CandidateMemory, type CandidateRules, unnamedHub } from './candidates';
@@ -202,7 +202,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
 
   get maximumFastOtaPayloadLength(): number {
     const fast = this.link?.gatt?.fastFirmware;
-    return fast?.can.writeWithoutResponse ? this.maximumWriteLength - fastFirmwareHeadLength : 0;
+    return fast?.can.writeWithoutResponse ? this.maximumWriteLength - firmwarePartHeadLength : 0;
   }
 
   async writeFastOtaChunk(data: Uint8Array, offset: number): Promise<void> {
@@ -211,7 +211,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
     if (!fast || maximum === 0) throw new StateError('Быстрый канал Target Hub OTA недоступен');
     requireInRange(offset, 0, 0xffffffff, 'offset');
     requireInRange(data.length, 1, maximum, 'bytes.length');
-    await fast.write(FastFirmwarePacket.encode({ offset, data }), false, operationMs);
+    await fast.write(FirmwarePart.encode({ offset, data }), false, operationMs);
   }
 }
 
