@@ -61,6 +61,12 @@ export class Range {
     await this.control('POST', 'equip', { location_id: locationId });
   }
 
+  /** Games have been played on each of these days, from the morning to the evening. */
+  async playBusyDays(locationId: string, from: Date, to: Date, gamesPerDay: number): Promise<void> {
+    const days = { from: from.toISOString(), to: to.toISOString() };
+    await this.control('POST', 'busy-days', { location_id: locationId, games_per_day: gamesPerDay, ...days });
+  }
+
   async confirmEmail(email: string): Promise<void> {
     await this.control('POST', 'confirm', { email });
   }

@@ -1,5 +1,6 @@
 import { confirmEmail } from './accounts/accounts';
 import { Fields } from './fields';
+import { type BusyDays, playBusyDays } from './seed/games';
 import { refuse, refuseField } from './server-error';
 import { setSwitches } from './switches';
 import type { ServerWorld } from './world';
@@ -27,12 +28,20 @@ export function controlAnswer(
     case 'POST equip':
       equipLocation(world, new Fields(body).text('location_id'));
       return {};
+    case 'POST busy-days':
+      playBusyDays(world, busyDays(new Fields(body)));
+      return {};
     case 'POST switches':
       setSwitches(world, body);
       return { switches: world.switches };
     default:
       return refuse(404, 'not_found', `The range has no "${method} ${name}".`);
   }
+}
+
+function busyDays(fields: Fields): BusyDays {
+  const [from, to] = [fields.instant('from'), fields.instant('to')];
+  return { locationId: fields.text('location_id'), from, to, gamesPerDay: fields.int('games_per_day', { min: 1 }) };
 }
 
 /** All eight simulated boards belong to the location, each on a lane of its own. */

@@ -2,6 +2,7 @@ import type { SimAdjustment, SimGame, SimLane, SimPlayer, SimPreset } from '../g
 import { catalogueOf } from '../games/presets';
 import { countShot } from '../games/shots';
 import type { SimDevice } from '../records';
+import { refuseField } from '../server-error';
 import type { ServerWorld } from '../world';
 import { SeedRandom } from './random';
 
@@ -55,6 +56,29 @@ function startTimes(now: number, place: Place, random: SeedRandom): number[] {
   }
   const today = [80, 60, 40, 20].map((minutes) => now - minutes * minute).filter((start) => start > midnight);
   return [...starts, ...today];
+}
+
+export interface BusyDays {
+  readonly locationId: string;
+  /** Instants in milliseconds; `to` is no longer one of them. */
+  readonly from: number;
+  readonly to: number;
+  readonly gamesPerDay: number;
+}
+
+/** A range that is never empty: as many games on each day as wanted, all through the opening hours. */
+export function playBusyDays(world: ServerWorld, { locationId, from, to, gamesPerDay }: BusyDays): void {
+  const place = places.find((one) => one.locationId === locationId) ?? refuseField('location_id');
+  const devices = [...world.devices.values()].filter((device) => device.locationId === locationId);
+  const random = new SeedRandom(from);
+  let index = world.games.size;
+  for (let midnight = from; midnight < to; midnight += day) {
+    for (let game = 0; game < gamesPerDay; game += 1) {
+      const startedAt = midnight + openingHour * hour + Math.floor((game * openHours * hour) / gamesPerDay);
+      index += 1;
+      new SeedGame(world, place, devices, random, index).play(startedAt);
+    }
+  }
 }
 
 interface GamePlan {

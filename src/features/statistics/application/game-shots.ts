@@ -139,7 +139,7 @@ export class GameShots extends ChangeNotifier {
   }
 
   private recoveryOf({ locationId, game }: RangeStatisticsGame) {
-    return this.needs.picture()?.server.recoveries.get(gameKey(locationId, game.id));
+    return this.needs.picture()?.recoveries.get(gameKey(locationId, game.id));
   }
 
   private scopeOf({ locationId }: RangeStatisticsGame): RangeLocationScope {

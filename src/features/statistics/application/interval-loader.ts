@@ -1,7 +1,9 @@
+import { sameJson } from '@/core/json';
 import { logFailure } from '@/core/log';
-import type { Instant } from '@/core/time/instant';
+import { addMs, type Instant } from '@/core/time/instant';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import type { RangeLocalGameStatisticsRecovery } from '@/features/offline/domain/local-game-recovery';
+import { GameStatus } from '@/features/range/domain';
 import type { RangeLocation } from '@/features/workspace/domain';
 import type { StatisticsRequests } from '../data/statistics-requests';
 import {
@@ -40,10 +42,12 @@ export interface StatisticsPicture {
   readonly summary: RangeStatisticsSummary;
   readonly games: readonly RangeStatisticsGame[];
   readonly server: ServerStatistics;
+  /** What the server had refused to take, by game. */
+  readonly recoveries: Recoveries;
   readonly offlineGames: OfflineGames;
 }
 
-/** What the server has told, raised by what it had refused to take. */
+/** What the server has told, as it told it. */
 export interface ServerStatistics {
   readonly summary: RangeStatisticsSummary;
   readonly games: readonly RangeStatisticsGame[];
@@ -51,13 +55,24 @@ export interface ServerStatistics {
   readonly shots: readonly RangeShotStatistic[];
   /** There are more shots; they follow the one with this id. */
   readonly shotsNextAfterId?: number;
-  readonly recoveries: ReadonlyMap<string, RangeLocalGameStatisticsRecovery>;
 }
 
-const nothingTold: ServerStatistics = { summary: emptySummary, games: [], shots: [], recoveries: new Map() };
+type Recoveries = ReadonlyMap<string, RangeLocalGameStatisticsRecovery>;
+
+const nothingTold = { server: { summary: emptySummary, games: [], shots: [] }, recoveries: new Map() };
 
 export type StatisticsOutbox = Pick<RangeOutboxService, 'loadLocalGameStatisticsRecovery'>;
 export type OfflineGames = readonly RangeOfflineStatisticsGameSnapshot[];
+
+interface Asking {
+  readonly tablet: Promise<OfflineGames | undefined>;
+  /** What the server told before. It is asked for its sums first, and for the games only when these have changed. */
+  readonly known?: ServerStatistics;
+  readonly isWanted: () => boolean;
+}
+
+/** From the making of a game to its start. */
+const usualWaitMs = 3_600_000;
 
 export interface LoaderNeeds {
   readonly requests: StatisticsRequests;
@@ -92,72 +107,104 @@ export class IntervalLoader {
   }
 
   /** Without the server: the games of this tablet, and whatever the server has told before. */
-  ofTablet(question: StatisticsQuestion, offlineGames: OfflineGames, known = nothingTold): StatisticsPicture {
-    return this.picture(question, { server: known, offlineGames, isOffline: true });
+  ofTablet(
+    question: StatisticsQuestion,
+    offlineGames: OfflineGames,
+    { server, recoveries }: Pick<StatisticsPicture, 'server' | 'recoveries'> = nothingTold,
+  ): StatisticsPicture {
+    return this.picture(question, { server, recoveries, offlineGames, isOffline: true });
   }
 
   /** Fails when any of the locations does: a part of the day must not look like the whole. */
-  async ofServer(question: StatisticsQuestion, tablet: Promise<OfflineGames | undefined>): Promise<StatisticsPicture> {
-    const [server, offlineGames = []] = await Promise.all([this.ask(question), tablet]);
-    return this.picture(question, { server, offlineGames, isOffline: false });
+  async ofServer(question: StatisticsQuestion, asking: Asking): Promise<StatisticsPicture> {
+    const [server, recoveries, offlineGames = []] = await Promise.all([
+      this.ask(question, asking),
+      this.recoveries(question),
+      asking.tablet,
+    ]);
+    return this.picture(question, { server, recoveries, offlineGames, isOffline: false });
   }
 
   private picture(
     question: StatisticsQuestion,
-    known: Pick<StatisticsPicture, 'server' | 'offlineGames' | 'isOffline'>,
+    known: Pick<StatisticsPicture, 'server' | 'recoveries' | 'offlineGames' | 'isOffline'>,
   ): StatisticsPicture {
-    const { server, offlineGames } = known;
-    const games = mergeOfflineGames(server.games, offlineGames);
-    const merged = { rows: games, serverRows: server.games, offlineGames };
-    const summary = summaryWithOfflineGames(server.summary, merged);
-    return { ...known, question, takenAt: this.needs.now(), summary, games };
-  }
-
-  private async ask(question: StatisticsQuestion): Promise<ServerStatistics> {
-    const { requests } = this.needs;
-    const { interval, locations, organizationId } = question;
-    const locationIds = locations.map(({ id }) => id);
-    const [summary, page, told, recoveries] = await Promise.all([
-      requests.summary(interval, question),
-      requests.firstShots({ organizationId, locationIds, interval }),
-      this.serverGames(question),
-      this.recoveries(question),
-    ]);
-    const games = told.map((row) => {
+    const { server, recoveries, offlineGames } = known;
+    const raised = server.games.map((row) => {
       const game = gameWithRecovery(row.game, recoveries.get(gameKey(row.locationId, row.game.id)));
       return game === row.game ? row : { ...row, game };
     });
-    return {
-      summary: summaryWithRecovery(summary, { raised: games, server: told }),
-      games,
-      shots: page.shots,
-      shotsNextAfterId: page.nextAfterId,
-      recoveries,
-    };
+    const games = mergeOfflineGames(raised, offlineGames);
+    const summary = summaryWithOfflineGames(summaryWithRecovery(server.summary, { raised, server: server.games }), {
+      rows: games,
+      serverRows: raised,
+      offlineGames,
+    });
+    return { ...known, question, takenAt: this.needs.now(), summary, games };
   }
 
-  private async serverGames({ organizationId, locations, interval }: StatisticsQuestion) {
-    const rows = await Promise.all(
-      locations.map(async ({ id, name }) => {
-        const games = await this.needs.catalogs.gamesOf({ organizationId, locationId: id });
+  private async ask(question: StatisticsQuestion, { known, isWanted }: Asking): Promise<ServerStatistics> {
+    const { requests, catalogs } = this.needs;
+    const { interval, locations, organizationId } = question;
+    const locationIds = locations.map(({ id }) => id);
+    const asked = requests.summary(interval, question);
+    if (known) {
+      if (isStillTrue(known, await asked)) return known;
+      catalogs.renew();
+    }
+    const [summary, page, games] = await Promise.all([
+      asked,
+      requests.firstShots({ organizationId, locationIds, interval }),
+      this.serverGames(question, asked, isWanted),
+    ]);
+    return { summary, games, shots: page.shots, shotsNextAfterId: page.nextAfterId };
+  }
+
+  /**
+   * The server lists games by their age alone, so the list is read back to the beginning of the interval. The summary
+   * tells how many games there must be: one that was made long before it was started lies further back.
+   */
+  private async serverGames(
+    { organizationId, locations, interval }: StatisticsQuestion,
+    summary: Promise<RangeStatisticsSummary>,
+    isWanted: () => boolean,
+  ): Promise<readonly RangeStatisticsGame[]> {
+    const catalogs = locations.map(({ id, name }) => ({
+      ...{ id, name },
+      catalog: this.needs.catalogs.of({ organizationId, locationId: id }, interval),
+    }));
+    const gamesSince = async (instant?: Instant) => {
+      const rows = catalogs.map(async ({ id, name, catalog }) => {
+        const games = await catalog.since(instant, isWanted);
         return games.filter(({ startedAt }) => interval.includes(startedAt)).map((game) => serverRow(game, id, name));
-      }),
-    );
-    const byId = new Map<string, RangeStatisticsGame>();
-    for (const row of rows.flat()) if (!byId.has(row.game.id)) byId.set(row.game.id, row);
-    return [...byId.values()].sort(newestFirst);
+      });
+      return eachOnce((await Promise.all(rows)).flat());
+    };
+    const games = await gamesSince(addMs(interval.startUtc, -usualWaitMs));
+    return games.length < (await summary).games ? gamesSince() : games;
   }
 
-  private async recoveries({ organizationId, locations }: StatisticsQuestion) {
+  private async recoveries({ organizationId, locations }: StatisticsQuestion): Promise<Recoveries> {
     const locationIds = new Set(locations.map(({ id }) => id));
     try {
       const found = await this.outbox?.loadLocalGameStatisticsRecovery({ organizationId, locationIds });
       return new Map(found?.map((recovery) => [gameKey(recovery.locationId, recovery.gameId), recovery]));
     } catch (error) {
       logFailure('read what the server refused for the statistics', error);
-      return new Map<string, RangeLocalGameStatisticsRecovery>();
+      return new Map();
     }
   }
+}
+
+/** Games that have ended change only together with the sums. */
+function isStillTrue({ summary, games }: ServerStatistics, now: RangeStatisticsSummary): boolean {
+  return games.every(({ game }) => GameStatus.isTerminal(game.status)) && sameJson(summary, now);
+}
+
+function eachOnce(rows: readonly RangeStatisticsGame[]): readonly RangeStatisticsGame[] {
+  const byId = new Map<string, RangeStatisticsGame>();
+  for (const row of rows) if (!byId.has(row.game.id)) byId.set(row.game.id, row);
+  return [...byId.values()].sort(newestFirst);
 }
 
 function serverRow(game: RangeStatisticsGame['game'], locationId: string, locationName: string): RangeStatisticsGame {

@@ -70,7 +70,8 @@ export class PictureCache {
     const load = this.limiter
       .run(async () => {
         if (!isWanted()) return;
-        const picture = await this.loader.ofServer(question, this.loader.offlineGames(question));
+        const tablet = this.loader.offlineGames(question);
+        const picture = await this.loader.ofServer(question, { tablet, known: this.find(question)?.server, isWanted });
         if (isWanted()) this.remember(picture);
       })
       .catch((error) => {

@@ -1,5 +1,11 @@
+import { playBusyDays } from '@sim/server/seed/games';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import type { RangeOfflineStatisticsGameSnapshot, RangeOfflineStatisticsSource } from '../domain';
+import { toMs } from '@/core/time/instant';
+import {
+  type RangeOfflineStatisticsGameSnapshot,
+  type RangeOfflineStatisticsSource,
+  RangeStatisticsCalendarInterval,
+} from '../domain';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { tabletGame } from '../testing/tablet-game';
 
@@ -134,6 +140,53 @@ describe('leafing', () => {
     expect(statistics).toMatchObject({ state: 'error', period: 'day', canNavigateToPreviousInterval: true });
     await statistics.retry();
     expect(statistics).toMatchObject({ state: 'ready', period: 'week' });
+  });
+});
+
+describe('at a range that has had thousands of games', () => {
+  async function openBusy() {
+    const statistics = await open();
+    const midnight = RangeStatisticsCalendarInterval.containing(
+      desk.tablet.session.serverClock.nowUtc(),
+      'day',
+      'Europe/Moscow',
+    ).startUtc;
+    const to = toMs(midnight);
+    playBusyDays(desk.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
+    await statistics.selectLocation('loc_arena');
+    await settled();
+    return statistics;
+  }
+
+  it('the list of games is read only as far back as somebody may leaf', async () => {
+    const statistics = await openBusy();
+    // Two days before the present one have 400 games.
+    expect(desk.asked('game.list')).toBeLessThan(10);
+    const before = desk.tablet.wire.sent.length;
+    await statistics.showPreviousInterval();
+    expect(statistics.games.length).toBeGreaterThanOrEqual(200);
+    expect(desk.asked('game.list', before)).toBe(0);
+  });
+
+  it('a day is read again when something has changed there', async () => {
+    const statistics = await openBusy();
+    await statistics.showPreviousInterval();
+    await settled();
+    const [row] = statistics.games;
+    const lane = desk.world.games.get(row?.game.id ?? '')?.lanes[0];
+    if (!row || !lane) throw new Error('Yesterday has no games.');
+    lane.shotsCount += 3;
+    await statistics.activate();
+    expect(statistics.games.find(({ game }) => game.id === row.game.id)?.game.shotsCount).toBe(row.game.shotsCount + 3);
+  });
+
+  it('a game counts on the day of its start, however long ago it was made', async () => {
+    const statistics = await openBusy();
+    const games = [...desk.world.games.values()].filter(({ locationId }) => locationId === 'loc_arena');
+    const oldest = games.reduce((a, b) => (a.createdAt < b.createdAt ? a : b));
+    oldest.startedAt = desk.world.now() - 1000;
+    await statistics.refresh();
+    expect(statistics.games.map(({ game }) => game.id)).toContain(oldest.id);
   });
 });
 

@@ -71,7 +71,7 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.places = new VisiblePlaces(workspace, session);
     const now = () => session.serverClock.nowUtc();
     const requests = new StatisticsRequests(session);
-    this.catalogs = new GameCatalogs(games);
+    this.catalogs = new GameCatalogs(games, now);
     this.loader = new IntervalLoader({ requests, catalogs: this.catalogs, offline, now }, outbox);
     this.cache = new PictureCache(this.loader, now);
     this.gameShots = new GameShots({ requests, games, offline, picture: () => this.picture });
@@ -220,7 +220,7 @@ export class RangeStatisticsController extends ChangeNotifier {
       this.currentState = 'loading';
       this.failure = undefined;
     }
-    this.catalogs.renew();
+    if (kind === 'foreground') this.catalogs.renew();
     load.done = this.run(load);
     this.notify();
     return load.done;
@@ -244,7 +244,9 @@ export class RangeStatisticsController extends ChangeNotifier {
     const { loader } = this;
     const tablet = loader.offlineGames(question);
     const isOffline = this.session.state === 'signedInOffline';
-    const asked = isOffline ? undefined : loader.ofServer(question, tablet);
+    const known = load.kind === 'background' ? this.cache.find(question)?.server : undefined;
+    const ask = () => loader.ofServer(question, { tablet, known, isWanted: () => this.isCurrent(load) });
+    const asked = isOffline ? undefined : ask();
     // It is waited for below, or by nobody when something newer is wanted.
     asked?.catch(() => undefined);
     const offlineGames = await tablet;
@@ -256,7 +258,7 @@ export class RangeStatisticsController extends ChangeNotifier {
     }
     load.asksServer = true;
     try {
-      const picture = await (asked ?? loader.ofServer(question, tablet));
+      const picture = await (asked ?? ask());
       if (this.isCurrent(load)) this.show(picture);
     } catch (error) {
       // A refusal is no lost connection: the games of this tablet would pass for the whole day.
@@ -266,7 +268,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   }
 
   private withoutServer(question: StatisticsQuestion, offlineGames: OfflineGames): StatisticsPicture {
-    return this.loader.ofTablet(question, offlineGames, this.cache.find(question)?.server);
+    return this.loader.ofTablet(question, offlineGames, this.cache.find(question));
   }
 
   private show(picture: StatisticsPicture): void {

@@ -1,14 +1,6 @@
-import ChevronRightIcon from '@mui/icons-material/ChevronRight';
 import CloudUploadIcon from '@mui/icons-material/CloudUploadOutlined';
 import EditIcon from '@mui/icons-material/Edit';
-import GpsFixedIcon from '@mui/icons-material/GpsFixed';
-import PlaceIcon from '@mui/icons-material/PlaceOutlined';
-import RouteIcon from '@mui/icons-material/Route';
-import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
 import SyncProblemIcon from '@mui/icons-material/SyncProblem';
-import TimerIcon from '@mui/icons-material/TimerOutlined';
-import TrackChangesIcon from '@mui/icons-material/TrackChanges';
-import ButtonBase from '@mui/material/ButtonBase';
 import { styled } from '@mui/material/styles';
 import { memo, type RefObject, useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
 import { unawaited } from '@/core/log';
@@ -16,7 +8,8 @@ import { shooting, shortDayText, timeText } from '@/core/text';
 import { colours, fonts, surfaces, twoLines } from '@/core/theme/app-theme';
 import type { GameShots } from '../application/game-shots';
 import { gameTime, isAdjusted, type RangeStatisticsCalendarInterval, type RangeStatisticsGame } from '../domain';
-import { Chip, IconTile } from './pieces';
+import { Chip } from './pieces';
+import { rowIcon } from './row-icons';
 import { addedLimitsLabel, spokenGame, statusMarks } from './texts';
 
 interface GameRowProps {
@@ -38,32 +31,30 @@ export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: 
   return (
     <RowFrame
       ref={frame}
+      type="button"
       data-testid={`statistics-game-row-${game.id}`}
       aria-label={spokenGame(row, typeof duration === 'number' ? duration : undefined)}
       data-modified={isModified || undefined}
       onClick={() => open(row)}
     >
-      <When>
-        <IconTile data-testid={`statistics-game-icon-${game.id}`}>
-          <SportsEsportsIcon />
-        </IconTile>
+      <span className="when">
+        <i data-testid={`statistics-game-icon-${game.id}`} />
         {at !== undefined && (
           <>
             <span data-testid={`statistics-game-date-${game.id}`}>{shortDayText(at, interval.zone)}</span>
             <b data-testid={`statistics-game-time-${game.id}`}>{timeText(at, interval.zone)}</b>
           </>
         )}
-      </When>
-      <What>
-        <Heading>
+      </span>
+      <span className="what">
+        <span className="heading">
           <strong>{game.title ?? 'Игра'}</strong>
-          <Chip colour={colour}>{word}</Chip>
-        </Heading>
+          <em style={{ color: colour }}>{word}</em>
+        </span>
         {showsLocation && (
-          <Place data-testid={`statistics-game-location-${game.id}`}>
-            <PlaceIcon />
-            <span>{row.locationName}</span>
-          </Place>
+          <span className="place" data-testid={`statistics-game-location-${game.id}`}>
+            {row.locationName}
+          </span>
         )}
         <SyncBadge row={row} />
         {isModified && (
@@ -71,26 +62,15 @@ export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: 
             <span data-testid={`statistics-game-added-shots-${game.id}`}>{addedLimitsLabel(game)}</span>
           </Chip>
         )}
-        <Facts>
-          <span>
-            <RouteIcon />
-            {`${game.laneCount ?? 0} рубеж.`}
-          </span>
-          <span>
-            <TrackChangesIcon />
-            {`${game.shotsCount} выстр.`}
-          </span>
-          <span>
-            <GpsFixedIcon />
-            {`${game.hitsCount} попад.`}
-          </span>
-          <span data-testid={`statistics-game-duration-${game.id}`}>
-            <TimerIcon />
+        <span className="facts">
+          <span className="lanes">{`${game.laneCount ?? 0} рубеж.`}</span>
+          <span className="shots">{`${game.shotsCount} выстр.`}</span>
+          <span className="hits">{`${game.hitsCount} попад.`}</span>
+          <span className="duration" data-testid={`statistics-game-duration-${game.id}`}>
             {typeof duration === 'number' ? shooting(duration) : duration}
           </span>
-        </Facts>
-      </What>
-      <ChevronRightIcon sx={{ color: 'text.secondary' }} />
+        </span>
+      </span>
     </RowFrame>
   );
 });
@@ -151,64 +131,70 @@ function SyncBadge({ row: { game, needsAttention, pendingUpload } }: { readonly 
   );
 }
 
-const RowFrame = styled(ButtonBase)({
+const iconOf = (name: Parameters<typeof rowIcon>[0]) => ({ backgroundImage: rowIcon(name, colours.muted) });
+
+/** One style for the whole row: it is made hundreds of times a second when somebody scrolls through a busy month. */
+const RowFrame = styled('button')({
   width: '100%',
-  padding: 12,
-  gap: 12,
-  justifyContent: 'flex-start',
-  textAlign: 'left',
-  fontFamily: fonts.text,
-  borderRadius: 16,
-  border: `1px solid ${colours.line}`,
-  background: colours.card,
-  '&:active': { filter: 'brightness(1.3)' },
-  '&[data-modified]': { border: `1.25px solid ${colours.accent}`, background: surfaces.chosen },
-});
-
-const When = styled('span')({
-  flex: 'none',
-  display: 'grid',
-  justifyItems: 'center',
-  fontSize: 12,
-  color: colours.muted,
-  '& b': { fontSize: 14, color: '#FFFFFF' },
-  '& > :first-of-type': { marginBottom: 4 },
-});
-
-const What = styled('span')({
-  flex: 1,
-  minWidth: 0,
-  display: 'flex',
-  flexDirection: 'column',
-  alignItems: 'flex-start',
-  gap: 6,
-});
-
-const Heading = styled('span')({
-  width: '100%',
-  display: 'flex',
-  alignItems: 'flex-start',
-  gap: 8,
-  '& strong': { ...twoLines, flex: 1, minWidth: 0, fontSize: 15 },
-});
-
-const Place = styled('span')({
-  maxWidth: '100%',
+  padding: '12px 36px 12px 12px',
   display: 'flex',
   alignItems: 'center',
-  gap: 4,
-  fontSize: 13,
-  color: colours.accent,
-  '& svg': { fontSize: 16 },
-  '& span': { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-});
-
-const Facts = styled('span')({
-  display: 'flex',
-  flexWrap: 'wrap',
-  gap: '4px 12px',
-  fontSize: 13,
-  color: 'rgba(255, 255, 255, 0.8)',
-  '& span': { display: 'inline-flex', alignItems: 'center', gap: 4, whiteSpace: 'nowrap' },
-  '& svg': { fontSize: 16, color: colours.muted },
+  gap: 12,
+  textAlign: 'left',
+  fontFamily: fonts.text,
+  color: 'inherit',
+  cursor: 'pointer',
+  borderRadius: 16,
+  border: `1px solid ${colours.line}`,
+  background: `${rowIcon('open', colours.muted)} right 8px center / 24px no-repeat ${colours.card}`,
+  '&:active': { filter: 'brightness(1.3)' },
+  '&:focus-visible': { outline: '3px solid #FFFFFF', outlineOffset: -1 },
+  '&[data-modified]': { border: `1.25px solid ${colours.accent}`, backgroundColor: surfaces.chosen },
+  '& .when': { flex: 'none', display: 'grid', justifyItems: 'center', fontSize: 12, color: colours.muted },
+  '& .when i': {
+    width: 36,
+    height: 36,
+    marginBottom: 4,
+    borderRadius: 10,
+    background: `${rowIcon('game', colours.accent)} center / 21px no-repeat ${surfaces.chosen}`,
+  },
+  '& .when b': { fontSize: 14, color: '#FFFFFF' },
+  '& .what': { flex: 1, minWidth: 0, display: 'grid', justifyItems: 'start', gap: 6 },
+  '& .heading': { width: '100%', display: 'flex', alignItems: 'flex-start', gap: 8 },
+  '& .heading strong': { ...twoLines, flex: 1, minWidth: 0, fontSize: 15 },
+  '& .heading em': {
+    flex: 'none',
+    padding: '3px 8px',
+    borderRadius: 8,
+    fontSize: 12,
+    fontStyle: 'normal',
+    fontWeight: 700,
+    background: 'color-mix(in srgb, currentColor 10%, transparent)',
+  },
+  '& .place': {
+    maxWidth: '100%',
+    paddingLeft: 20,
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+    fontSize: 13,
+    color: colours.accent,
+    background: `${rowIcon('place', colours.accent)} left center / 16px no-repeat`,
+  },
+  '& .facts': {
+    display: 'flex',
+    flexWrap: 'wrap',
+    gap: '4px 12px',
+    fontSize: 13,
+    color: 'rgba(255, 255, 255, 0.8)',
+  },
+  '& .facts span': {
+    paddingLeft: 20,
+    whiteSpace: 'nowrap',
+    background: 'left center / 16px no-repeat',
+  },
+  '& .facts .lanes': iconOf('lanes'),
+  '& .facts .shots': iconOf('shots'),
+  '& .facts .hits': iconOf('hits'),
+  '& .facts .duration': iconOf('duration'),
 });

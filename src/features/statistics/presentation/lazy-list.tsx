@@ -1,89 +1,111 @@
-import {
-  createContext,
-  type ReactNode,
-  startTransition,
-  useContext,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { styled } from '@mui/material/styles';
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
 
-type Nearness = (entry: IntersectionObserverEntry) => void;
+/** Drawn beyond the edges of the screen, so that a finger does not outrun the list. */
+const reserve = 500;
+const gap = 10;
 
-/** Tells blocks of a long list when they come near the screen. */
-class Sight {
-  private readonly blocks = new Map<Element, Nearness>();
-  private observer: IntersectionObserver | undefined;
+interface LazyListProps<T> {
+  readonly items: readonly T[];
+  /** Of a line that was never drawn, in pixels. */
+  readonly lineHeight: number;
+  /** Of one item, where several may stand side by side. */
+  readonly leastWidth?: number;
+  readonly keyOf: (item: T) => string | number;
+  readonly draw: (item: T) => ReactNode;
+}
 
-  follow(block: Element, told: Nearness): () => void {
-    this.observer ??= new IntersectionObserver(
-      (entries) => {
-        for (const entry of entries) this.blocks.get(entry.target)?.(entry);
-      },
-      { root: scrollerOf(block), rootMargin: '600px 0px' },
-    );
-    this.blocks.set(block, told);
-    this.observer.observe(block);
-    return () => {
-      this.blocks.delete(block);
-      this.observer?.unobserve(block);
+/** Lines that are drawn; `to` is the first one after them. */
+interface Part {
+  readonly columns: number;
+  readonly from: number;
+  readonly to: number;
+}
+
+/** A list of thousands, of which only what is near the screen exists. */
+export function LazyList<T>({ items, lineHeight, leastWidth, keyOf, draw }: LazyListProps<T>) {
+  const frame = useRef<HTMLDivElement>(null);
+  const heights = useRef<number[]>([]);
+  const [{ columns, from, to }, setPart] = useState<Part>({ columns: 1, from: 0, to: 3 });
+
+  useEffect(() => {
+    const list = frame.current;
+    const scroller = list && scrollerOf(list);
+    if (!scroller) return;
+    let width = 0;
+    const look = () => {
+      // In a hidden tab nothing has a height.
+      if (scroller.clientHeight === 0) return;
+      if (list.clientWidth !== width) heights.current = [];
+      else measure(list, heights.current);
+      width = list.clientWidth;
+      const passed = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
+      const next = {
+        columns: leastWidth ? Math.max(1, Math.floor((width + gap) / (leastWidth + gap))) : 1,
+        ...linesBetween(passed - reserve, passed + scroller.clientHeight + reserve, (line) => {
+          return heights.current[line] ?? lineHeight;
+        }),
+      };
+      setPart((now) => (now.columns === next.columns && now.from === next.from && now.to === next.to ? now : next));
     };
+    const sizes = new ResizeObserver(look);
+    sizes.observe(list);
+    sizes.observe(scroller);
+    scroller.addEventListener('scroll', look, { passive: true });
+    return () => {
+      sizes.disconnect();
+      scroller.removeEventListener('scroll', look);
+    };
+  }, [lineHeight, leastWidth]);
+
+  const lineCount = Math.ceil(items.length / columns);
+  const end = Math.min(to, lineCount);
+  const start = Math.min(from, end);
+  const heightOf = (first: number, after: number) => {
+    let height = 0;
+    for (let line = first; line < after; line += 1) height += heights.current[line] ?? lineHeight;
+    return height;
+  };
+  return (
+    <div ref={frame}>
+      <Space style={{ height: heightOf(0, start) }} />
+      {Array.from({ length: end - start }, (_, index) => start + index).map((line) => (
+        <Line key={line} data-line={line} style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}>
+          {items.slice(line * columns, (line + 1) * columns).map((item) => (
+            <Fragment key={keyOf(item)}>{draw(item)}</Fragment>
+          ))}
+        </Line>
+      ))}
+      <Space style={{ height: heightOf(end, lineCount) }} />
+    </div>
+  );
+}
+
+/** What is on screen stays where it is when lines above it turn out to be higher than was thought. */
+const Space = styled('div')({ overflowAnchor: 'none' });
+
+/** Apart from the others, so that a new line is no reason to lay out or paint them again. */
+const Line = styled('div')({ contain: 'layout paint', display: 'grid', gap, paddingBottom: gap });
+
+function measure(list: Element, heights: number[]): void {
+  for (const child of list.children) {
+    const { dataset, offsetHeight } = child as HTMLElement;
+    if (dataset.line !== undefined) heights[Number(dataset.line)] = offsetHeight;
   }
+}
+
+/** The lines that lie between two heights, measured from the top of the list. */
+function linesBetween(top: number, bottom: number, heightOf: (line: number) => number): Omit<Part, 'columns'> {
+  let line = 0;
+  let at = 0;
+  while (at + heightOf(line) < top) at += heightOf(line++);
+  const from = line;
+  while (at < bottom) at += heightOf(line++);
+  return { from, to: line };
 }
 
 function scrollerOf(element: Element): Element | null {
   let at = element.parentElement;
   while (at && !/auto|scroll/.test(getComputedStyle(at).overflowY)) at = at.parentElement;
   return at;
-}
-
-const SightContext = createContext(new Sight());
-
-interface LazyListProps<T> {
-  readonly items: readonly T[];
-  /** How many are drawn together. */
-  readonly perBlock: number;
-  /** Of a block that was never drawn, in pixels. */
-  readonly blockHeight: number;
-  readonly draw: (item: T) => ReactNode;
-}
-
-/** A list of thousands, of which only what is near the screen is drawn. */
-export function LazyList<T>({ items, perBlock, ...look }: LazyListProps<T>) {
-  const sight = useMemo(() => new Sight(), []);
-  const blocks = useMemo(() => {
-    const starts = Array.from({ length: Math.ceil(items.length / perBlock) }, (_, block) => block * perBlock);
-    return starts.map((start) => ({ start, items: items.slice(start, start + perBlock) }));
-  }, [items, perBlock]);
-  return (
-    <SightContext value={sight}>
-      {blocks.map((block) => (
-        <Block key={block.start} {...look} items={block.items} isFirst={block.start === 0} />
-      ))}
-    </SightContext>
-  );
-}
-
-interface BlockProps<T> extends Omit<LazyListProps<T>, 'perBlock'> {
-  /** Drawn at once: it is what the eye looks for when the list appears. */
-  readonly isFirst: boolean;
-}
-
-function Block<T>({ items, draw, blockHeight, isFirst }: BlockProps<T>) {
-  const sight = useContext(SightContext);
-  const frame = useRef<HTMLDivElement>(null);
-  const [{ isNear, height }, setPlace] = useState({ isNear: isFirst, height: blockHeight });
-  useEffect(() => {
-    if (!frame.current) return;
-    return sight.follow(frame.current, ({ isIntersecting, boundingClientRect: { height } }) => {
-      // In a hidden tab nothing has a height, and everything would seem to be near when it comes back.
-      if (height > 0) startTransition(() => setPlace({ isNear: isIntersecting, height }));
-    });
-  }, [sight]);
-  return (
-    <div ref={frame} style={isNear ? undefined : { height }}>
-      {isNear && items.map(draw)}
-    </div>
-  );
 }

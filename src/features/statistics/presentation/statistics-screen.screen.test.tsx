@@ -48,9 +48,9 @@ it('of a long list only what is near the screen is drawn', async () => {
     <div data-testid="scroller" style={{ height: 600, overflowY: 'auto' }}>
       <LazyList
         items={items}
-        perBlock={6}
-        blockHeight={300}
-        draw={(item) => <p key={item} data-row style={{ height: 60, margin: 0 }}>{`Игра ${item}`}</p>}
+        lineHeight={50}
+        keyOf={(item) => item}
+        draw={(item) => <p data-row style={{ height: 60, margin: 0 }}>{`Игра ${item}`}</p>}
       />
     </div>,
   );

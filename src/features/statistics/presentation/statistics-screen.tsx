@@ -117,8 +117,6 @@ interface GamesProps {
   readonly showsLocation: boolean;
 }
 
-const gamesPerBlock = 12;
-
 const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) => {
   const open = useCallback(
     (row: RangeStatisticsGame) =>
@@ -136,28 +134,15 @@ const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) =
       {games.length === 0 && (
         <EmptyCard testId="statistics-empty-games" icon={<SportsEsportsIcon />} title="За выбранный период игр нет." />
       )}
-      <GameBlocks>
-        <LazyList
-          items={games}
-          perBlock={gamesPerBlock}
-          blockHeight={600}
-          draw={(row) => <GameRow key={row.game.id} {...{ gameShots, row, interval, showsLocation, open }} />}
-        />
-      </GameBlocks>
+      <LazyList
+        items={games}
+        lineHeight={150}
+        leastWidth={380}
+        keyOf={({ game }) => game.id}
+        draw={(row) => <GameRow {...{ gameShots, row, interval, showsLocation, open }} />}
+      />
     </>
   );
-});
-
-/** Blocks in plain flow: a grid would measure all thousand of them whenever one changes. */
-const GameBlocks = styled('div')({
-  '& > div': {
-    contain: 'layout paint',
-    display: 'grid',
-    gap: 10,
-    marginBottom: 10,
-    alignContent: 'start',
-    gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))',
-  },
 });
 
 function PendingInterval() {

@@ -13,8 +13,6 @@ import { allowanceAmount, moneyText } from '../texts';
 import { LimitAllowanceAdjustments } from './limit-adjustments';
 import { ShotCard } from './shot-card';
 
-const shotsPerBlock = 10;
-
 interface BodyProps {
   readonly details: RangeStatisticsGameDetails;
   readonly zone: Zone;
@@ -55,9 +53,9 @@ export function GameDetailsBody({ details: { detail, shots }, zone }: BodyProps)
       {shots.length === 0 && <EmptyCard title="В этой игре нет детальных событий выстрелов." />}
       <LazyList
         items={shots}
-        perBlock={shotsPerBlock}
-        blockHeight={1500}
-        draw={(shot) => <ShotCard key={shot.id} shot={shot} lane={laneOf.get(shot.gameLaneId)} zone={zone} />}
+        lineHeight={150}
+        keyOf={({ id }) => id}
+        draw={(shot) => <ShotCard shot={shot} lane={laneOf.get(shot.gameLaneId)} zone={zone} />}
       />
     </Box>
   );

@@ -78,7 +78,6 @@ export function ShotCard({ shot, lane, zone }: ShotCardProps) {
 const ShotFrame = styled(Card)({
   display: 'flex',
   gap: 12,
-  marginBottom: 10,
   fontSize: 14,
   overflowWrap: 'anywhere',
   '& > div': { flex: 1, minWidth: 0 },
