@@ -42,6 +42,7 @@ export class CalibratedTarget extends SettingsTarget {
   /** A question while the motor runs: an answer that the bus has lost ends nothing. */
   async poll<T>(question: () => Promise<T>): Promise<T> {
     for (let attempt = 1; ; attempt += 1) {
+      this.check();
       try {
         return await this.turn(() => this.ask(question));
       } catch (error) {
@@ -91,7 +92,6 @@ export class CalibratedTarget extends SettingsTarget {
       }
       await sleep(everyMs);
       try {
-        this.check();
         state = await next();
       } catch (error) {
         await this.leaveStill();

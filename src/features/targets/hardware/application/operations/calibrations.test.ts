@@ -68,6 +68,12 @@ it.each([
   });
   expect(await outcome(work)).toEqual(end);
   if (loseReplies === 3) expect(await settingsOf(2)).toEqual(before);
+  if (loseReplies < 99) return;
+  target.loseReplies = 0;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await settingsOf(2)).not.toEqual(before);
+  expect(await outcome(console.controller.autoCalibrateTargetMotorSpeed(2, () => {}))).toMatchObject({});
+  expect((await settingsOf(2))[1], 'the next one knows the pause that the operator wants').toBe(before[1]);
 });
 
 it('calibrates the magnetic sensor by itself, and point by point by hand', async () => {

@@ -3,7 +3,7 @@ import { TargetHubException, type TargetMotorSpeedCalibrationStatus, type Target
 import type { HubParts } from '../hub/hub-parts';
 import { CalibratedTarget } from './calibrated-target';
 import type { QuickCommands } from './quick-commands';
-import { StabilizationSearch } from './stabilization-search';
+import { type OwedSettings, StabilizationSearch } from './stabilization-search';
 
 const search = {
   everyMs: 250,
@@ -19,6 +19,7 @@ export type OnSpeedProgress = (status: TargetMotorSpeedCalibrationStatus) => voi
 export class MotorSpeedCalibration {
   private readonly hub: HubParts;
   private readonly commands: QuickCommands;
+  private readonly owed: OwedSettings = new Map();
 
   constructor(hub: HubParts, commands: QuickCommands) {
     this.hub = hub;
@@ -37,7 +38,7 @@ export class MotorSpeedCalibration {
       if (speeds.some((speed) => speed !== found.selectedSpeed)) {
         throw new TargetHubException('Мишень не подтвердила сохранение найденной скорости.');
       }
-      return new StabilizationSearch(target, configuration, found, onProgress).run();
+      return new StabilizationSearch(target, configuration, found, { onProgress, owed: this.owed }).run();
     });
   }
 

@@ -25,6 +25,12 @@ const wholeWithinMs = 1_200_000;
 
 const ownOperations: readonly TargetStatus['operation'][] = ['cycle', 'lower'];
 
+/** What a search changes from trial to trial. */
+const trialFields = ['hallStabilizeMs', 'cycleAfterRaiseWaitMs'] as const;
+
+/** By UID: the operator's settings, of targets that still have those of a trial. */
+export type OwedSettings = Map<string, TargetConfiguration>;
+
 const stopped = 'Калибровка скорости остановлена.';
 
 /** Finds the shortest wait after a raise at which the target reliably stays up, by raising and lowering it. */
@@ -33,25 +39,29 @@ export class StabilizationSearch {
   private readonly original: TargetConfiguration;
   private readonly speed: TargetMotorSpeedCalibrationStatus;
   private readonly onProgress: (status: TargetMotorSpeedCalibrationStatus) => void;
+  private readonly owed: OwedSettings;
   private readonly start = performance.now();
-  private hasWritten = false;
 
   constructor(
     target: CalibratedTarget,
     configuration: TargetConfiguration,
     speed: TargetMotorSpeedCalibrationStatus,
-    onProgress: (status: TargetMotorSpeedCalibrationStatus) => void,
+    { onProgress, owed }: { onProgress: (status: TargetMotorSpeedCalibrationStatus) => void; owed: OwedSettings },
   ) {
     this.target = target;
-    this.original = configuration;
+    const isOfTrial = configuration.value('cycleAfterRaiseWaitMs') === trialHoldMs;
+    const operators = (isOfTrial && owed.get(target.uidHex)) || configuration;
+    this.original = trialFields.reduce((all, field) => all.updating(field, operators.value(field)), configuration);
     this.speed = speed;
     this.onProgress = onProgress;
+    this.owed = owed;
   }
 
   async run(): Promise<TargetMotorSpeedCalibrationStatus> {
     try {
       const bestMs = await this.verify(await this.search());
       await this.write(this.original.updating('hallStabilizeMs', bestMs));
+      this.owed.delete(this.target.uidHex);
       const result = this.progress('stabilizationVerify', bestMs, goodTrials, {
         state: 'complete',
         stored: true,
@@ -59,7 +69,7 @@ export class StabilizationSearch {
       });
       return result;
     } catch (error) {
-      if (this.hasWritten) await this.restore(error);
+      if (this.owed.has(this.target.uidHex)) await this.restore(error);
       throw error;
     }
   }
@@ -166,12 +176,10 @@ export class StabilizationSearch {
   private async write(configuration: TargetConfiguration): Promise<void> {
     const { address, session } = this.target;
     await this.target.turn(async () => {
-      this.hasWritten = true;
+      this.owed.set(this.target.uidHex, this.original);
       await this.target.ask(() => session.targets.setConfiguration(address, configuration));
       const stored = await this.target.ask(() => session.targets.getConfiguration(address));
-      const isStored = (['hallStabilizeMs', 'cycleAfterRaiseWaitMs'] as const).every(
-        (field) => stored.value(field) === configuration.value(field),
-      );
+      const isStored = trialFields.every((field) => stored.value(field) === configuration.value(field));
       if (!isStored) throw new TargetHubException('Мишень не подтвердила время стабилизации.');
     });
   }
@@ -184,11 +192,12 @@ export class StabilizationSearch {
       if (ownOperations.includes(operation)) await this.halt();
       else if (operation !== 'none') await this.standsStill();
       await this.write(this.original);
+      this.owed.delete(this.target.uidHex);
     } catch (error) {
       logFailure('give a target its settings back', error, '[TargetHub] ');
       const isForOperator = reason instanceof TargetHubException && reason.constructor === TargetHubException;
       const message = isForOperator ? reason.message : 'Калибровка прервана.';
-      throw new TargetHubException(`${message} Прежние настройки мишени не восстановлены.`);
+      throw new TargetHubException(`${message.replace(/\.?$/, '.')} Прежние настройки мишени не восстановлены.`);
     }
   }
 

@@ -128,6 +128,10 @@ export class SettingsTarget {
     return this.pin.address;
   }
 
+  get uidHex(): string {
+    return this.pin.uidHex;
+  }
+
   get session() {
     return this.pin.session;
   }
