@@ -32,6 +32,7 @@ const troubles: Readonly<Record<string, (range: WholeConsole, random: SeedRandom
     await range.crash();
     await range.atLocation('loc_arena');
   },
+  'the fourth target dies': ({ hub }) => hub?.bus.targets[3]?.switchPower(false),
   'the server is away': (range, random) => {
     range.play({ outage: true });
     setTimeout(() => range.play({ outage: false }), random.between(100, 8000));
@@ -78,8 +79,8 @@ it.each(seedsToPlay({ usual: 3 }))(
       expect(tablet.board(board).pullTrigger()).toBe(true);
       const hits = target.drive.raised && !target.drive.busy;
       setTimeout(() => hits && target.drive.hit(), 30);
-      // The server does not know the board of the fifth target.
-      const isKnown = hits && target.address < 5;
+      // Nobody hears of a dead target, and the server does not know the board of the fifth one.
+      const isKnown = hits && target.online && target.address < 5;
       const { shelf, position } = target.location ?? {};
       fired.push(`dev_${board} ${isKnown ? `tgt_1_${shelf}_${position}` : 'nothing'}`);
       log.push(`${fired.at(-1)}`);

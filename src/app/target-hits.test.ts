@@ -153,6 +153,14 @@ describe('hits are settled', () => {
     expect(results()).toEqual(duelAtThreeTargets);
   });
 
+  it('although a target is dead', async () => {
+    await beginDuel(2);
+    tablet.hub?.bus.targets[3]?.switchPower(false);
+    await fireDuel();
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
   it('although another one was at a target that the server does not know, and the hub is searched once for that', async () => {
     tablet.wire.change('target.layout', ({ data }) => {
       const [target] = data.cabinets[0].shelves[0].targets;

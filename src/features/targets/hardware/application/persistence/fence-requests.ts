@@ -2,6 +2,8 @@ import type { TargetJournalFence } from '../../domain';
 import type { PersistenceOptions } from './hardware-persistence-bridge';
 
 const retryMs = 1000;
+/** So long a target may stay away, over a restart for example, and its falls still count. */
+const missingWithinMs = 20_000;
 
 /** Gets the proof that the hub has told everything that happened before the last game ended. */
 export class FenceRequests {
@@ -14,6 +16,8 @@ export class FenceRequests {
   /** Asking did not help: only the hub itself can bring the fence now. */
   private isStalled = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private seenAt = 0;
+  private patience: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: PersistenceOptions, changed: () => void) {
     this.options = options;
@@ -26,12 +30,20 @@ export class FenceRequests {
     if (barrierKey !== this.barrierKey) {
       this.reset();
       this.barrierKey = barrierKey;
+      this.seenAt = performance.now();
       this.requireNewer();
     }
     const fence = controller.journalFence;
     if (!fence || fence.fenceNumber < this.leastNumber) return undefined;
     this.isStalled = false;
     return fence;
+  }
+
+  /** Whoever is still missing is broken. */
+  get isPatienceOver(): boolean {
+    const leftMs = this.seenAt + missingWithinMs - performance.now();
+    if (leftMs > 0) this.patience ??= setTimeout(this.changed, leftMs);
+    return leftMs <= 0;
   }
 
   requireNewer(): void {
@@ -43,6 +55,8 @@ export class FenceRequests {
     this.isStalled = false;
     clearTimeout(this.timer);
     this.timer = undefined;
+    clearTimeout(this.patience);
+    this.patience = undefined;
   }
 
   async request(): Promise<void> {

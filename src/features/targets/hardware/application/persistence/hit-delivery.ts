@@ -127,7 +127,7 @@ export class HitDelivery {
     return shots.size > 0 ? { key: items.sort().join('|'), shots } : undefined;
   }
 
-  /** Nothing while a target that may have been hit is missing from what the hub has told. */
+  /** Nothing while a target that may have been hit is missing from what the hub has told. A dead one is not waited for. */
   private targetsWithin(fence: TargetJournalFence): RecordedTargets | undefined {
     const { controller, authoritativeLayout } = this.options;
     const layout = authoritativeLayout();
@@ -141,8 +141,9 @@ export class HitDelivery {
     if (isCovered(new Set(heard.map(({ identity }) => looseHardwareId(identity.uidHex))))) {
       this.fences.requireNewer();
       void this.fences.request();
+      return undefined;
     }
-    return undefined;
+    return this.fences.isPatienceOver ? targets : undefined;
   }
 
   // --- What is settled
@@ -242,10 +243,10 @@ export class HitDelivery {
 function isWithin(fence: TargetJournalFence, transition: TimedTargetTransition): boolean {
   const { hubSerial, hubBootId, targetUid, provenanceKey } = transition;
   if (hubSerial === undefined || hubBootId === undefined || targetUid === undefined) return false;
-  // A hub that has started anew since does not come back to what was before.
-  const isBeforeStart = hubBootId !== fence.hubBootId && isSameHardware(hubSerial, fence.hubSerial);
+  // A hub that has started anew does not come back to what was before, and a target that is gone tells no more.
+  const isPast = hubBootId !== fence.hubBootId || !fence.targetUids.has(targetUid.toUpperCase());
   return (
-    isBeforeStart ||
+    (isPast && isSameHardware(hubSerial, fence.hubSerial)) ||
     (provenanceKey !== undefined && fence.covers({ hubSerial, hubBootId, targetUid, journalKey: provenanceKey }))
   );
 }
