@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import type { ReactNode } from 'react';
+import { type ReactNode, useCallback } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -32,7 +32,10 @@ export interface DeviceListScreenProps extends DeviceListInputs {
 export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScreenProps) {
   const { list, actions } = useDeviceList(inputs);
   const boards = listedDevices(list);
-  const stopAll = stopAllState(list, boards);
+  const stopAll = useCallback(() => {
+    const state = stopAllState(list, listedDevices(list));
+    if (state) unawaited(stopAllGames(list, state), 'stop all games');
+  }, [list]);
   return (
     <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
       <Box data-testid="device-list" sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehaviorY: 'contain' }}>
@@ -48,10 +51,7 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
       </Box>
       {inputs.canOperateGames && (
         <Box sx={{ ...width, flex: 'none', pb: '1px' }}>
-          <StopAllGamesPanel
-            state={stopAll}
-            onPress={() => stopAll && unawaited(stopAllGames(list, stopAll), 'stop all games')}
-          />
+          <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} />
         </Box>
       )}
     </Box>

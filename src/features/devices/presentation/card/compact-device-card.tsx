@@ -46,21 +46,21 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
         ...(card.gamePaused && pausedFrame),
       }}
     >
-      <Box sx={{ display: 'flex', gap: 1 }}>
+      <div style={row}>
         <DeviceIdentity
           name={device.name}
           artwork={artworkOf(device)}
           tone={status.tone}
           onOpenDetails={card.onOpenDetails}
         />
-        <Box sx={{ flex: 1, minWidth: 0, display: 'grid', gap: 0.25 }}>
+        <div style={column}>
           <DeviceCardHeader
             laneNumber={device.laneNumber}
             name={device.name}
             rssi={hasLink ? device.rssi : undefined}
             batteryPercent={hasLink ? device.batteryPercent : undefined}
           />
-          <Box sx={{ display: 'flex', gap: 1, height: 48 }}>
+          <div style={controls}>
             <LimitsPanel
               isLarge={!message}
               isFree={control.testId === 'start-game-button' && !card.awaitingHardwareRecovery}
@@ -69,17 +69,22 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
               maxSeconds={card.maxSeconds}
             />
             <GameButton control={control} />
-          </Box>
-        </Box>
-      </Box>
-      <Box sx={{ display: 'flex', gap: 1 }}>
+          </div>
+        </div>
+      </div>
+      <div style={row}>
         {device.firmwareUpdate.phase === 'available' && <FirmwareUpdateButton onPress={onFirmwareUpdates} />}
         <CardStatus card={card} status={message} />
         {control.finish && <FinishButton run={control.finish.run} />}
-      </Box>
+      </div>
     </Box>
   );
 }, sameCard);
+
+// Plain styles, as in the limits: the card is drawn with every shot.
+const row = { display: 'flex', gap: 8 } as const;
+const column = { flex: 1, minWidth: 0, display: 'grid', gap: 2 } as const;
+const controls = { display: 'flex', gap: 8, height: 48 } as const;
 
 /** Play goes on with the game of the last customer here: the lane must not pass for a free one. */
 const pausedFrame = {

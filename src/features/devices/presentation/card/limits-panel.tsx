@@ -1,7 +1,5 @@
-import Box from '@mui/material/Box';
-import Typography from '@mui/material/Typography';
 import { type CSSProperties, memo } from 'react';
-import { textUpTo } from '@/core/theme/app-theme';
+import { AppTheme, textUpTo } from '@/core/theme/app-theme';
 import type { KeloLimitsSnapshot } from '@/features/devices/domain';
 import { formatShots, formatTime, limitShare, timeLeft } from './limit-values';
 import { rowGap, stripHeight } from './status-strip';
@@ -16,14 +14,14 @@ interface LimitsPanelProps {
   readonly maxSeconds: number | undefined;
 }
 
-/** What the customer still has. */
+/** What the customer still has. Plain elements: it is drawn with every shot, and `sx` would be worked out each time. */
 export function LimitsPanel({ isLarge, isFree, limits, maxShots, maxSeconds }: LimitsPanelProps) {
   const seconds = limits && timeLeft(limits);
   const shots = formatShots(limits?.shots);
   const shotDigits = Math.max(shots.length, 2);
   const digits = { '--digits': shotDigits + timeDigits } as CSSProperties;
   return (
-    <Box data-testid="limits-panel" style={digits} sx={isLarge ? { ...panel, ...largePanel } : panel}>
+    <div data-testid="limits-panel" style={{ ...panel, ...digits, ...(isLarge && largePanel) }}>
       <LimitMeter
         isLarge={isLarge}
         isFree={isFree}
@@ -44,20 +42,37 @@ export function LimitsPanel({ isLarge, isFree, limits, maxShots, maxSeconds }: L
         share={limitShare(seconds, maxSeconds)}
         isEmpty={seconds === 0}
       />
-    </Box>
+    </div>
   );
 }
 
-const panel = { flex: 1, minWidth: 0, display: 'flex', gap: 2, containerType: 'inline-size' } as const;
+const { palette } = AppTheme.dark;
 
-const largePanel = { mb: `calc(-1 * (${stripHeight} + ${rowGap}px))` } as const;
+const panel: CSSProperties = { flex: 1, minWidth: 0, display: 'flex', gap: 16, containerType: 'inline-size' };
+
+const largePanel: CSSProperties = { marginBottom: `calc(-1 * (${stripHeight} + ${rowGap}px))` };
+
+const meter: CSSProperties = { minWidth: 'max-content', display: 'flex', flexDirection: 'column' };
+
+const labelLook: CSSProperties = {
+  fontSize: textUpTo(11, 1.1),
+  lineHeight: 1.15,
+  color: palette.text.secondary,
+};
+
+const number: CSSProperties = { fontSize: textUpTo(26, 1), lineHeight: 1.1, fontWeight: 700 };
 
 /** As high as the room allows, and no wider than the panel. Large text is no larger here. */
-const largeNumber = {
+const largeNumber: CSSProperties = {
+  ...number,
   fontSize: 'calc(min(54px, (100cqw - 18px) / (0.62 * var(--digits))) / var(--text-scale, 1))',
   lineHeight: 1,
-  my: 'auto',
-} as const;
+  margin: 'auto 0',
+};
+
+const track: CSSProperties = { flex: 'none', height: 5, borderRadius: 3, overflow: 'hidden' };
+
+const fill: CSSProperties = { height: '100%', backgroundColor: palette.primary.main, transformOrigin: 'left' };
 
 /** "4:14" */
 const timeDigits = 4;
@@ -72,47 +87,24 @@ interface LimitMeterProps extends Pick<LimitsPanelProps, 'isLarge' | 'isFree'> {
   readonly isEmpty: boolean;
 }
 
-const LimitMeter = memo(({ isLarge, isFree, digits, testId, ...meter }: LimitMeterProps) => {
-  const { label, text, share, isEmpty } = meter;
-  const colour = isEmpty ? 'error.main' : text === '—' ? 'text.secondary' : 'text.primary';
+const LimitMeter = memo(({ isLarge, isFree, digits, testId, ...meterOf }: LimitMeterProps) => {
+  const { label, text, share, isEmpty } = meterOf;
+  const colour = isEmpty ? palette.error.main : palette.text.primary;
   return (
-    <Box
-      role="img"
-      aria-label={`${label}: ${text}`}
-      sx={{ flex: digits, minWidth: 'max-content', display: 'flex', flexDirection: 'column' }}
-    >
-      <Typography color="textSecondary" sx={{ fontSize: textUpTo(11, 1.1), lineHeight: 1.15 }}>
-        {label}
-      </Typography>
-      <Typography
-        sx={{
-          fontSize: textUpTo(26, 1),
-          lineHeight: 1.1,
-          fontWeight: 700,
-          color: colour,
+    <div role="img" aria-label={`${label}: ${text}`} style={{ ...meter, flex: digits }}>
+      <div style={labelLook}>{label}</div>
+      <div
+        style={{
+          ...(isLarge ? largeNumber : number),
+          color: text === '—' ? palette.text.secondary : colour,
           opacity: isFree && isEmpty ? 0.5 : 1,
-          ...(isLarge && largeNumber),
         }}
       >
         {text}
-      </Typography>
-      <Box
-        data-testid={testId}
-        sx={{
-          flex: 'none',
-          height: 5,
-          borderRadius: 3,
-          overflow: 'hidden',
-          color: isEmpty ? 'error.main' : 'text.primary',
-          bgcolor: 'color-mix(in srgb, currentColor 16%, transparent)',
-        }}
-      >
-        <Box
-          data-testid="limit-track-fill"
-          style={{ transform: `scaleX(${share})` }}
-          sx={{ height: 1, bgcolor: 'primary.main', transformOrigin: 'left', transition: 'transform 200ms' }}
-        />
-      </Box>
-    </Box>
+      </div>
+      <div data-testid={testId} style={{ ...track, backgroundColor: `color-mix(in srgb, ${colour} 16%, transparent)` }}>
+        <div data-testid="limit-track-fill" style={{ ...fill, transform: `scaleX(${share})` }} />
+      </div>
+    </div>
   );
 });

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { unawaited } from '@/core/log';
-import { type ChangeNotifier, useNotifier } from '@/core/state';
-import { usePlatform } from '@/core/ui';
+import { type ChangeNotifier, Pace, useNotifier } from '@/core/state';
+import { usePlatform, useShown } from '@/core/ui';
 import { isAlike } from '../card/same-card';
 import { ListActions } from './board-actions';
 import type { DeviceList, DeviceListInputs } from './device-list';
@@ -19,7 +19,7 @@ export function useDeviceList(inputs: DeviceListInputs): { readonly list: Device
     () => [fleet, laneGames, groupOrchestrator, operations],
     [fleet, laneGames, groupOrchestrator, operations],
   );
-  useSteadyChanges(sources);
+  usePacedChanges(sources, useShown());
   useEffect(() => unawaited(laneGames.initialize(), 'take back the games of the lanes'), [laneGames]);
   useReturnToForeground(() => unawaited(fleet.resume(), 'resume the boards'));
   return { list, actions: useMemo(() => new ListActions(list), [list]) };
@@ -33,29 +33,20 @@ function useSame<T extends object>(value: T): T {
   return value;
 }
 
-const steadyMs = 100;
-
 /** Eight boards and their games tell of changes some hundred times a second. People read ten of them. */
-function useSteadyChanges(sources: readonly ChangeNotifier[]): void {
+function usePacedChanges(sources: readonly ChangeNotifier[], isShown: boolean): void {
   const subscribe = useCallback(
     (draw: () => void) => {
-      let drawnAt = Number.NEGATIVE_INFINITY;
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const drawNow = () => {
-        timer = undefined;
-        drawnAt = performance.now();
-        draw();
-      };
-      const drawSoon = () => {
-        timer ??= setTimeout(drawNow, drawnAt + steadyMs - performance.now());
-      };
-      const leave = sources.map((source) => source.listen(drawSoon));
+      // Under another tab there is nobody to read them.
+      if (!isShown) return () => undefined;
+      const pace = new Pace(draw);
+      const leave = sources.map((source) => source.listen(pace.tell));
       return () => {
-        clearTimeout(timer);
+        pace.end();
         for (const end of leave) end();
       };
     },
-    [sources],
+    [sources, isShown],
   );
   useSyncExternalStore(subscribe, () => sources.reduce((sum, { version }) => sum + version, 0));
 }

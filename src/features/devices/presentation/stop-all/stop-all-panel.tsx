@@ -4,7 +4,9 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
+import { memo } from 'react';
 import { textUpTo } from '@/core/theme/app-theme';
+import { isAlike } from '../card/same-card';
 import { type StopAllState, stopsNothing } from './stop-all-state';
 
 const buttons = { playing: 'Остановить все', stopping: 'Стоп…', failed: 'Повторить' } as const;
@@ -16,7 +18,7 @@ interface StopAllGamesPanelProps {
 }
 
 /** Always in reach under the boards. It keeps its room while it is hidden: no button appears under a finger. */
-export function StopAllGamesPanel({ state = stopsNothing, onPress }: StopAllGamesPanelProps) {
+export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress }: StopAllGamesPanelProps) => {
   const { phase, title, subtitle } = state;
   const isFailed = phase === 'failed';
   return (
@@ -70,6 +72,10 @@ export function StopAllGamesPanel({ state = stopsNothing, onPress }: StopAllGame
       </Button>
     </Box>
   );
+}, isSamePanel);
+
+function isSamePanel(before: StopAllGamesPanelProps, now: StopAllGamesPanelProps): boolean {
+  return isAlike(before, now, isAlike);
 }
 
 function Mark({ phase }: Pick<StopAllState, 'phase'>) {
