@@ -125,6 +125,24 @@ describe('the evidence of a location', () => {
     expect(set).toHaveBeenCalledOnce();
   });
 
+  it('writes the less often the more it holds', async () => {
+    vi.useFakeTimers();
+    try {
+      const { preferences, store } = tablet();
+      await Promise.all(Array.from({ length: 3200 }, (_, index) => store.put(shot(index + 1))));
+      const set = vi.spyOn(preferences, 'set');
+      for (let fired = 1; fired <= 50; fired += 1) {
+        void store.put(shot(3200 + fired));
+        await vi.advanceTimersByTimeAsync(10);
+      }
+      await vi.advanceTimersByTimeAsync(200);
+      expect(set).toHaveBeenCalledTimes(3);
+      expect(await sequences(store)).toHaveLength(3250);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it('makes room for new shots from games that are over, which can still be settled', async () => {
     const { store } = tablet();
     const many = Array.from({ length: 4095 }, (_, index) => shot(index + 1));

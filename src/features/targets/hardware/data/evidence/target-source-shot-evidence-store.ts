@@ -1,4 +1,4 @@
-import { SerialQueue } from '@/core/async';
+import { SerialQueue, sleep } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import type { OpenPreferences } from '@/platform/ports';
@@ -19,6 +19,9 @@ import {
 
 const capacity = 4096;
 const maxFinalizedKeys = 8192;
+/** Each group of shots costs a write of everything: the more there is, the longer the next group is collected. */
+const restMsPerShot = 1 / 16;
+const shortestRestMs = 10;
 
 /** Shots that were given in one turn or while the store was busy: they are written together. */
 interface Batch {
@@ -38,6 +41,7 @@ export class SharedPreferencesTargetSourceShotEvidenceStore {
   private readonly queue = new SerialQueue();
   private batch: Batch | undefined;
   private document: EvidenceDocument | undefined;
+  private restsUntilMs = 0;
   /** Closed shots that gave way to newer ones. While the console runs they can still be settled. */
   private readonly crowdedOut = new Map<string, TargetSourceShotEvidence>();
 
@@ -127,6 +131,8 @@ export class SharedPreferencesTargetSourceShotEvidenceStore {
   private startBatch(): Batch {
     const shots: TargetSourceShotEvidence[] = [];
     const written = this.queue.run(async () => {
+      const restMs = this.restsUntilMs - performance.now();
+      if (restMs > shortestRestMs) await sleep(restMs);
       this.batch = undefined;
       return this.retain(await this.read(), shots);
     });
@@ -171,6 +177,7 @@ export class SharedPreferencesTargetSourceShotEvidenceStore {
     const isStored = await (await this.open()).set(this.key, encodeEvidence(document));
     if (!isStored) throw new StateError('Could not persist Target source-shot evidence');
     this.document = document;
+    this.restsUntilMs = performance.now() + document.items.size * restMsPerShot;
   }
 }
 
