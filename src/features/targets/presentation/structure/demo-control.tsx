@@ -70,9 +70,7 @@ export function TargetDemoControl(props: DemoControlProps) {
             </IconButton>
           </span>
         </Tooltip>
-        {isRunning ? (
-          <StopButton {...props} />
-        ) : (
+        {!isRunning && (
           <Button
             data-testid="target-sequential-demo-start"
             variant="contained"
@@ -84,7 +82,9 @@ export function TargetDemoControl(props: DemoControlProps) {
           </Button>
         )}
       </Stack>
-      {!isRunning && (
+      {isRunning ? (
+        <StopButton {...props} />
+      ) : (
         <Tooltip
           title={
             hasRandomRange
@@ -118,9 +118,11 @@ function StopButton({ isStopping, mayStop, onStop }: DemoControlProps) {
       data-testid="target-sequential-demo-stop"
       variant="contained"
       color="error"
+      fullWidth
       startIcon={isStopping ? <CircularProgress size={18} color="inherit" aria-hidden /> : <StopIcon />}
       disabled={!mayStop}
       onClick={onStop}
+      sx={{ mt: 1, minHeight: 56 }}
     >
       {isStopping ? 'Стоп…' : 'Остановить'}
     </Button>

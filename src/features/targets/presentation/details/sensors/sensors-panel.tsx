@@ -171,7 +171,7 @@ function HallCalibrationValues({ address, calibration }: HallCalibrationValuesPr
     <Box
       data-testid={`target-${address}-hall-calibration-values`}
       role="group"
-      aria-label={`Калибровка Hall: вниз ${spoken(down)}, нейтраль ${spoken(neutral)} и вверх ${spoken(up)}`}
+      aria-label={`Калибровка Hall: вниз ${spoken(down)}, нейтраль ${spoken(neutral)}, вверх ${spoken(up)}`}
       sx={{
         display: 'grid',
         gridTemplateColumns: 'repeat(3, 1fr)',
