@@ -47,6 +47,11 @@ export class Range {
     await this.control('POST', 'hubs/KTH-0001', change);
   }
 
+  /** The same on a target behind it. Where none has the address 0 a board fresh from the factory is connected. */
+  async target(address: number, change: object): Promise<void> {
+    await this.control('POST', `hubs/KTH-0001/targets/${address}`, change);
+  }
+
   async hubs(): Promise<readonly HubState[]> {
     return (await this.control('GET', 'hubs')).hubs;
   }

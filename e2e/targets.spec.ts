@@ -72,6 +72,45 @@ test('a technician hangs up the targets of a new location from the template', as
   await expect(page.getByTestId(/^structure-target-cell-/)).toHaveCount(40);
 });
 
+test('a technician takes a new target into use, and numbers a shelf by lowering its targets', async ({
+  page,
+  range,
+  viewport,
+}) => {
+  test.skip((viewport?.width ?? 0) >= 1200, 'A technician on a ladder holds a phone.');
+  await range.openConsole();
+  await range.signIn('tech');
+  await openStructure(page);
+  await expect(firstTarget(page)).toHaveAccessibleName(/поднята, RS-485 №1/, { timeout: 40_000 });
+  await range.target(0, { power: true });
+  await page.getByTestId('targets-hub').click();
+  await page.getByRole('button', { name: 'Назначить новую плату' }).click();
+  await page.getByTestId('provision-target-shelf').fill('2');
+  await page.getByTestId('provision-target-position').fill('3');
+  await page.getByTestId('provision-target-save').click();
+  await expect(page.getByTestId('provision-target-dialog')).toBeHidden({ timeout: 90_000 });
+
+  await page.getByRole('button', { name: 'Автоматическая нумерация мишеней' }).click(slow);
+  await page.getByTestId('target-auto-numbering-start').click();
+  const order = [3, 1, 2];
+  for (const [index, address] of order.entries()) {
+    const counted = page.getByTestId('target-auto-numbering-captured');
+    await expect(counted).toHaveText(`Зафиксировано мишеней: ${index}`, { timeout: 60_000 });
+    await range.target(address, { hit: true });
+  }
+  await expect(page.getByTestId('target-auto-numbering-last-capture')).toHaveText('Последняя: RS-485 №2', slow);
+  await page.getByTestId('target-auto-numbering-finish').click();
+  await expect(page.getByTestId('target-auto-numbering')).toBeHidden({ timeout: 90_000 });
+
+  await page.getByTestId('targets-structure').click();
+  const cell = (place: string) => page.getByTestId(`structure-target-cell-tgt_${place}`);
+  await expect(cell('1_2_3'), 'the server knows the new target').toHaveAccessibleName(/RS-485 №6/, slow);
+  for (const [index, address] of order.entries()) {
+    await expect(cell(`1_1_${index + 1}`)).toHaveAccessibleName(new RegExp(`RS-485 №${address}`), slow);
+  }
+  await expect(page.getByTestId('targets-unrecorded')).toBeHidden();
+});
+
 test('an operator moves targets and cannot set them up', async ({ page, range }) => {
   await range.openConsole();
   await range.signIn('operator');
