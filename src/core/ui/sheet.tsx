@@ -7,6 +7,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactElement, type ReactNode, useDeferredValue, useEffect, useId, useRef, useState } from 'react';
 import { colours } from '@/core/theme/app-theme';
+import { useDragDown } from './drag-down';
 import { useKeyboardInset, useKeyboardShown } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
@@ -55,6 +56,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
   const close = () => {
     if (!locked) (props.onClose ?? overlay?.close)?.();
   };
+  const drag = useDragDown(close);
   return (
     <Drawer
       anchor="bottom"
@@ -89,18 +91,10 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
         } as object,
       }}
     >
-      <Box
-        sx={{
-          width: 40,
-          height: 4,
-          flex: 'none',
-          borderRadius: 2,
-          bgcolor: 'rgba(255,255,255,0.24)',
-          mx: 'auto',
-          mt: 1.25,
-        }}
-      />
-      <SheetHeader {...props} titleId={titleId} locked={locked} close={close} />
+      <Box {...(dismissible && !locked && drag)} sx={{ flex: 'none', touchAction: 'none' }}>
+        <Box sx={{ width: 40, height: 4, borderRadius: 2, bgcolor: 'rgba(255,255,255,0.24)', mx: 'auto', mt: 1.25 }} />
+        <SheetHeader {...props} titleId={titleId} locked={locked} close={close} />
+      </Box>
       {props.top}
       <SheetContent testId={props.scrollTestId} below={props.below}>
         {props.children}
@@ -182,7 +176,6 @@ function SheetHeader({ closeTitle = 'Закрыть', locked, close, titleId, ..
         py: 1,
         borderBottom: 1,
         borderColor: 'divider',
-        flex: 'none',
       }}
     >
       {icon && <Box sx={{ color: 'primary.main', display: 'flex' }}>{icon}</Box>}

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { OverlayHost } from './overlay-host';
+import { openSheet, overlays } from './overlays';
+import { Sheet } from './sheet';
+
+it.each([
+  ['far down goes', 300, false, true],
+  ['down a little stays', 20, false, false],
+  ['down while its work runs stays', 300, true, false],
+])('a sheet drawn %s', async (_, way, locked, goes) => {
+  const screen = await render(<OverlayHost />);
+  void openSheet(() => (
+    <Sheet title="Версии" locked={locked}>
+      1.0.0
+    </Sheet>
+  ));
+  const head = await screen.getByRole('heading', { name: 'Версии' }).findElement();
+  // A finger that the browser did not see cannot be captured.
+  HTMLElement.prototype.setPointerCapture = () => {};
+  const finger = (type: string, clientY: number) =>
+    head.dispatchEvent(new PointerEvent(type, { isPrimary: true, bubbles: true, clientY }));
+  finger('pointerdown', 400);
+  finger('pointermove', 400 + way);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  finger('pointerup', 400 + way);
+  expect(overlays.list.at(-1)?.closing).toBe(goes);
+  overlays.list.at(-1)?.close();
+});
