@@ -86,11 +86,11 @@ export function readableTargetDetails(
 ): readonly RangeAuditDetailItem[] {
   const changes = new ChangeList(details);
   const kind = codeOf(operation);
-  addOperation(changes, kind, details);
   const isPlacing = kind === 'placement' || kind === 'provision';
   if (showsPlace && isPlacing && changes.takes('cabinet', 'shelf', 'position')) {
     changes.add('Размещение', placement(details));
   }
+  addOperation(changes, kind, details);
   for (const [key, value] of changes.rest()) {
     if (isSensitive(key.toLowerCase()) || key === 'unit') continue;
     const row = rows.get(key);
