@@ -1,5 +1,6 @@
 import ChevronRightIcon from '@mui/icons-material/ChevronRight';
 import Alert from '@mui/material/Alert';
+import AlertTitle from '@mui/material/AlertTitle';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import ButtonBase from '@mui/material/ButtonBase';
@@ -105,20 +106,46 @@ export function EmptyCard({ testId, icon, title, text, action }: EmptyCardProps)
   );
 }
 
-export function ErrorCard({ testId, text, retry }: { testId?: string; text: string; retry?: () => void }) {
+export interface ErrorCardProps {
+  readonly testId?: string;
+  readonly retryTestId?: string;
+  readonly icon?: ReactElement;
+  readonly title?: string;
+  readonly text: string;
+  /** A warning: the console goes on with what it has. */
+  readonly severity?: 'error' | 'warning';
+  readonly retry?: () => void;
+  readonly isRetryDisabled?: boolean;
+}
+
+const buttonBelowWhereNarrow = {
+  flexWrap: 'wrap',
+  '& .MuiAlert-message': { flex: '1 1 0', minWidth: 'min(16em, 100% - 3em)' },
+} as const;
+
+export function ErrorCard({ testId, retryTestId, icon, title, text, severity = 'error', ...props }: ErrorCardProps) {
   return (
     <Alert
       data-testid={testId}
-      severity="error"
+      severity={severity}
+      icon={icon}
       variant="outlined"
+      sx={buttonBelowWhereNarrow}
       action={
-        retry && (
-          <Button color="inherit" size="small" onClick={retry}>
+        props.retry && (
+          <Button
+            data-testid={retryTestId}
+            color="inherit"
+            size="small"
+            disabled={props.isRetryDisabled}
+            onClick={props.retry}
+          >
             Повторить
           </Button>
         )
       }
     >
+      {title && <AlertTitle>{title}</AlertTitle>}
       {text}
     </Alert>
   );

@@ -16,6 +16,8 @@ export function FormFields({ busy, ...rest }: Omit<ComponentProps<'fieldset'>, '
         border: 0,
         minWidth: 0,
         '&:disabled': { opacity: 0.6 },
+        // Whoever scrolls to a field sees its label, and its end above the shadow at the sheet's lower edge.
+        '& input, & textarea': { scrollMarginBlock: '28px 76px' },
       }}
       {...rest}
     />

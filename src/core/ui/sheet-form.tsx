@@ -44,11 +44,21 @@ export interface SheetFormProps extends Saving {
   /** Marks what is wrong in the fields; false: nothing is saved. */
   readonly check?: () => boolean;
   readonly cancel?: boolean;
+  /** The keyboard's action key saves from the last field; without this it only closes the keyboard. */
+  readonly savesFromKeyboard?: boolean;
+  /** A tap outside closes it. */
+  readonly dismissible?: boolean;
   readonly children: ReactNode;
 }
 
 /** A sheet with text fields that saves by itself. It keeps the field in sight that is being written in. */
-export function SheetForm({ testIds, canSave = true, check = () => true, ...props }: SheetFormProps) {
+export function SheetForm({
+  testIds,
+  canSave = true,
+  check = () => true,
+  dismissible = false,
+  ...props
+}: SheetFormProps) {
   const { busy, error, save, forgetError } = useSaving(props);
   const isTyping = useKeyboardShown();
   const form = useRef<HTMLFieldSetElement>(null);
@@ -72,7 +82,7 @@ export function SheetForm({ testIds, canSave = true, check = () => true, ...prop
       subtitle={isTyping ? undefined : props.subtitle}
       maxHeight={props.maxHeight}
       barrier={0.7}
-      dismissible={false}
+      dismissible={dismissible}
       locked={busy}
       footer={
         <Footer
@@ -91,7 +101,7 @@ export function SheetForm({ testIds, canSave = true, check = () => true, ...prop
         busy={busy}
         onInput={forgetError}
         onFocus={(event: FocusEvent) => reveal(event.target)}
-        onKeyDown={leadThroughFields}
+        onKeyDown={(event) => leadThroughFields(event, props.savesFromKeyboard && canSave ? submit : hideKeyboard)}
         onTouchMove={hideKeyboard}
       >
         {props.children}
@@ -153,15 +163,15 @@ function Footer({ testIds, isTyping, busy, error, cancel, largeSave = 66, onSubm
   );
 }
 
-/** The keyboard's action key goes to the next field; after the last one it closes the keyboard. */
-function leadThroughFields(event: KeyboardEvent<HTMLFieldSetElement>): void {
+/** The keyboard's action key goes to the next field. */
+function leadThroughFields(event: KeyboardEvent<HTMLFieldSetElement>, afterLast: () => void): void {
   const { target, currentTarget } = event;
   if (event.key !== 'Enter' || !(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return;
   event.preventDefault();
   const fields = [...currentTarget.querySelectorAll<HTMLElement>('input, textarea:not([aria-hidden])')];
   const next = fields[fields.indexOf(target) + 1];
   if (next) next.focus();
-  else hideKeyboard();
+  else afterLast();
 }
 
 function reveal(field: Element): void {

@@ -100,3 +100,19 @@ it('a board goes to maintenance once and comes back once though the answers are 
   await expect.element(board.getByRole('button', { name: 'В обслуживание' })).toBeEnabled();
   expect(await works()).toEqual(['closed', ...before]);
 });
+
+it('the works of the boards appear by themselves when the server is back', async () => {
+  const tablet = await ScreenTablet.signedIn('tech');
+  const { session, platform } = tablet;
+  const scope = new RangeLocationScope({ organizationId: 'org_demo', locationId: 'loc_arena' });
+  const operations = new RangeOperationsController({ ...platform, session, scope });
+  await operations.refresh();
+  await tablet.play({ outage: true });
+  const screen = await tablet.show(<RangeMaintenanceScreen operations={operations} />);
+  const board = screen.getByTestId('maintenance-device-dev_1');
+  await expect.element(board.getByRole('button', { name: 'Сервис недоступен' })).toBeDisabled();
+  await tablet.play({ outage: null });
+  await session.revalidate();
+  await operations.refresh();
+  await expect.element(board.getByRole('button', { name: 'В обслуживание' })).toBeEnabled();
+});

@@ -57,7 +57,12 @@ function InvitationTokenDialog({ onAccept, onCancel }: { onAccept: (token: strin
         label="Токен из письма"
         value={text}
         onChange={(event) => setText(event.target.value)}
-        onKeyDown={(event) => event.key === 'Enter' && accept()}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          // The key would go on to the button that gets the focus back, and open the dialog once more.
+          event.preventDefault();
+          accept();
+        }}
         slotProps={{
           htmlInput: { autoComplete: 'off', autoCorrect: 'off', spellCheck: false },
           input: {

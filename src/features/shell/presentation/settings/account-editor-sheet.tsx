@@ -92,6 +92,8 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
       save={isPending && isSamePhone ? 'ОТПРАВИТЬ ПИСЬМО ЕЩЁ РАЗ' : 'СОХРАНИТЬ'}
       busyLabel="СОХРАНЯЕМ…"
       saveIcon={isPending && isSamePhone ? undefined : <CheckIcon />}
+      dismissible
+      savesFromKeyboard
       canSave={!isSameEmail || !isSamePhone || user.pendingEmail !== undefined}
       check={check}
       onSave={save}
@@ -108,6 +110,7 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
         onEdit={setEmail}
         {...field(faults.email)}
         type="email"
+        actionKey="next"
         autoComplete="email"
       />
       <Field
@@ -118,6 +121,7 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
         onEdit={setPhone}
         {...field(faults.phone)}
         type="tel"
+        actionKey={needsPassword ? 'next' : 'done'}
         autoComplete="tel"
       />
       {needsPassword && (
@@ -128,6 +132,7 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
           onEdit={setPassword}
           {...field(faults.password)}
           type="password"
+          actionKey="done"
           autoComplete="current-password"
         />
       )}
@@ -141,15 +146,22 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
 interface FieldProps extends ComponentProps<typeof TextField> {
   readonly testId: string;
   readonly onEdit: (text: string) => void;
+  readonly actionKey: 'next' | 'done';
 }
 
-function Field({ testId, onEdit, ...rest }: FieldProps) {
+function Field({ testId, onEdit, actionKey, ...rest }: FieldProps) {
   return (
     <TextField
       {...rest}
       onChange={({ target }) => onEdit(target.value)}
       slotProps={{
-        htmlInput: { 'data-testid': testId, autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false },
+        htmlInput: {
+          'data-testid': testId,
+          autoCapitalize: 'none',
+          autoCorrect: 'off',
+          spellCheck: false,
+          enterKeyHint: actionKey,
+        },
       }}
     />
   );

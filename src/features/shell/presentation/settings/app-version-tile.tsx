@@ -34,7 +34,7 @@ export function AppVersionSettingsTile({ updates: controller }: { updates: Range
       <ButtonBase
         data-testid="app-version-settings"
         onClick={() => unawaited(showRangeAppVersionHistorySheet(controller), 'show the version history')}
-        sx={{ flex: 1, minWidth: 0, minHeight: 68, pl: 2, gap: 1.75, textAlign: 'left', borderRadius: 1 }}
+        sx={{ flex: 1, minWidth: 0, minHeight: 68, py: 1.25, pl: 2, gap: 1.75, textAlign: 'left', borderRadius: 1 }}
       >
         <Icon sx={{ color: colour }} />
         <Box sx={{ flex: 1, minWidth: 0 }}>

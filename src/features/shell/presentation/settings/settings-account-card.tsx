@@ -10,6 +10,7 @@ import type { ReactElement } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { initial } from '@/core/text';
+import { twoLines } from '@/core/theme/app-theme';
 import { useAlive } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { editAccount } from './account-editor-sheet';
@@ -56,7 +57,9 @@ export function SettingsAccountCard({ session }: { session: RangeSessionControll
           sx={{ display: 'flex', alignItems: 'center', gap: 1, mt: 1.5, color: 'primary.main' }}
         >
           <MarkEmailUnreadIcon fontSize="small" />
-          <Typography variant="body2">Ждёт подтверждения: {user.pendingEmail}</Typography>
+          <Typography variant="body2" sx={{ ...twoLines, overflowWrap: 'anywhere' }}>
+            Ждёт подтверждения: {user.pendingEmail}
+          </Typography>
         </Box>
       )}
     </ButtonBase>

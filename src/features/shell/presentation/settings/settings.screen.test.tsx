@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { RangeApiException } from '@/core/api';
 import { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
@@ -72,12 +73,35 @@ it('an operator changes nothing of the range, but may leave it and join another'
 
   await screen.getByTestId('accept-invitation-settings').click();
   await screen.getByLabelText('Токен из письма').fill('no-such-invitation');
-  await screen.getByRole('button', { name: 'Принять', exact: true }).click();
+  await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByTestId('snack')).toHaveTextContent(/риглашени/);
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
 
   await screen.getByTestId('account-privacy-settings').click();
   await screen.getByTestId('account-delete-open').click();
   await screen.getByTestId('account-delete-password').fill(password);
   await screen.getByTestId('account-delete-confirm').click();
   await expect.poll(() => onDeleteAccount.mock.calls).toEqual([[password]]);
+});
+
+it('a phone is changed from the keyboard, an address only with the password and a letter', async () => {
+  const { screen } = await showSettings('owner');
+  const snack = screen.getByTestId('snack');
+  const account = screen.getByTestId('settings-account-card');
+  await account.click();
+  await expect.element(screen.getByTestId('account-save-button')).toBeDisabled();
+  await screen.getByTestId('account-phone-field').fill('+7 999 123-45-67');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(snack).toHaveTextContent('Контактные данные сохранены.');
+  await expect.element(screen.getByTestId('settings-account-phone')).toHaveTextContent('+79991234567');
+
+  await account.click();
+  await screen.getByTestId('account-email-field').fill(' Olga@range.test');
+  await screen.getByTestId('account-save-button').click();
+  await expect.element(screen.getByText('Введите текущий пароль')).toBeVisible();
+  await screen.getByTestId('account-current-password-field').fill(password);
+  await screen.getByTestId('account-save-button').click();
+  await expect.element(snack).toHaveTextContent('Новый email ждёт подтверждения. Ссылка отправлена в письме.');
+  const pending = screen.getByTestId('settings-account-pending-email');
+  await expect.element(pending).toHaveTextContent('Ждёт подтверждения: olga@range.test');
 });

@@ -1,4 +1,5 @@
 import ChevronRightIcon from '@mui/icons-material/ChevronRight';
+import CloudOffIcon from '@mui/icons-material/CloudOff';
 import HistoryIcon from '@mui/icons-material/History';
 import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
@@ -8,7 +9,7 @@ import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useCallback, useState } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { dayAndTimeText } from '@/core/text';
@@ -21,6 +22,7 @@ import {
   showRangeAuditEventDetails,
 } from '@/features/range/presentation/audit/audit-event-details-sheet';
 import { AuditLog } from './audit-log';
+import { useServerList } from './use-server-list';
 
 const categories = {
   all: ['Все', /^/],
@@ -38,11 +40,11 @@ export function RangeAuditLogScreen({ operations }: { operations: RangeOperation
   const [controller] = useState(() => new AuditLog(operations));
   const log = useNotifier(controller);
   const [category, setCategory] = useState<Category>('all');
-  const load = () => unawaited(controller.load(), 'load the audit log');
-  useEffect(() => unawaited(controller.load(), 'load the audit log'), [controller]);
+  const load = useCallback(() => controller.load(), [controller]);
+  useServerList(useNotifier(operations), load, log.isWaiting);
   return (
     <Page title="Журнал действий">
-      <PullToRefresh testId="audit-log-screen" onRefresh={() => controller.load()}>
+      <PullToRefresh testId="audit-log-screen" onRefresh={load}>
         <Stack spacing={1.25} sx={{ p: 2, maxWidth: 720, mx: 'auto' }}>
           <Stack direction="row" spacing={1.5} sx={card}>
             <HistoryIcon color="primary" />
@@ -66,7 +68,7 @@ export function RangeAuditLogScreen({ operations }: { operations: RangeOperation
             ))}
           </Stack>
           {log.isLoading && log.events.length > 0 && <LinearProgress />}
-          <Events log={log} category={category} onRetry={load} />
+          <Events log={log} category={category} onRetry={() => unawaited(load(), 'load the audit log')} />
           {log.error && log.events.length > 0 && <Alert severity="warning">{log.error}</Alert>}
           {log.hasMore && (
             <ProgressButton
@@ -89,7 +91,7 @@ const card = { p: 1.5, borderRadius: 1, border: 1, borderColor: 'divider', bgcol
 function Events({ log, category, onRetry }: { log: AuditLog; category: Category; onRetry: () => void }): ReactNode {
   if (log.events.length === 0 && log.isLoading) return <CircularProgress sx={{ alignSelf: 'center', m: 6 }} />;
   if (log.events.length === 0 && log.error) {
-    return <ErrorCard text={`Не удалось загрузить данные. ${log.error}`} retry={onRetry} />;
+    return <ErrorCard icon={<CloudOffIcon />} title="Не удалось загрузить данные" text={log.error} retry={onRetry} />;
   }
   const events = log.events.filter(({ action }) => categories[category][1].test(action));
   if (events.length === 0) {
@@ -111,7 +113,10 @@ function EventCard({ event }: { event: RangeAuditEvent }) {
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Typography sx={{ fontWeight: 700 }}>{title}</Typography>
         <Typography variant="body2" color="textSecondary">
-          {`${event.actorName} · ${dayAndTimeText(event.createdAt, 'phone')}`}
+          {event.actorName} ·{' '}
+          <Box component="span" sx={{ whiteSpace: 'nowrap' }}>
+            {dayAndTimeText(event.createdAt, 'phone')}
+          </Box>
         </Typography>
         {subject && (
           <Typography variant="body2" noWrap>

@@ -1,3 +1,4 @@
+import { looksOffline } from '@/core/api';
 import { Epoch } from '@/core/async';
 import { ChangeNotifier } from '@/core/state';
 import { operatorText } from '@/core/ui/operator-text';
@@ -8,6 +9,8 @@ import type { RangeAuditEvent } from '@/features/range/domain';
 export class AuditLog extends ChangeNotifier {
   events: readonly RangeAuditEvent[] = [];
   error: string | undefined;
+  /** The latest page comes when the server is back. */
+  isWaiting = false;
   isLoading = true;
   isLoadingMore = false;
   private nextOffset: number | undefined;
@@ -48,10 +51,12 @@ export class AuditLog extends ChangeNotifier {
       this.events = [...new Map([...known, ...page.events].map((event) => [event.id, event])).values()];
       this.nextOffset = page.nextOffset;
       this.error = undefined;
+      this.isWaiting = false;
     } catch (error) {
-      if (turn.live) this.error = operatorText(error, 'Попробуйте ещё раз.', { any: true });
+      if (!turn.live) return;
+      this.error = operatorText(error, 'Попробуйте ещё раз.', { any: true });
+      this.isWaiting = this.isLoading && looksOffline(error);
     }
-    if (!turn.live) return;
     this.isLoading = false;
     this.isLoadingMore = false;
     this.notify();

@@ -2,26 +2,24 @@ import BuildIcon from '@mui/icons-material/Build';
 import CheckCircleIcon from '@mui/icons-material/CheckCircle';
 import CloudOffIcon from '@mui/icons-material/CloudOff';
 import DevicesIcon from '@mui/icons-material/DevicesOther';
-import Alert from '@mui/material/Alert';
-import AlertTitle from '@mui/material/AlertTitle';
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
 import LinearProgress from '@mui/material/LinearProgress';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
-import { useCallback, useEffect, useState } from 'react';
-import { isUnreachable } from '@/core/api';
+import { useCallback, useState } from 'react';
+import { isUnreachable, looksOffline } from '@/core/api';
 import { Epoch } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { dayAndTimeText } from '@/core/text';
 import { colours } from '@/core/theme/app-theme';
-import { EmptyCard, operatorText, Page, PullToRefresh, showSnack, useAlive } from '@/core/ui';
+import { EmptyCard, ErrorCard, operatorText, Page, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeDeviceRecord, RangeMaintenanceRecord } from '@/features/range/domain';
 import { MaintenanceDeviceCard } from './maintenance-device-card';
 import { askMaintenance } from './maintenance-editor-sheet';
 import { maintenanceFailure } from './maintenance-failure';
+import { useServerList } from './use-server-list';
 
 /** The location's boards, in use or out of it, and the latest works. */
 export function RangeMaintenanceScreen({ operations: controller }: { operations: RangeOperationsController }) {
@@ -50,11 +48,7 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
       if (isWanted()) setLoading(false);
     }
   }, [controller, alive, loads]);
-  useEffect(() => unawaited(load(), 'load the maintenance'), [load]);
-  const { mayBeOnline } = operations;
-  useEffect(() => {
-    if (isUnsure && mayBeOnline) unawaited(load(), 'find out what became of a change');
-  }, [isUnsure, mayBeOnline, load]);
+  useServerList(operations, load, isUnsure || looksOffline(error));
 
   const change = async (work: Promise<unknown>, done: string) => {
     setChanging(true);
@@ -159,7 +153,7 @@ function Summary({ boards, inWork, overdue }: SummaryProps) {
           </Typography>
         </div>
       </Stack>
-      <Stack direction="row" spacing={1.5} sx={{ mt: 1.5, '& > *': { flex: 1 } }}>
+      <Stack direction="row" spacing={1.5} sx={{ mt: 1.5, '& > *': { flex: 'auto' } }}>
         <Value value={boards} caption="всего" colour="text.primary" />
         <Value value={inWork} caption="на обслуживании" colour={inWork ? 'primary.main' : colours.lime} />
         <Value value={overdue} caption="просрочено" colour={overdue ? 'error.main' : 'text.primary'} />
@@ -183,22 +177,8 @@ function Value({ value, caption, colour }: { value: number | undefined; caption:
 
 function Failure({ error, onRetry }: { error: unknown; onRetry: () => void }) {
   const { title, text, mayRetry } = maintenanceFailure(error);
-  return (
-    <Alert
-      severity="warning"
-      icon={<CloudOffIcon />}
-      action={
-        mayRetry && (
-          <Button color="inherit" size="small" onClick={onRetry}>
-            Повторить
-          </Button>
-        )
-      }
-    >
-      <AlertTitle>{title}</AlertTitle>
-      {text}
-    </Alert>
-  );
+  const retry = mayRetry ? onRetry : undefined;
+  return <ErrorCard severity="warning" icon={<CloudOffIcon />} title={title} text={text} retry={retry} />;
 }
 
 function HistoryRow({ record }: { record: RangeMaintenanceRecord }) {

@@ -77,6 +77,7 @@ export function InviteSheet({ members: controller, requests, onSent }: InviteShe
       title="Пригласить сотрудника"
       subtitle="Назначьте роль и точки доступа"
       maxHeight={0.92}
+      dismissible
       save="Отправить приглашение"
       busyLabel="Отправляем…"
       saveIcon={<SendIcon />}

@@ -155,7 +155,7 @@ function MemberList({ members, onLoad, onManage }: MemberListProps): ReactNode {
   }
   if (rows.length === 0 && state === 'error') {
     const text = errorMessage ?? 'Не удалось загрузить сотрудников.';
-    return <ErrorCard testId="members-error-state" text={text} retry={retry} />;
+    return <ErrorCard testId="members-error-state" retryTestId="members-error-retry" text={text} retry={retry} />;
   }
   return (
     <>

@@ -216,7 +216,16 @@ function ZoneRow({ text, isOpen, onToggle }: { text: string; isOpen: boolean; on
       aria-label={`Другой часовой пояс, ${text}`}
       aria-expanded={isOpen}
       onClick={onToggle}
-      sx={{ minHeight: 56, px: 1.5, gap: 1.5, textAlign: 'left', border: 1, borderColor: 'divider', borderRadius: 1 }}
+      sx={{
+        minHeight: 56,
+        px: 1.5,
+        py: 1,
+        gap: 1.5,
+        textAlign: 'left',
+        border: 1,
+        borderColor: 'divider',
+        borderRadius: 1,
+      }}
     >
       <ScheduleIcon color="primary" />
       <Box sx={{ flex: 1, minWidth: 0 }}>

@@ -1,10 +1,11 @@
 import AddLocationIcon from '@mui/icons-material/AddLocationAlt';
 import CheckCircleIcon from '@mui/icons-material/CheckCircle';
+import CloudOffIcon from '@mui/icons-material/CloudOff';
 import LocationOffIcon from '@mui/icons-material/LocationOff';
-import Alert from '@mui/material/Alert';
-import AlertTitle from '@mui/material/AlertTitle';
+import LocationOnIcon from '@mui/icons-material/LocationOn';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
+import Chip from '@mui/material/Chip';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
@@ -12,13 +13,13 @@ import Typography from '@mui/material/Typography';
 import { useState } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
-import { boardsWord, count, locationsWord, targetsWord } from '@/core/text';
-import { EmptyCard, openSheet, operatorText, Page, PullToRefresh, showSnack, useAlive } from '@/core/ui';
+import { count, locationsWord } from '@/core/text';
+import { EmptyCard, ErrorCard, openSheet, operatorText, Page, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
 import { useLocationSwitch } from '../../account/location-switch';
 import { type LocationDetails, LocationDialog } from './location-dialog';
-import { SettingsLocationCard } from './settings-location-card';
+import { Equipment, SettingsLocationCard } from './settings-location-card';
 
 /** The locations of the organisation: which one the console works for, their details, and new ones. */
 export function RangeLocationsSettingsScreen({ workspace }: { workspace: RangeWorkspaceController }) {
@@ -56,10 +57,7 @@ export function RangeLocationsSettingsScreen({ workspace }: { workspace: RangeWo
     <Page title="Точки" actions={canManageLocations && <AddButton isBusy={isCreating} isFree={isFree} onAdd={add} />}>
       <PullToRefresh testId="settings-locations-list" onRefresh={refresh}>
         <Box sx={{ maxWidth: 640, mx: 'auto', p: 2, display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.5 }}>
-          <Trouble
-            workspace={workspace}
-            onRetry={isIdle ? () => unawaited(refresh(), 'load the locations') : undefined}
-          />
+          <Trouble workspace={workspace} isBusy={!isIdle} onRetry={() => unawaited(refresh(), 'load the locations')} />
           <Overview locations={locations} current={current} />
           <Box sx={{ display: 'flex', justifyContent: 'space-between' }}>
             <Typography component="h2" sx={{ fontWeight: 700 }}>
@@ -137,42 +135,35 @@ function AddButton({ isBusy, isFree, onAdd }: { isBusy: boolean; isFree: boolean
   );
 }
 
-function Trouble({ workspace, onRetry }: { workspace: RangeWorkspaceController; onRetry?: () => void }) {
+interface TroubleProps {
+  readonly workspace: RangeWorkspaceController;
+  readonly isBusy: boolean;
+  readonly onRetry: () => void;
+}
+
+function Trouble({ workspace, isBusy, onRetry }: TroubleProps) {
   const { state, errorMessage } = workspace;
   if (state !== 'offline' && state !== 'error') return null;
   const isOffline = state === 'offline';
   return (
-    <Alert
-      data-testid={`settings-locations-${state}`}
+    <ErrorCard
+      testId={`settings-locations-${state}`}
       severity={isOffline ? 'warning' : 'error'}
-      variant="outlined"
-      action={
-        <Button color="inherit" size="small" disabled={!onRetry} onClick={onRetry}>
-          Повторить
-        </Button>
+      icon={isOffline ? <CloudOffIcon /> : undefined}
+      title={isOffline ? 'Нет связи' : 'Не удалось загрузить точки'}
+      text={
+        isOffline
+          ? 'Показаны сохранённые точки. Выбор и изменения станут доступны после подключения.'
+          : (errorMessage ?? 'Проверьте подключение и попробуйте ещё раз.')
       }
-    >
-      <AlertTitle>{isOffline ? 'Нет связи' : 'Не удалось загрузить точки'}</AlertTitle>
-      {isOffline
-        ? 'Показаны сохранённые точки. Выбор и изменения станут доступны после подключения.'
-        : (errorMessage ?? 'Проверьте подключение и попробуйте ещё раз.')}
-    </Alert>
+      retry={onRetry}
+      isRetryDisabled={isBusy}
+    />
   );
 }
 
 function Overview({ locations, current }: { locations: readonly RangeLocation[]; current?: RangeLocation }) {
   const sum = (countOf: (location: RangeLocation) => number) => locations.reduce((all, one) => all + countOf(one), 0);
-  const facts = [
-    count(locations.length, ...locationsWord),
-    count(
-      sum(({ deviceCount }) => deviceCount),
-      ...boardsWord,
-    ),
-    count(
-      sum(({ targetCount }) => targetCount),
-      ...targetsWord,
-    ),
-  ];
   return (
     <Box
       data-testid="settings-locations-overview"
@@ -193,7 +184,9 @@ function Overview({ locations, current }: { locations: readonly RangeLocation[];
           <Typography sx={{ minWidth: 0, overflowWrap: 'anywhere' }}>Сейчас: {current.name}</Typography>
         </Box>
       )}
-      <Typography variant="body2">{facts.join(' · ')}</Typography>
+      <Equipment boards={sum(({ deviceCount }) => deviceCount)} targets={sum(({ targetCount }) => targetCount)}>
+        <Chip size="small" icon={<LocationOnIcon />} label={count(locations.length, ...locationsWord)} />
+      </Equipment>
     </Box>
   );
 }

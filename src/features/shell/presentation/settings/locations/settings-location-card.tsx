@@ -3,13 +3,18 @@ import EditIcon from '@mui/icons-material/Edit';
 import LocationOnIcon from '@mui/icons-material/LocationOn';
 import LocationOnOutlinedIcon from '@mui/icons-material/LocationOnOutlined';
 import LockIcon from '@mui/icons-material/Lock';
+import MemoryIcon from '@mui/icons-material/Memory';
 import SwapHorizIcon from '@mui/icons-material/SwapHoriz';
+import TrackChangesIcon from '@mui/icons-material/TrackChanges';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
+import Chip from '@mui/material/Chip';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
+import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
+import type { ReactNode } from 'react';
 import { boardsWord, count, targetsWord } from '@/core/text';
 import type { RangeLocation } from '@/features/workspace/domain';
 
@@ -56,9 +61,7 @@ export function SettingsLocationCard({ location, place, isCurrent, ...props }: S
           <Typography variant="body2" color="textSecondary" data-testid={`settings-location-address-${id}`}>
             {addressLine || 'Адрес не указан'}
           </Typography>
-          <Typography variant="body2" sx={{ mt: 1 }}>
-            {`${count(deviceCount, ...boardsWord)} · ${count(targetCount, ...targetsWord)}`}
-          </Typography>
+          <Equipment boards={deviceCount} targets={targetCount} />
           <Typography variant="body2" color="textSecondary">
             Часовой пояс: {timezone}
           </Typography>
@@ -69,6 +72,23 @@ export function SettingsLocationCard({ location, place, isCurrent, ...props }: S
         {isCurrent ? <CurrentStrip id={id} /> : <SelectButton id={id} {...props} />}
       </Box>
     </Box>
+  );
+}
+
+interface EquipmentProps {
+  readonly boards: number;
+  readonly targets: number;
+  /** Stands before them. */
+  readonly children?: ReactNode;
+}
+
+export function Equipment({ boards, targets, children }: EquipmentProps) {
+  return (
+    <Stack direction="row" useFlexGap spacing={1} sx={{ flexWrap: 'wrap', my: 1 }}>
+      {children}
+      <Chip size="small" icon={<MemoryIcon />} label={count(boards, ...boardsWord)} />
+      <Chip size="small" icon={<TrackChangesIcon />} label={count(targets, ...targetsWord)} />
+    </Stack>
   );
 }
 
@@ -97,7 +117,7 @@ function CurrentStrip({ id }: { id: string }) {
   return (
     <Box
       data-testid={`settings-location-current-${id}`}
-      sx={{ display: 'flex', alignItems: 'center', gap: 1, minHeight: 48, px: 2, color: 'success.main' }}
+      sx={{ display: 'flex', alignItems: 'center', gap: 1, minHeight: 48, px: 2, py: 1, color: 'success.main' }}
     >
       <CheckCircleIcon fontSize="small" />
       <Typography variant="body2">Приложение работает с этой точкой</Typography>
