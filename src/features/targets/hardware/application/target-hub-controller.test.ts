@@ -2,6 +2,7 @@ import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
+import { TargetFrame } from '@/platform/hub-wire';
 import { TargetHubChoiceException, TargetLighting } from '../domain';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
@@ -133,6 +134,23 @@ describe('the inventory', () => {
     range.target(2).loseReplies = 0;
     await outcome(controller.refreshInventory());
     expect(addresses()).toEqual([1, 2, 3, 4, 5]);
+  });
+
+  it.each([
+    ['for somebody else', { source: 77 }],
+    ['in words of its own', { payload: Uint8Array.of(0, 1, 2) }],
+  ])('has every good target online beside a foreign board that answers %s', async (_, said) => {
+    console = new ConsoleHub();
+    const { controller, range } = console;
+    const board = range.target(3);
+    const answer = board.answer.bind(board);
+    board.answer = (frame) => {
+      const reply = answer(frame);
+      return reply && new TargetFrame({ ...reply, ...said });
+    };
+    controller.start();
+    await console.until(() => controller.phase === 'ready');
+    expect([addresses(), addresses(false)]).toEqual([[1, 2, 4, 5], [3]]);
   });
 
   it('follows the bus: a target that is switched off, on, exchanged or new', async () => {

@@ -349,8 +349,7 @@ export class HubConnection {
   }
 }
 
+/** The hub does not answer, or answers nonsense. */
 function isLinkFault(error: unknown): boolean {
-  if (error instanceof TargetCommandException || error instanceof TargetHubSessionEndedException) return false;
-  if (error instanceof TargetHubException) return error.protocolFault;
   return error instanceof TimeoutError || error instanceof FormatError || error instanceof GattError;
 }

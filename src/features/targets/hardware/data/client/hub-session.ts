@@ -112,7 +112,8 @@ export class HubSession implements TargetHubSession {
       resend: options.resend ?? true,
     }));
     if (result.response && !TargetFrameCodec.responseMatches(frame, result.response)) {
-      throw new TargetHubException('Mismatched target response', { protocolFault: true });
+      // The hub passes on what it hears: a foreign board says nothing against it.
+      throw new TargetCommandException('Mismatched target response', 'ioError');
     }
     return result;
   }

@@ -3,13 +3,6 @@ import type { TargetGatewayStatus } from '@/platform/hub-wire';
 /** The link to the hub, or what the hub said, does not do. */
 export class TargetHubException extends Error {
   override readonly name: string = 'TargetHubException';
-  /** The hub's answer does not fit its own protocol: two of them in a row and the session is not to be trusted. */
-  readonly protocolFault: boolean;
-
-  constructor(message: string, { protocolFault = false } = {}) {
-    super(message);
-    this.protocolFault = protocolFault;
-  }
 }
 
 /** The session to which a request or a procedure belonged is over. */
