@@ -78,7 +78,9 @@ export function requireWhatWasSold(
       return got <= sold + given(lane.deviceId) && hasEnough ? [] : [text];
     }),
   );
-  const unshot = games.filter(({ id, status }) => status === 'finished' && !shots.some(({ gameId }) => gameId === id));
+  const hasShots = ({ id, lanes }: SimGame) =>
+    shots.some(({ gameId }) => gameId === id) || lanes.some(({ deviceId }) => lost(deviceId) > 0);
+  const unshot = games.filter((game) => game.status === 'finished' && !hasShots(game));
   unfair.push(...unshot.map(({ id, endReason }) => `${id} ${endReason}: paid without a shot`));
   if (unfair.length > 0) throw new Error(`Not what was sold: ${unfair.join('; ')}`);
 }

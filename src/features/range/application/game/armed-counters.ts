@@ -41,7 +41,7 @@ export class ArmedCounters {
     return this.sources.played.detail?.lanes.map(({ deviceId }) => deviceId) ?? [];
   }
 
-  /** The boards have just got their limits. */
+  /** The boards are about to get their limits. */
   begin(): void {
     this.followed.clear();
     this.trustBoards();

@@ -63,17 +63,17 @@ export class Remainders {
 
   // --- Kept for a resume
 
-  /** A pause before the boards' first word goes on with the limits that were just written. */
-  async keepLaunched({ lanes, bleIdsByDevice }: LaunchConfiguration): Promise<void> {
-    const devices = new Map(
-      [...bleIdsByDevice].flatMap(([deviceId, bleId]) => {
-        const lane = lanes.find((candidate) => candidate.bleId === bleId);
-        return lane ? [[deviceId, laneStateOf(lane)] as const] : [];
-      }),
-    );
-    const givenShots = new Map([...devices].map(([deviceId, { remainingShots }]) => [deviceId, remainingShots]));
+  /** The boards are about to get their limits: one may be armed, and shoot, before another one refuses. */
+  beginLaunch(launch: LaunchConfiguration): void {
+    const givenShots = new Map([...launchedStates(launch)].map(([id, { remainingShots }]) => [id, remainingShots]));
     this.sources.counters.begin();
-    await this.sources.stored.change((state) => state.copyWith({ devices, givenShots, boardsLocked: false }));
+    this.sources.stored.changeUnawaited((state) => state.copyWith({ givenShots }));
+  }
+
+  /** A pause before the boards' first word goes on with the limits that were just written. */
+  async keepLaunched(launch: LaunchConfiguration): Promise<void> {
+    const devices = launchedStates(launch);
+    await this.sources.stored.change((state) => state.copyWith({ devices, boardsLocked: false }));
   }
 
   /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */
@@ -178,6 +178,15 @@ export class Remainders {
     if (stored.state?.shotExhaustionProofInvalidated) return;
     await stored.change((state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
   }
+}
+
+function launchedStates({ lanes, bleIdsByDevice }: LaunchConfiguration): DeviceStates {
+  return new Map(
+    [...bleIdsByDevice].flatMap(([deviceId, bleId]) => {
+      const lane = lanes.find((candidate) => candidate.bleId === bleId);
+      return lane ? [[deviceId, laneStateOf(lane)] as const] : [];
+    }),
+  );
 }
 
 export function resumeLimitsUnavailable(): RangeApiException {

@@ -141,6 +141,20 @@ describe('a resume', () => {
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
   });
 
+  it('that fails for one board leaves the other player what he has not fired by then', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await on.shoot(1, 6);
+    await done(on.game.pause());
+    on.board(2).faults.loseWrites = 1;
+    const resumed = failureOf(on.game.resume());
+    await until(() => on.board(1).limits.shots === 14, 'the armed board');
+    on.board(1).fire(3, 100);
+    expect(await resumed).toBeDefined();
+    await until(() => on.game.canResume, 'the recovery');
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([11, 20]);
+  });
+
   it('is refused when a limit had run out, with the reason shown before', async () => {
     await on.start({ boards: [1, 2], shotLimit: 5 });
     await on.shoot(1, 5);

@@ -75,6 +75,7 @@ export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration, 
   await captures.bind(detail);
   captures.beginStoring();
   requireLeave(game, launched);
+  game.remainders.beginLaunch(launch);
   await game.boards.arm(launch);
   await game.remainders.keepLaunched(launch);
   captures.confirmArmed();
