@@ -13,6 +13,10 @@ test('an owner sees how the day went, leafs back, opens a game, and keeps an ove
   const section = page.getByTestId('statistics-games-section');
   await expect(section).toBeVisible({ timeout: 20_000 });
   await expect(page.getByTestId('statistics-location-filter-value')).toHaveText('Все точки');
+  await expect(page.getByTestId('statistics-refresh-progress')).toBeHidden();
+  const asked = followRequests(page);
+  await page.getByRole('tab', { name: 'Статистика, 3 из 4' }).click();
+  await expect.poll(() => asked).toContain('stats.summary');
 
   await page.getByTestId('statistics-calendar-previous').click();
   await expect(page.getByTestId('statistics-revenue-RUB')).toBeVisible();

@@ -35,6 +35,9 @@ export default function WorkScreen({ screen, application: { session, platform } 
           session={session}
           workspace={screen.user.workspace}
           tabs={shellTabs({ session, user: screen.user, location: screen.location })}
+          onTap={(tab) => {
+            if (tab === 'statistics') unawaited(screen.location.statistics.activate(), 'load the statistics');
+          }}
         />
       );
   }

@@ -29,6 +29,8 @@ interface RangeAppShellProps {
   readonly session: RangeSessionController;
   readonly workspace: RangeWorkspaceController;
   readonly tabs: ShellTabs;
+  /** A tab was tapped, also the one that is shown already. */
+  readonly onTap: (tab: keyof ShellTabs) => void;
 }
 
 const destinations: readonly (RangeNavigationDestination & { readonly tab: keyof ShellTabs })[] = [
@@ -44,8 +46,13 @@ const destinations: readonly (RangeNavigationDestination & { readonly tab: keyof
 ];
 
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
-export function RangeAppShell({ session, workspace, tabs }: RangeAppShellProps) {
+export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShellProps) {
   const [selected, setSelected] = useState(0);
+  const select = (index: number) => {
+    setSelected(index);
+    const tab = destinations[index]?.tab;
+    if (tab) onTap(tab);
+  };
   return (
     <Box sx={{ height: '100dvh', display: 'flex', flexDirection: 'column' }}>
       <ShellBar session={session} workspace={workspace} />
@@ -54,7 +61,7 @@ export function RangeAppShell({ session, workspace, tabs }: RangeAppShellProps) 
           {tabs[tab] ?? <NothingYet />}
         </TabPanel>
       ))}
-      <RangeBottomNavigation destinations={destinations} selected={selected} onSelect={setSelected} />
+      <RangeBottomNavigation destinations={destinations} selected={selected} onSelect={select} />
     </Box>
   );
 }

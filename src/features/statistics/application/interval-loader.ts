@@ -16,7 +16,7 @@ import {
   type RangeOfflineStatisticsGameSnapshot,
   type RangeOfflineStatisticsSource,
   type RangeShotStatistic,
-  type RangeStatisticsCalendarInterval,
+  RangeStatisticsCalendarInterval,
   type RangeStatisticsGame,
   type RangeStatisticsSummary,
   summaryWithOfflineGames,
@@ -55,8 +55,17 @@ export interface ServerStatistics {
   readonly shots: readonly RangeShotStatistic[];
   /** There are more shots; they follow the one with this id. */
   readonly shotsNextAfterId?: number;
+  /** Of a week or month that is not over yet. */
+  readonly past?: PastDays;
 }
 
+/** The sums of the days before today: as long as they stay the same, so do the games of these days. */
+interface PastDays {
+  readonly until: Instant;
+  readonly summary: RangeStatisticsSummary;
+}
+
+type Sums = readonly [RangeStatisticsSummary, PastDays | undefined];
 type Recoveries = ReadonlyMap<string, RangeLocalGameStatisticsRecovery>;
 
 const nothingTold = { server: { summary: emptySummary, games: [], shots: [] }, recoveries: new Map() };
@@ -131,6 +140,7 @@ export class IntervalLoader {
   ): StatisticsPicture {
     const { server, recoveries, offlineGames } = known;
     const raised = server.games.map((row) => {
+      if (recoveries.size === 0) return row;
       const game = gameWithRecovery(row.game, recoveries.get(gameKey(row.locationId, row.game.id)));
       return game === row.game ? row : { ...row, game };
     });
@@ -147,27 +157,35 @@ export class IntervalLoader {
     const { requests, catalogs } = this.needs;
     const { interval, locations, organizationId } = question;
     const locationIds = locations.map(({ id }) => id);
-    const asked = requests.summary(interval, question);
+    const asked = Promise.all([requests.summary(interval, question), this.pastDays(question)]);
     if (known) {
-      if (isStillTrue(known, await asked)) return known;
+      const [summary, past] = await asked;
+      if (hasEnded(known.games) && sameJson(known.summary, summary)) return { ...known, past };
       catalogs.renew();
     }
-    const [summary, page, games] = await Promise.all([
+    const [[summary, past], page, games] = await Promise.all([
       asked,
       requests.firstShots({ organizationId, locationIds, interval }),
-      this.serverGames(question, asked, isWanted),
+      this.serverGames(question, { asked, known, isWanted }),
     ]);
-    return { summary, games, shots: page.shots, shotsNextAfterId: page.nextAfterId };
+    return { summary, games, shots: page.shots, shotsNextAfterId: page.nextAfterId, past };
+  }
+
+  private async pastDays(question: StatisticsQuestion): Promise<PastDays | undefined> {
+    const { interval } = question;
+    const { startUtc: until } = RangeStatisticsCalendarInterval.containing(this.needs.now(), 'day', interval.timeZone);
+    if (until <= interval.startUtc || until >= interval.endUtc) return undefined;
+    const summary = await this.needs.requests.summary({ startUtc: interval.startUtc, endUtc: until }, question);
+    return { until, summary };
   }
 
   /**
-   * The server lists games by their age alone, so the list is read back to the beginning of the interval. The summary
-   * tells how many games there must be: one that was made long before it was started lies further back.
+   * The server lists games by their age alone, so the list is read back to the beginning of the interval, or to what is
+   * known. The summary tells how many games there must be: one that was made long before it was started lies further back.
    */
   private async serverGames(
     { organizationId, locations, interval }: StatisticsQuestion,
-    summary: Promise<RangeStatisticsSummary>,
-    isWanted: () => boolean,
+    { asked, known, isWanted }: Pick<Asking, 'known' | 'isWanted'> & { readonly asked: Promise<Sums> },
   ): Promise<readonly RangeStatisticsGame[]> {
     const catalogs = locations.map(({ id, name }) => ({
       ...{ id, name },
@@ -178,10 +196,13 @@ export class IntervalLoader {
         const games = await catalog.since(instant, isWanted);
         return games.filter(({ startedAt }) => interval.includes(startedAt)).map((game) => serverRow(game, id, name));
       });
-      return eachOnce((await Promise.all(rows)).flat());
+      return (await Promise.all(rows)).flat();
     };
-    const games = await gamesSince(addMs(interval.startUtc, -usualWaitMs));
-    return games.length < (await summary).games ? gamesSince() : games;
+    const kept = known ? gamesOfPastDays(known, (await asked)[1]) : [];
+    const from = kept.length > 0 && known?.past ? known.past.until : interval.startUtc;
+    const games = eachOnce([...(await gamesSince(addMs(from, -usualWaitMs))), ...kept]);
+    const [summary] = await asked;
+    return games.length < summary.games ? eachOnce(await gamesSince()) : games;
   }
 
   private async recoveries({ organizationId, locations }: StatisticsQuestion): Promise<Recoveries> {
@@ -197,8 +218,14 @@ export class IntervalLoader {
 }
 
 /** Games that have ended change only together with the sums. */
-function isStillTrue({ summary, games }: ServerStatistics, now: RangeStatisticsSummary): boolean {
-  return games.every(({ game }) => GameStatus.isTerminal(game.status)) && sameJson(summary, now);
+function hasEnded(games: readonly RangeStatisticsGame[]): boolean {
+  return games.every(({ game }) => GameStatus.isTerminal(game.status));
+}
+
+function gamesOfPastDays(known: ServerStatistics, past: PastDays | undefined): readonly RangeStatisticsGame[] {
+  if (!past || !sameJson(known.past, past)) return [];
+  const games = known.games.filter(({ game }) => game.startedAt !== undefined && game.startedAt < past.until);
+  return hasEnded(games) ? games : [];
 }
 
 function eachOnce(rows: readonly RangeStatisticsGame[]): readonly RangeStatisticsGame[] {

@@ -144,14 +144,18 @@ describe('leafing', () => {
 });
 
 describe('at a range that has had thousands of games', () => {
+  /** The month has had 200 games at least. */
   async function openBusy() {
     const statistics = await open();
-    const midnight = RangeStatisticsCalendarInterval.containing(
-      desk.tablet.session.serverClock.nowUtc(),
-      'day',
-      'Europe/Moscow',
-    ).startUtc;
-    const to = toMs(midnight);
+    const today = () => {
+      const now = desk.tablet.session.serverClock.nowUtc();
+      return RangeStatisticsCalendarInterval.containing(now, 'day', 'Europe/Moscow');
+    };
+    if (today().localStart.day === 1) {
+      desk.pass(day);
+      desk.tablet.play({ clock: day * 1000 });
+    }
+    const to = toMs(today().startUtc);
     playBusyDays(desk.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
     await statistics.selectLocation('loc_arena');
     await settled();
@@ -178,6 +182,24 @@ describe('at a range that has had thousands of games', () => {
     lane.shotsCount += 3;
     await statistics.activate();
     expect(statistics.games.find(({ game }) => game.id === row.game.id)?.game.shotsCount).toBe(row.game.shotsCount + 3);
+  });
+
+  it('of a month that is not over only the present day is read again', async () => {
+    const statistics = await openBusy();
+    await statistics.refresh({ period: 'month' });
+    await settled();
+    const games = statistics.games.length;
+    const now = desk.world.now() - 1000;
+    const [before] = desk.world.games.values();
+    if (!before) throw new Error('There are no games.');
+    desk.world.games.set('gam_new', {
+      ...before,
+      ...{ id: 'gam_new', clientRequestId: 'new', createdAt: now, startedAt: now, endedAt: now },
+    });
+    const sent = desk.tablet.wire.sent.length;
+    await statistics.activate();
+    expect(statistics.games).toHaveLength(games + 1);
+    expect(desk.asked('game.list', sent)).toBe(1);
   });
 
   it('a game counts on the day of its start, however long ago it was made', async () => {

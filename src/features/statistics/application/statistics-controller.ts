@@ -244,7 +244,8 @@ export class RangeStatisticsController extends ChangeNotifier {
     const { loader } = this;
     const tablet = loader.offlineGames(question);
     const isOffline = this.session.state === 'signedInOffline';
-    const known = load.kind === 'background' ? this.cache.find(question)?.server : undefined;
+    // Who pulls the list down wants to have everything read again.
+    const known = load.kind === 'foreground' ? undefined : this.cache.find(question)?.server;
     const ask = () => loader.ofServer(question, { tablet, known, isWanted: () => this.isCurrent(load) });
     const asked = isOffline ? undefined : ask();
     // It is waited for below, or by nobody when something newer is wanted.
@@ -349,6 +350,7 @@ export class RangeStatisticsController extends ChangeNotifier {
     const known = question && this.cache.find(question);
     if (known) {
       this.show(known);
+      this.loadNeighbours();
       await this.start(wish, 'background');
     } else {
       this.pending = interval;

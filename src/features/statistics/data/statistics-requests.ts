@@ -19,6 +19,8 @@ export interface StatisticsPlaces {
   readonly interval: RangeStatisticsCalendarInterval;
 }
 
+type Bounds = Pick<RangeStatisticsCalendarInterval, 'startUtc' | 'endUtc'>;
+
 interface ShotsPage {
   readonly shots: readonly RangeShotStatistic[];
   /** There are more shots; they follow the one with this id. */
@@ -43,7 +45,7 @@ export class StatisticsRequests {
 
   /** Without a location, of the whole organisation. */
   async summary(
-    interval: RangeStatisticsCalendarInterval,
+    interval: Bounds,
     { organizationId, locationId }: { readonly organizationId: string; readonly locationId?: string },
   ): Promise<RangeStatisticsSummary> {
     const query = { organization_id: organizationId, location_id: locationId, ...boundsOf(interval) };
@@ -101,7 +103,7 @@ function advanced(from: number, next: number | undefined): number | undefined {
   return next;
 }
 
-function boundsOf({ startUtc, endUtc }: RangeStatisticsCalendarInterval) {
+function boundsOf({ startUtc, endUtc }: Bounds) {
   return { from: formatUtcMilliseconds(startUtc), to: formatUtcMilliseconds(endUtc) };
 }
 
