@@ -5,6 +5,7 @@ import { type ShotTargetCorrelation, ShotTargetCorrelator, TimedShot, type Timed
 import type { HubNews } from './hub-news';
 
 const mostHeld = 4096;
+const mostHeldInVain = 2 * mostHeld;
 const mostFinalizedShots = 4096;
 const mostFinalizedTransitions = 8192;
 const mostUncertainUs = 75_000;
@@ -132,11 +133,14 @@ export class ShotCorrelation extends ChangeNotifier {
     this.result = undefined;
   }
 
-  /** In full hands: shots that no hit can belong to are never settled, and a console may run for weeks. */
+  /**
+   * A console may run for weeks. Shots that no hit can belong to are never settled, and without its hub no shot is: then
+   * the oldest leave, too.
+   */
   private dropUseless(): void {
     for (const [key, { serverClockAnchored }] of this.shots) {
       if (this.shots.size <= mostHeld) return;
-      if (serverClockAnchored && this.mayHaveHub()) continue;
+      if (this.shots.size <= mostHeldInVain && serverClockAnchored && this.mayHaveHub()) continue;
       this.shots.delete(key);
       this.timed.delete(key);
       this.result = undefined;

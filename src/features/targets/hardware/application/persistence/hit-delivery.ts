@@ -118,7 +118,11 @@ export class HitDelivery {
     const items: string[] = [];
     for (const key of this.retained) {
       const event = held.get(key);
-      if (!event) continue;
+      if (!event) {
+        this.retained.delete(key);
+        this.closedAt.delete(key);
+        continue;
+      }
       const closedAt = sourceCaptureClosedAt(event) ?? this.closedAt.get(key);
       if (closedAt === undefined) return undefined;
       shots.set(key, event);

@@ -1,4 +1,4 @@
-import { SerialQueue, sleep } from '@/core/async';
+import { BoundedMap, SerialQueue, sleep } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import type { OpenPreferences } from '@/platform/ports';
@@ -18,6 +18,7 @@ import {
 } from './evidence-document';
 
 const capacity = 4096;
+const mostCrowdedOut = 2 * capacity;
 const maxFinalizedKeys = 8192;
 /** Each group of shots costs a write of everything: the more there is, the longer the next group is collected. */
 const restMsPerShot = 1 / 16;
@@ -43,7 +44,7 @@ export class SharedPreferencesTargetSourceShotEvidenceStore {
   private document: EvidenceDocument | undefined;
   private restsUntilMs = 0;
   /** Closed shots that gave way to newer ones. While the console runs they can still be settled. */
-  private readonly crowdedOut = new Map<string, TargetSourceShotEvidence>();
+  private readonly crowdedOut = new BoundedMap<string, TargetSourceShotEvidence>(mostCrowdedOut);
 
   /** `mayHaveHub`: false once the location's targets are known and none hangs on a hub, so that nothing can be hit. */
   constructor(options: { scopeKey: string; open: OpenPreferences; mayHaveHub: () => boolean }) {
