@@ -1,11 +1,13 @@
 import CancelIcon from '@mui/icons-material/Cancel';
 import CheckIcon from '@mui/icons-material/Check';
+import LocationOnIcon from '@mui/icons-material/LocationOn';
 import UnlockIcon from '@mui/icons-material/LockOpen';
 import PauseIcon from '@mui/icons-material/PauseCircle';
 import PersonRemoveIcon from '@mui/icons-material/PersonRemove';
 import SendIcon from '@mui/icons-material/Send';
 import Button from '@mui/material/Button';
 import Divider from '@mui/material/Divider';
+import InputAdornment from '@mui/material/InputAdornment';
 import MenuItem from '@mui/material/MenuItem';
 import Stack from '@mui/material/Stack';
 import TextField from '@mui/material/TextField';
@@ -185,7 +187,16 @@ function MembershipActions({ members: controller, member, changes: { busy, run }
       <SectionTitle text="Точка" />
       <TextField
         select
-        slotProps={{ select: { SelectDisplayProps: { 'data-testid': 'member-manage-location' } as object } }}
+        slotProps={{
+          select: { SelectDisplayProps: { 'data-testid': 'member-manage-location' } as object },
+          input: {
+            startAdornment: (
+              <InputAdornment position="start">
+                <LocationOnIcon />
+              </InputAdornment>
+            ),
+          },
+        }}
         aria-label="Точка"
         value={locations.some(({ id }) => id === locationId) ? locationId : ''}
         disabled={disabled || !members.isOwner}

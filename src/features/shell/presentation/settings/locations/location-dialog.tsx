@@ -215,6 +215,7 @@ function ZoneRow({ text, isOpen, onToggle }: { text: string; isOpen: boolean; on
       data-testid="settings-location-timezone-toggle"
       aria-label={`Другой часовой пояс, ${text}`}
       aria-expanded={isOpen}
+      aria-description={isOpen ? 'Скрыть поле часового пояса' : 'Открыть поле часового пояса'}
       onClick={onToggle}
       sx={{
         minHeight: 56,

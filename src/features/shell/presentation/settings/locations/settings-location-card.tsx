@@ -1,9 +1,12 @@
+import ArrowForwardIcon from '@mui/icons-material/ArrowForward';
 import CheckCircleIcon from '@mui/icons-material/CheckCircle';
 import EditIcon from '@mui/icons-material/Edit';
 import LocationOnIcon from '@mui/icons-material/LocationOn';
 import LocationOnOutlinedIcon from '@mui/icons-material/LocationOnOutlined';
 import LockIcon from '@mui/icons-material/Lock';
 import MemoryIcon from '@mui/icons-material/Memory';
+import PlaceIcon from '@mui/icons-material/Place';
+import ScheduleIcon from '@mui/icons-material/Schedule';
 import SwapHorizIcon from '@mui/icons-material/SwapHoriz';
 import TrackChangesIcon from '@mui/icons-material/TrackChanges';
 import Box from '@mui/material/Box';
@@ -14,7 +17,7 @@ import IconButton from '@mui/material/IconButton';
 import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import type { ReactNode } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { boardsWord, count, targetsWord } from '@/core/text';
 import type { RangeLocation } from '@/features/workspace/domain';
 
@@ -40,6 +43,7 @@ export function SettingsLocationCard({ location, place, isCurrent, ...props }: S
       data-testid={`settings-location-card-${id}`}
       aria-label={`${name}, ${place}`}
       aria-current={isCurrent}
+      aria-description={isCurrent ? 'Текущая рабочая точка' : 'Можно сделать текущей'}
       sx={{
         border: 1,
         borderColor: isCurrent ? 'primary.main' : 'divider',
@@ -58,19 +62,26 @@ export function SettingsLocationCard({ location, place, isCurrent, ...props }: S
               ТЕКУЩАЯ
             </Typography>
           )}
-          <Typography variant="body2" color="textSecondary" data-testid={`settings-location-address-${id}`}>
-            {addressLine || 'Адрес не указан'}
-          </Typography>
+          <Line icon={<PlaceIcon />}>
+            <span data-testid={`settings-location-address-${id}`}>{addressLine || 'Адрес не указан'}</span>
+          </Line>
           <Equipment boards={deviceCount} targets={targetCount} />
-          <Typography variant="body2" color="textSecondary">
-            Часовой пояс: {timezone}
-          </Typography>
+          <Line icon={<ScheduleIcon />}>Часовой пояс: {timezone}</Line>
         </Box>
         {props.canEdit && <EditButton id={id} {...props} />}
       </Box>
       <Box sx={{ borderTop: 1, borderColor: 'divider' }}>
         {isCurrent ? <CurrentStrip id={id} /> : <SelectButton id={id} {...props} />}
       </Box>
+    </Box>
+  );
+}
+
+function Line({ icon, children }: { icon: ReactElement; children: ReactNode }) {
+  return (
+    <Box sx={{ display: 'flex', gap: 0.75, color: 'text.secondary', '& svg': { fontSize: 16, mt: 0.25 } }}>
+      {icon}
+      <Typography variant="body2">{children}</Typography>
     </Box>
   );
 }
@@ -134,7 +145,8 @@ function SelectButton({ id, isSelecting, isFree, onSelect }: ActionProps) {
       disabled={!isFree}
       onClick={onSelect}
       startIcon={isSelecting ? ring : isFree ? <SwapHorizIcon /> : <LockIcon />}
-      sx={{ minHeight: 48, px: 2, justifyContent: 'flex-start' }}
+      endIcon={<ArrowForwardIcon />}
+      sx={{ minHeight: 48, px: 2, justifyContent: 'flex-start', '& .MuiButton-endIcon': { ml: 'auto' } }}
     >
       {isSelecting ? 'Выбираем…' : 'Сделать текущей'}
     </Button>
