@@ -140,7 +140,7 @@ describe('a request', () => {
     expect(hub.frames.map(({ command }) => command)).toEqual([3]);
     await vi.advanceTimersByTimeAsync(2001);
     expect(await Promise.all([first, second, third])).toEqual([
-      'No result within 2000 ms.',
+      'Target Hub не ответил вовремя',
       'Target 7 rejected command 0x10 with status 5',
       'done',
     ]);

@@ -53,7 +53,7 @@ export class HubDialogue {
     });
     const askOnce = async () => {
       await this.write(life, id, question);
-      return life.run(() => withTimeout(answer, question.timeoutMs));
+      return life.run(() => withTimeout(answer, question.timeoutMs, 'Target Hub не ответил вовремя'));
     };
     try {
       return await askOnce().catch((error) => {

@@ -1,7 +1,7 @@
 import { Lifetime, type SerialQueue, sleep, withTimeout } from '@/core/async';
 import { BlePairingStatus } from '@/core/bluetooth/pairing';
 import { type BlePairingSteps, runBlePairingHandshake } from '@/core/bluetooth/pairing-handshake';
-import { StateError } from '@/core/errors';
+import { StateError, TimeoutError } from '@/core/errors';
 import type { Unsubscribe } from '@/core/state';
 import { hasCapabilities, hubCapabilities, hubInfoLength } from '@/platform/hub-wire';
 import type { BleDevice, GattCharacteristic } from '@/platform/ports';
@@ -82,7 +82,7 @@ export class HubLink {
       await device.connect(timeoutMs);
     } catch (error) {
       this.life.check();
-      throw error;
+      throw error instanceof TimeoutError ? new TimeoutError('Target Hub не отвечает') : error;
     }
   }
 
