@@ -85,8 +85,8 @@ export class FleetInventory {
     this.parts.journalDoubtful();
     news.clearError();
     news.changed();
+    let atLeast: number | undefined;
     try {
-      let atLeast: number | undefined;
       if (rescan) {
         await traffic.radioFree(() => this.session.open);
         atLeast = await this.ask(() => this.session.fleet.rescan());
@@ -94,7 +94,10 @@ export class FleetInventory {
       }
       await this.load({ atLeast });
     } catch (error) {
+      const latest = this.scan?.generation ?? atLeast;
       if (this.session.open) this.restore(before, error);
+      // The hub knows better by now: it is asked again, unnoticed.
+      this.pending ??= latest;
       throw error;
     }
   }

@@ -87,7 +87,12 @@ export class OperationDoor {
     if (!session?.open || connection.phase !== 'ready') throw new TargetHubException(notReady);
     if (this.isTaken({})) throw new TargetHubBusyException('Другая операция уже выполняется');
     traffic.requireRadio();
-    return this.workInside(session, traffic.takeTarget(address), () => work(session));
+    try {
+      return await this.workInside(session, traffic.takeTarget(address), () => work(session));
+    } catch (error) {
+      if (!session.open) this.parts.inventory.distrust();
+      throw error;
+    }
   }
 
   isVerified(address: number): boolean {

@@ -1,3 +1,4 @@
+import { FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { hubCapabilities, type TargetInventoryRecord } from '@/platform/hub-wire';
 import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
@@ -13,6 +14,7 @@ export class TargetInventory {
   private fleet: FleetInventory | undefined;
   private relay: RelayInventory | undefined;
   private isRefreshDue = false;
+  private isOutdated = false;
 
   constructor(parts: InventoryParts, reader: TargetReader) {
     this.parts = parts;
@@ -36,8 +38,14 @@ export class TargetInventory {
     this.relay = isFleet ? undefined : new RelayInventory(session, this.parts, this.reader);
     this.isRefreshDue = false;
     session.onEnded(() => this.end());
-    await (this.fleet ?? this.relay)?.refresh({ rescan: false });
+    await (this.fleet ?? this.relay)?.refresh({ rescan: this.isOutdated });
+    this.isOutdated = false;
     this.relay?.startPolling();
+  }
+
+  /** The link broke while a target was being moved to another address: the hub may list it at both. */
+  distrust(): void {
+    this.isOutdated = true;
   }
 
   private end(): void {
@@ -63,9 +71,15 @@ export class TargetInventory {
     await this.refresh();
   }
 
-  /** For an operation that has changed which targets there are, and where. */
+  /** For an operation that has changed which targets there are, and where. What was garbled on the way is asked again. */
   async refresh(): Promise<void> {
-    await (this.fleet ?? this.relay)?.refresh({ rescan: true });
+    const look = async () => (this.fleet ?? this.relay)?.refresh({ rescan: true });
+    try {
+      await look();
+    } catch (error) {
+      if (!(error instanceof FormatError)) throw error;
+      await look();
+    }
   }
 
   // --- What the hub tells

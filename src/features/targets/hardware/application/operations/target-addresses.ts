@@ -1,4 +1,5 @@
 import { TimeoutError } from '@/core/errors';
+import { unawaited } from '@/core/log';
 import { type TargetGatewayStatus, targetCapabilities, targetCommands } from '@/platform/hub-wire';
 import {
   TargetCommandException,
@@ -132,12 +133,17 @@ export class TargetAddresses {
       throw new TargetHubException('По текущему адресу отвечает другая мишень. Повторите опрос.');
     }
     await this.requireMovable(session, previous, identity, 'Остановите мишень перед сменой RS-485 адреса');
-    await this.give(session, identity, {
-      from: previous,
-      to: next,
-      unheard: `SET_ADDRESS подтверждён, но мишень не отвечает по адресу ${next}`,
-      unkept: `Адрес ${next} не подтверждён повторным GET_INFO`,
-    });
+    try {
+      await this.give(session, identity, {
+        from: previous,
+        to: next,
+        unheard: `SET_ADDRESS подтверждён, но мишень не отвечает по адресу ${next}`,
+        unkept: `Адрес ${next} не подтверждён повторным GET_INFO`,
+      });
+    } catch (error) {
+      unawaited(inventory.refresh(), 'find out where the target answers now', '[TargetHub] ');
+      throw error;
+    }
     await inventory.refresh();
     const moved = nodes.get(next);
     if (moved?.identity.uidHex === uidHex && nodes.get(previous)?.identity.uidHex !== uidHex) return moved;

@@ -1,0 +1,84 @@
+import { newTarget } from '@sim/hub/seed-hub';
+import type { VirtualTarget } from '@sim/hub/target/virtual-target';
+import { SeedRandom } from '@sim/server/seed/random';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { TargetPlacement } from '../../domain';
+import { outcome } from '../../testing/connected-hub';
+import { ConsoleHub } from '../../testing/console-hub';
+import { endTroubles, hubTroubles } from '../../testing/hub-troubles';
+
+const at = (cabinet: number, position: number) => new TargetPlacement({ cabinet, shelf: 1, position });
+const placeOf = ({ location }: VirtualTarget) => location && new TargetPlacement(location).key;
+
+interface Deed {
+  readonly work: Promise<unknown>;
+  /** What the boards remember when the console says that it is done. */
+  readonly isDone: () => boolean;
+}
+
+/** What a technician does who sets up a range. */
+const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) => Deed>> = {
+  new: ({ controller, range }) => {
+    const { bus } = range.hub;
+    const board = bus.targets.find(({ address }) => address === 0) ?? newTarget(bus.targets.length + 1);
+    if (!bus.targets.includes(board)) bus.connect(board);
+    board.switchPower(true);
+    const address = controller.suggestFreeTargetAddress() ?? 0;
+    const work = controller.provisionFactoryTarget(address, at(2, address));
+    return { work, isDone: () => board.address === address && placeOf(board) === at(2, address).key };
+  },
+  move: ({ controller, range }, random) => {
+    const board = oneOf(random, hung(range.hub.bus.targets));
+    const address = controller.suggestFreeTargetAddress() ?? 0;
+    return { work: controller.changeTargetAddress(board.address, address), isDone: () => board.address === address };
+  },
+  number: ({ controller, range }, random) => {
+    const boards = hung(range.hub.bus.targets).filter(() => random.next() < 0.6);
+    const placements = new Map(boards.map(({ address }, index) => [address, at(1, index + 1)]));
+    const work = controller.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
+    return { work, isDone: () => boards.every((board, index) => placeOf(board) === at(1, index + 1).key) };
+  },
+};
+
+const hung = (boards: readonly VirtualTarget[]) => boards.filter(({ address }) => address > 0);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it.each(seedsToPlay({ usual: 4 }))(
+  'range %i: what is said to be done outlives a loss of power, and the console knows where every board hangs',
+  async (seed) => {
+    hearLog();
+    const random = new SeedRandom(seed);
+    const console = await ConsoleHub.open();
+    const { controller, range } = console;
+    const { bus } = range.hub;
+    const log: string[] = [];
+    for (let round = 0; round < 6; round += 1) {
+      range.hub.radio.faults.answerDelayMs = 25;
+      const trouble = oneOf(random, Object.keys(hubTroubles));
+      const timer = setTimeout(() => hubTroubles[trouble]?.(range, random), random.between(0, 900));
+      const name = oneOf(random, Object.keys(deeds));
+      const { work, isDone } = deeds[name]?.(console, random) ?? expect.fail();
+      const end = await outcome(work, 300_000);
+      clearTimeout(timer);
+      log.push(`${name} (${trouble}): ${typeof end === 'string' ? end : 'done'}`);
+      for (const on of [false, true]) for (const board of bus.targets) board.switchPower(on);
+      if (typeof end !== 'string') expect(isDone(), log.join(', ')).toBe(true);
+
+      endTroubles(range);
+      const shown = () =>
+        [...controller.nodes].map(([address, { online, placement }]) => [address, online, placement?.key]);
+      const real = () => hung(bus.targets).map((board) => [board.address, true, placeOf(board)]);
+      const isShown = () => controller.phase === 'ready' && `${shown().sort()}` === `${real().sort()}`;
+      await console.until(isShown, 120_000).catch(() => expect(shown().sort(), log.join(', ')).toEqual(real().sort()));
+    }
+    expect(controller.busyTargetAddress).toBeUndefined();
+    await outcome(console.end());
+  },
+);
