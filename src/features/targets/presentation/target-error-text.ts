@@ -1,4 +1,4 @@
-import { messageOf } from '@/core/errors';
+import { messageOf, TimeoutError } from '@/core/errors';
 import { TargetFleetException, type TargetGatewayStatus } from '@/platform/hub-wire';
 import { TargetCommandException, TargetHubBusyException } from '../hardware/domain';
 
@@ -18,6 +18,7 @@ const linkIsLost: ReadonlySet<TargetGatewayStatus> = new Set([
 export function targetErrorText(error: unknown): string {
   if (error instanceof TargetHubBusyException) return lineIsBusy;
   if (error instanceof TargetFleetException) return error.status === 'busy' ? lineIsBusy : notConfirmed;
+  if (error instanceof TimeoutError) return 'Target Hub не отвечает.';
   if (!(error instanceof TargetCommandException)) return messageOf(error);
   const { gatewayStatus, targetStatus } = error;
   if (targetStatus === targetIsBusy) return 'Мишень занята. Дождитесь завершения движения.';

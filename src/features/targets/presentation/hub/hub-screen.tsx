@@ -11,7 +11,6 @@ import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactElement, useEffect } from 'react';
-import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { usePacedNotifier } from '@/core/state';
 import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
@@ -187,7 +186,7 @@ function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
       }
     >
       <AlertTitle>Ошибка связи</AlertTitle>
-      {messageOf(lastError)}
+      {targetErrorText(lastError)}
     </Alert>
   );
 }

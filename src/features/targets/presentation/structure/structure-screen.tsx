@@ -24,6 +24,7 @@ import { askTemplate } from './template-dialog';
 
 /** What the connected hub can show by itself, and whether it does. */
 export interface HubDemo {
+  readonly isConnected: boolean;
   readonly sequentialDemoSupported: boolean;
   readonly randomRangeSupported: boolean;
   readonly timingSupported: boolean;
@@ -237,9 +238,7 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       isRunning={demo.demoRunning}
       isBusy={demo.demoBusy}
       isStopping={demo.demoStopping}
-      statusText={
-        demo.sequentialDemoSupported ? demo.demoStatusText : 'Обновите прошивку Target Hub для автономного демо'
-      }
+      statusText={demoStatusOf(demo)}
       error={demo.demoError}
       mayStart={canSendCommands && hasOutbox && !isBusy && demo.sequentialDemoSupported}
       mayStop={canSendCommands}
@@ -250,4 +249,9 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       onRandomRange={() => void run(demo.onStartDemo({ ...defaultTargetDemoSettings, mode: 'randomRange' }))}
     />
   );
+}
+
+function demoStatusOf({ isConnected, sequentialDemoSupported, demoStatusText }: HubDemo): string | undefined {
+  if (!isConnected) return 'Нет связи с Target Hub';
+  return sequentialDemoSupported ? demoStatusText : 'Обновите прошивку Target Hub для автономного демо';
 }

@@ -1,4 +1,5 @@
 import { logFailure } from '@/core/log';
+import { operatorText } from '@/core/ui';
 import { TargetHubException, type TargetNode, type TargetPlacement } from '../../../hardware/domain';
 import type { TargetDetails } from '../target-details';
 
@@ -78,7 +79,8 @@ export class TargetRelocation {
         await this.bindHardware(binding);
       } catch (error) {
         logFailure('tell the server where a target hangs', error);
-        throw new TargetHubException(failure);
+        // A place that the server does not have is no matter of the network.
+        throw new TargetHubException(`${failure} ${operatorText(error, '')}`.trim());
       }
     };
     await this.details.target.perform(send, { configure: true, retrySafe: true });
