@@ -8,7 +8,7 @@ import IconButton from '@mui/material/IconButton';
 import LinearProgress from '@mui/material/LinearProgress';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { Fragment, type MouseEvent, useEffect, useRef } from 'react';
+import { Fragment, type MouseEvent, memo, useEffect, useRef } from 'react';
 import { colours, fonts, surfaces } from '@/core/theme/app-theme';
 import { DeviceArtwork, litBars, SignalBars } from './device-artwork';
 
@@ -39,8 +39,20 @@ export interface TargetDeviceCardProps {
   readonly onOpenFirmware: (() => void) | undefined;
 }
 
-/** One device on the hub's line, or the hub itself. A tap opens it, a double tap on its drawing its firmware. */
-export function TargetDeviceCard(props: TargetDeviceCardProps) {
+/**
+ * One device on the hub's line, or the hub itself. A tap opens it, a double tap on its drawing its firmware. While many
+ * targets move only the cards that look different are drawn.
+ */
+export const TargetDeviceCard = memo(DeviceCard, looksTheSame);
+
+/** What a tap does asks the hub anew: of the functions only matters whether they are there. */
+function looksTheSame(before: TargetDeviceCardProps, now: TargetDeviceCardProps): boolean {
+  const keys = Object.keys({ ...before, ...now }) as (keyof TargetDeviceCardProps)[];
+  const isFunction = (value: unknown) => typeof value === 'function';
+  return keys.every((key) => Object.is(before[key], now[key]) || (isFunction(before[key]) && isFunction(now[key])));
+}
+
+function DeviceCard(props: TargetDeviceCardProps) {
   const { testId, title, update, firmwareNote, onUpdate } = props;
   return (
     <Box data-testid={testId} sx={{ ...card, ...(update && updating) }}>

@@ -3,7 +3,7 @@ import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { useMemo } from 'react';
+import { memo, useMemo } from 'react';
 import { colours } from '@/core/theme/app-theme';
 import type { RangeTarget, TargetCabinet, TargetLayout, TargetShelf } from '@/features/range/domain';
 import type { TargetLighting } from '@/platform/hub-wire';
@@ -175,7 +175,15 @@ interface PositionProps {
   readonly onTarget: OnTarget;
 }
 
-function Position({ place, target, binding, onTarget }: PositionProps) {
+/** While many targets move only those are drawn that look different. */
+const Position = memo(DrawnPosition, (before, now) => {
+  const { binding, target, place } = now;
+  const isSamePlace = before.place.cabinet === place.cabinet && before.place.shelf === place.shelf;
+  const isSameBoard = before.binding.localControlTarget === binding.localControlTarget;
+  return before.target === target && isSamePlace && isSameBoard && before.binding.state === binding.state;
+});
+
+function DrawnPosition({ place, target, binding, onTarget }: PositionProps) {
   const state = positionState(binding);
   const { node, isOnline, isMoving, hasFault, lighting } = state;
   const quiet = lighting ? 'rgba(255, 255, 255, 0.12)' : 'rgba(255, 255, 255, 0.24)';
