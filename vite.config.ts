@@ -20,6 +20,8 @@ export default defineConfig(({ command }) => ({
   // Two servers that share one cache make each other's pages fail.
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
   worker: { format: 'es' },
+  // What reads the session is one small script, so that it can begin before the screens are here.
+  build: { rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } } },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   define: {
     // Also with React as in a release.

@@ -166,7 +166,7 @@ test('a tablet that was restarted without the internet sells a game, which the s
 });
 
 test('a new version is loaded beside the open console and used from the next start on', async ({ tablet }) => {
-  const script = (page: Page) => page.locator('script[type=module]').getAttribute('src');
+  const script = (page: Page) => page.locator('script[type=module]').last().getAttribute('src');
   await tablet.publish('1');
   const first = await tablet.startConsole();
   await whole(first);

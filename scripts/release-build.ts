@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import type { Plugin } from 'vite';
+import type { HtmlTagDescriptor, Plugin, Rollup } from 'vite';
 
 const serviceWorker = new URL('../src/platform/web/service-worker.js', import.meta.url);
 
@@ -14,17 +14,43 @@ export function releaseBuild(environment: NodeJS.ProcessEnv): Plugin {
       serverOrigins(environment);
       requireBootWord(environment.KELO_TARGET_BOOT_WORD);
     },
-    transformIndexHtml: () => [
+    transformIndexHtml: (page, { bundle = {} }) => [
       {
         tag: 'meta',
         injectTo: 'head-prepend',
         attrs: { 'http-equiv': 'Content-Security-Policy', content: securityPolicy(serverOrigins(environment)) },
       },
+      ...firstScreens(bundle)
+        .filter((file) => !page.includes(file))
+        .map(preload),
     ],
     writeBundle: ({ dir }) => {
       if (dir) writeFileSync(join(dir, 'service-worker.js'), withFiles(digests(dir)));
     },
   };
+}
+
+type Output = Rollup.OutputBundle;
+
+/** What the first script asks for at once: the window, and what that needs. */
+function firstScreens(bundle: Output): string[] {
+  const files = new Set<string>();
+  const add = (fileName: string) => {
+    const chunk = bundle[fileName];
+    if (chunk?.type !== 'chunk' || files.has(fileName)) return;
+    files.add(fileName);
+    for (const style of chunk.viteMetadata?.importedCss ?? []) files.add(style);
+    for (const needed of chunk.imports) add(needed);
+  };
+  const window = Object.values(bundle).find(({ name }) => name === 'window');
+  if (!window) throw new Error('The build has no chunk with the window of the console.');
+  add(window.fileName);
+  return [...files];
+}
+
+function preload(file: string): HtmlTagDescriptor {
+  const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
+  return { tag: 'link', injectTo: 'head', attrs: { ...kind, crossorigin: true, href: `/${file}` } };
 }
 
 function serverOrigins(environment: NodeJS.ProcessEnv): string[] {

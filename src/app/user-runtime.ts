@@ -92,6 +92,8 @@ export class UserRuntime extends ChangeNotifier {
     updateOffers.askWhen(() => this.hasTimeForQuestions);
     this.listen(updateOffers.consider);
     this.workspace.listen(() => this.followWorkspace());
+    // Every location needs it, whichever it will be.
+    unawaited(this.offline.open(), 'open the offline games');
     unawaited(this.workspace.initialize(), 'load the workspace');
   }
 

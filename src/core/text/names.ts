@@ -5,10 +5,12 @@ export function personName(first?: string | null, last?: string | null): string 
     .join(' ');
 }
 
-const graphemes = new Intl.Segmenter('ru', { granularity: 'grapheme' });
+/** Made with the first name: that takes longer than many a screen. */
+let graphemes: Intl.Segmenter | undefined;
 
 /** The first character as a person sees it, in upper case. */
 export function initial(text: string): string {
+  graphemes ??= new Intl.Segmenter('ru', { granularity: 'grapheme' });
   const [first] = graphemes.segment(text.trim());
   return first?.segment.toUpperCase() ?? '';
 }

@@ -24,9 +24,14 @@ export class WebSecureStore implements SecureValueStore {
 
   read(key: string): Promise<string | undefined> {
     return this.queue.run(async () => {
-      const valueKey = await this.storedKey();
-      const value = valueKey && (await this.database.transact('readonly', (store) => store('values').get(key)));
-      return value && this.orBeginAnew(decrypt(valueKey, key, value));
+      let master: IDBRequest<StoredKey | undefined> | undefined;
+      const value: StoredValue | undefined = await this.database.transact('readonly', (store) => {
+        master = store('keys').get(keyName);
+        return store('values').get(key);
+      });
+      const wrapped = master?.result;
+      if (!value || !wrapped) return undefined;
+      return this.orBeginAnew(unwrap(wrapped).then((valueKey) => decrypt(valueKey, key, value)));
     });
   }
 

@@ -5,7 +5,10 @@
 const ownCache = `console-${version}`;
 
 // Nothing is taken over before every file is here. An open console goes on with its own version until it is closed.
-addEventListener('install', (event) => event.waitUntil(keepEverything()));
+addEventListener('install', (event) => {
+  event.waitUntil(keepEverything());
+  event.waitUntil(readWithoutWorker(event));
+});
 addEventListener('activate', (event) => event.waitUntil(takeOver()));
 addEventListener('fetch', (event) => {
   const path = keptPath(event.request);
@@ -22,14 +25,27 @@ async function keepEverything() {
   }
 }
 
+/** A start need not wait for this worker: the browser itself finds every file where it is kept. */
+async function readWithoutWorker(event) {
+  const condition = { or: Object.keys(files).map((pathname) => ({ urlPattern: { pathname, search: '' } })) };
+  await event.addRoutes?.({ condition, source: { cacheName: ownCache } });
+}
+
 /** The file as it was built: from the last version when it has not changed, else from the server. */
 async function whole(path) {
   const known = await caches.match(path);
-  if (known && (await digest(known)) === files[path]) return known;
+  if (known && (await digest(known)) === files[path]) return contentOf(known);
   const loaded = await fetch(path, { cache: 'reload' });
   if (!loaded.ok || (await digest(loaded)) !== files[path]) throw new Error(`${path} is not of version ${version}.`);
-  // A browser refuses to open a page from an answer that was redirected.
-  return new Response(await loaded.blob(), { headers: loaded.headers });
+  return contentOf(loaded);
+}
+
+/**
+ * Without the host's headers: by "vary" the browser would not find the file again, and it refuses to open a page from an
+ * answer that was redirected.
+ */
+async function contentOf(answer) {
+  return new Response(await answer.blob());
 }
 
 async function digest(response) {

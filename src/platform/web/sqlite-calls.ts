@@ -2,6 +2,7 @@ import type { SqlOutcome, SqlStatement } from '@/platform/sqlite/connection';
 
 /** What the page asks of the worker that holds the database files. */
 export interface SqliteCalls {
+  load(): Promise<void>;
   exists(file: string): Promise<boolean>;
   open(file: string): Promise<void>;
   execute(file: string, statement: SqlStatement): Promise<SqlOutcome>;

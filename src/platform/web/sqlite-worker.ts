@@ -19,7 +19,16 @@ const durable = `
   PRAGMA foreign_keys = ON;`;
 
 const databases = new Map<string, Database>();
+let loading: Promise<Sqlite3Static> | undefined;
 let starting: Promise<Engine> | undefined;
+
+function load(): Promise<Sqlite3Static> {
+  loading ??= startEngine().catch((error) => {
+    loading = undefined;
+    throw error;
+  });
+  return loading;
+}
 
 function engine(): Promise<Engine> {
   starting ??= start().catch((error) => {
@@ -30,7 +39,7 @@ function engine(): Promise<Engine> {
 }
 
 async function start(): Promise<Engine> {
-  const sqlite = await startEngine();
+  const sqlite = await load();
   return { sqlite, pool: await installPool(sqlite) };
 }
 
@@ -79,6 +88,11 @@ function openDatabase(pool: SAHPoolUtil, file: string): Database {
 }
 
 const calls: SqliteCalls = {
+  // The files themselves stay free for a window whose person works with them.
+  async load() {
+    await load();
+  },
+
   async exists(file) {
     const { pool } = await engine();
     return pool.getFileNames().includes(pathOf(file));

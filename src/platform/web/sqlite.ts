@@ -61,6 +61,11 @@ function connectionTo(file: string): SqlConnection {
   return { execute: (statement) => worker.call('execute', file, statement), close: () => worker.call('close', file) };
 }
 
+/** The first database opens sooner when the engine is loaded already. */
+export async function loadDatabaseEngine(): Promise<void> {
+  await worker.call('load');
+}
+
 export const webSqlite: SqliteFactory = {
   async exists(file) {
     checkFileName(file);

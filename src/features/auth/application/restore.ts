@@ -9,7 +9,10 @@ export async function restore(context: SessionContext): Promise<void> {
   context.notify();
   try {
     const session = await withoutDeletedAccounts(context, await context.store.load());
-    if (!session) return await context.clear();
+    if (!session) {
+      context.forget();
+      return;
+    }
     context.serverClock.restore(session.serverClockSnapshot);
     context.session = session;
     context.state = 'signedInOffline';

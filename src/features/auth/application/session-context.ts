@@ -76,13 +76,19 @@ export class SessionContext {
     return life;
   }
 
-  /** Ends the session here and in the store. */
-  async clear(): Promise<void> {
+  /** Nobody is signed in here. */
+  forget(): EpochMark {
     const life = this.nextLife();
     this.session = undefined;
     this.serverClock.reset();
     this.state = 'signedOut';
     this.notify();
+    return life;
+  }
+
+  /** Ends the session here and in the store. */
+  async clear(): Promise<void> {
+    const life = this.forget();
     try {
       await this.storage.run(async () => {
         if (life.live) await this.store.clear().catch(() => this.store.clear());

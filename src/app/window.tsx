@@ -1,6 +1,11 @@
+import '@fontsource/martian-mono/700.css';
+import '@fontsource/martian-mono/800.css';
+import '@fontsource/pt-mono/400.css';
 import CssBaseline from '@mui/material/CssBaseline';
 import { ThemeProvider } from '@mui/material/styles';
-import { lazy, Suspense, useLayoutEffect } from 'react';
+import { lazy, StrictMode, Suspense, useLayoutEffect } from 'react';
+import { createRoot } from 'react-dom/client';
+import { registerBundledFontLicenses } from '@/core/licenses';
 import { useNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays, PlatformContext, TextScale, UnderOverlays, useBackGesture } from '@/core/ui';
@@ -10,10 +15,18 @@ import type { ApplicationRuntime } from './application-runtime';
 import { type PresentScreen, presentScreen } from './present-screen';
 import { RangeSplash } from './range-splash';
 
-export const loadWorkScreens = () => import('./work-screen');
-const WorkScreen = lazy(loadWorkScreens);
+const WorkScreen = lazy(() => import('./work-screen'));
 
-export function KeloApp({ application }: { application: ApplicationRuntime }) {
+export function showConsole(application: ApplicationRuntime): void {
+  registerBundledFontLicenses(async (path) => (await fetch(path)).text());
+  createRoot(document.getElementById('root') as HTMLElement).render(
+    <StrictMode>
+      <KeloApp application={application} />
+    </StrictMode>,
+  );
+}
+
+function KeloApp({ application }: { application: ApplicationRuntime }) {
   return (
     <ThemeProvider theme={AppTheme.dark}>
       <CssBaseline />
