@@ -16,7 +16,7 @@ interface ClockSources {
   readonly played: PlayedGame;
   readonly clock: Pick<Clock, 'monotonicUs'>;
   readonly now: () => Instant;
-  /** Several times a second while a game is on the screen. */
+  /** Several times a second while the game runs. Its time goes on without a notice: who shows it looks by himself. */
   readonly tick: () => void;
 }
 
@@ -42,7 +42,7 @@ export class GameClock {
     return this.timer?.remainingMilliseconds(this.limitMs);
   }
 
-  /** The screens follow the game's time, and its limits are watched. */
+  /** The game's limits are watched. */
   start(): void {
     this.stop();
     if (this.closed) return;

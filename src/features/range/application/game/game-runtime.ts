@@ -69,7 +69,6 @@ export class GameRuntime {
     const changed = () => audience.notify();
     const now = () => this.now();
     const tick = () => {
-      changed();
       this.remainders.keepPlayed();
       background.checkLimits();
     };

@@ -2,10 +2,12 @@ import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { clockUp } from '@/core/text';
 import { colours } from '@/core/theme/app-theme';
+import { useTick } from '@/core/ui';
 import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
 
 /** The seconds until the game begins, then its clock. */
 export function ClockCard({ orchestrator }: { orchestrator: RangeGameOrchestrator }) {
+  useTick(200);
   const isCountdown = orchestrator.phase === 'countdown';
   const hasTimeLimit = orchestrator.activeGame?.game.timeLimitMs !== undefined;
   const text = isCountdown
