@@ -15,7 +15,7 @@ import { dayText } from '@/core/text';
 import { rangeTimeZoneLocation } from '@/core/time/zones';
 import { Sheet } from '@/core/ui';
 import type { TargetFirmwareRelease } from '../../hardware/domain';
-import { hasNewerFirmware } from '../hub/hub-state';
+import { hasNewerFirmware, isSameVersion } from '../hub/hub-state';
 import type { OpenedDevice } from './opened-device';
 
 interface TargetFirmwareSheetProps {
@@ -31,6 +31,7 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
   const hub = usePacedNotifier(device.hub);
   const { address, installedVersion, isSame } = device;
   const releases = device.releases.filter(({ version }) => !onlyUpdates || hasNewerFirmware(installedVersion, version));
+  const deviceId = address === undefined ? 'hub' : `target-${address}`;
   const name = address === undefined ? 'блока управления' : `мишени №${address}`;
   const title = onlyUpdates ? `Обновление ${name}` : `Все прошивки ${name}`;
   return (
@@ -43,7 +44,7 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
         <Stack spacing={1}>
           <Progress device={device} />
           <Button
-            data-testid="target-firmware-file"
+            data-testid={`${deviceId}-firmware-file`}
             startIcon={<FileIcon />}
             disabled={!device.mayInstall || hub.phase !== 'ready'}
             onClick={onChooseFile}
@@ -75,8 +76,9 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
         {releases.map((release) => (
           <ReleaseRow
             key={release.version}
+            testId={`${deviceId}-release-${release.version}`}
             release={release}
-            isInstalled={release.version === installedVersion}
+            isInstalled={isSameVersion(release.version, installedVersion)}
             onInstall={
               device.mayInstall && hub.canInstallFirmwareRelease(release, address)
                 ? () => onInstall(release)
@@ -141,16 +143,17 @@ function Progress({ device }: { device: OpenedDevice }) {
 }
 
 interface ReleaseRowProps {
+  readonly testId: string;
   readonly release: TargetFirmwareRelease;
   readonly isInstalled: boolean;
   readonly onInstall: (() => void) | undefined;
 }
 
-function ReleaseRow({ release, isInstalled, onInstall }: ReleaseRowProps) {
+function ReleaseRow({ testId, release, isInstalled, onInstall }: ReleaseRowProps) {
   const { version, description, sizeBytes, publishedAt } = release;
   const size = `${Math.round(sizeBytes / 1024)} КБ`;
   return (
-    <Box data-testid={`target-firmware-${version}`}>
+    <Box data-testid={testId}>
       <Typography sx={{ fontWeight: 700 }}>{`Версия ${version}${isInstalled ? ' · установлена' : ''}`}</Typography>
       <Typography variant="body2" sx={{ whiteSpace: 'pre-line', my: 0.5 }}>
         {description.trim() || 'Описание изменений не опубликовано.'}

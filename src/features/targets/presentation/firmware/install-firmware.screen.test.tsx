@@ -29,7 +29,7 @@ async function choose(file: Uint8Array, address?: number, meanwhile = () => {}):
     return file;
   });
   void showTargetFirmwareSheet({ hub, access, files: { pick }, address });
-  const button = page.getByTestId('target-firmware-file');
+  const button = page.getByTestId(`${address ? `target-${address}` : 'hub'}-firmware-file`);
   await button.click();
   await expect.element(button).not.toBeInTheDocument();
 }

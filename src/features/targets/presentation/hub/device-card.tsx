@@ -169,7 +169,10 @@ function Drawing({ kind, title, raised, isOnline, onManage, onOpenFirmware }: Ta
       >
         <DeviceArtwork kind={kind} raised={raised} isOnline={isOnline} />
         {kind === 'target' && !isOnline && (
-          <LinkOffIcon sx={{ position: 'absolute', top: 0, right: 0, fontSize: 22, color: 'error.main' }} />
+          <LinkOffIcon
+            data-testid="target-artwork-offline-badge"
+            sx={{ position: 'absolute', top: 0, right: 0, fontSize: 22, color: 'error.main' }}
+          />
         )}
       </ButtonBase>
     </Tooltip>

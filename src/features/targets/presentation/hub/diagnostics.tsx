@@ -4,7 +4,7 @@ import AccordionDetails from '@mui/material/AccordionDetails';
 import AccordionSummary from '@mui/material/AccordionSummary';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
-import { useNotifier } from '@/core/state';
+import { usePacedNotifier } from '@/core/state';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { bootIdHex, type ShotTargetMatch } from '../../hardware/domain';
 
@@ -36,7 +36,7 @@ export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
 }
 
 function ShotCorrelation({ hub }: { hub: TargetHub }) {
-  useNotifier(hub.correlationNews);
+  usePacedNotifier(hub.correlationNews);
   const { shotCorrelation, transitions, discardedJournalCount } = hub;
   const { matches, unmatchedShots, unmatchedTransitions, uncertainShots, uncertainTransitions } = shotCorrelation;
   const shotCount = matches.length + unmatchedShots.length + uncertainShots.length;

@@ -146,15 +146,15 @@ it('a target is brought to its newest firmware at once, to an older one after a 
   expect(installed()).toEqual(['1.5.0']);
 
   await openFirmware();
-  await at('target-firmware-1.3.0').getByRole('button').click();
+  await at('target-1-release-1.3.0').getByRole('button').click();
   await button('Установить').click();
   await expect.poll(installed).toEqual(['1.5.0', '1.3.0']);
 
   await openFirmware();
-  await expect.element(at('target-firmware-1.5.0').getByRole('button')).toBeEnabled();
+  await expect.element(at('target-1-release-1.5.0').getByRole('button')).toBeEnabled();
   hub.showTargets([targetNode({ uid: 'AB'.repeat(12) })]);
-  await expect.element(at('target-firmware-1.5.0')).not.toBeInTheDocument();
-  await expect.element(at('target-firmware-file')).toBeDisabled();
+  await expect.element(at('target-1-release-1.5.0')).not.toBeInTheDocument();
+  await expect.element(at('target-1-firmware-file')).toBeDisabled();
 });
 
 it('new firmware is offered once, installed on all after a yes, and a failure stays to be read', async () => {

@@ -37,6 +37,11 @@ export function hasNewerFirmware(installed: string | undefined, offered: string 
   return present !== undefined && next !== undefined && next.compareTo(present) > 0;
 }
 
+export function isSameVersion(a: string, b: string | undefined): boolean {
+  const [one, other] = [a, b].map((text) => TargetCatalogVersion.tryParse(text ?? ''));
+  return one !== undefined && other !== undefined && one.compareTo(other) === 0;
+}
+
 export function targetTitle({ placement }: TargetNode): string {
   if (!placement) return 'Мишень · не назначена';
   return `Мишень №${placement.cabinet}-${placement.shelf}-${placement.position}`;
