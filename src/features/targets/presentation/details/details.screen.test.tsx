@@ -132,6 +132,12 @@ it('a series of test cycles is started with a number that the target can count',
   await button('1000').click();
   await at('target-1-cycle-start').click();
   await expect.poll(() => hub.runTargetCycles.mock.calls).toEqual([[1, 1000]]);
+
+  await at('target-1-cycle').click();
+  hub.show({ busyTargetAddress: 2 });
+  await at('target-1-cycle-start').click();
+  await expect.element(at('target-operation-error')).toHaveTextContent('Линия RS-485 занята. Команда не выполнена');
+  expect(hub.runTargetCycles).toHaveBeenCalledTimes(1);
 });
 
 it('the calibration of the drive stays on the screen until its stop is accepted', async () => {

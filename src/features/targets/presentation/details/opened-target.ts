@@ -2,7 +2,12 @@ import { logLine } from '@/core/log';
 import { Broadcast, ChangeNotifier, Pace, type Watchable } from '@/core/state';
 import { targetCommands } from '@/platform/hub-wire';
 import type { TargetHub } from '../../hardware/application/target-hub';
-import { TargetCommandException, TargetHubException, type TargetNode } from '../../hardware/domain';
+import {
+  TargetCommandException,
+  TargetHubBusyException,
+  TargetHubException,
+  type TargetNode,
+} from '../../hardware/domain';
 import { targetErrorText } from '../target-error-text';
 
 /** `recovering`: the link or the list of targets is being built anew, the same target may come back. */
@@ -166,7 +171,14 @@ export class OpenedTarget extends ChangeNotifier {
    * sheet shows every failure. Nothing is ever repeated by itself.
    */
   async perform(work: () => Promise<void>, options: OperationOptions = {}): Promise<boolean> {
-    if (this.isBusy || !this.mayRun({ configure: options.configure ?? false })) return false;
+    if (this.isBusy) return false;
+    const { configure = false } = options;
+    if (!this.mayRun({ configure })) {
+      // Somebody took the line since the button was drawn. What else may be in the way is shown anyway.
+      const hasRight = configure ? this.access.canConfigureNow() : this.access.canControlNow();
+      if (this.isOnline && hasRight) this.showError({ text: targetErrorText(new TargetHubBusyException()) });
+      return false;
+    }
     const { session } = this.hub;
     this.operationRuns = true;
     this.showError(undefined);
