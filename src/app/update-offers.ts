@@ -11,6 +11,8 @@ export interface UpdateQuestion {
   tellFailure(): void;
 }
 
+type UpdateNeeds = Pick<Platform, 'http' | 'info' | 'links' | 'clock' | 'network' | 'lifecycle'>;
+
 /** Offers each newer build of the console once in a run, and never to somebody who has a game to watch. */
 export class UpdateOffers {
   readonly updates: RangeAppUpdateController;
@@ -20,7 +22,7 @@ export class UpdateOffers {
   private isAsking = false;
   private mayDisturb = () => false;
 
-  constructor(platform: Platform, question: UpdateQuestion) {
+  constructor(platform: UpdateNeeds, question: UpdateQuestion) {
     const updates = new RangeAppUpdateController(platform, __UPDATE_ORIGIN__);
     const check = (force: boolean) => unawaited(updates.check({ force }), 'check for updates');
     this.updates = updates;

@@ -66,12 +66,17 @@ it('a suspension whose answer is lost can be taken back at once', async () => {
   await expect.element(screen.getByTestId('member-status-mem_operator')).toHaveTextContent('Активен');
 });
 
-it('a board goes to maintenance once and comes back once though the answers are lost', async () => {
+async function technicianAtWork() {
   const tablet = await ScreenTablet.signedIn('tech');
   const { session, platform } = tablet;
   const scope = new RangeLocationScope({ organizationId: 'org_demo', locationId: 'loc_arena' });
   const operations = new RangeOperationsController({ ...platform, session, scope });
   await operations.refresh();
+  return { tablet, session, operations };
+}
+
+it('a board goes to maintenance once and comes back once though the answers are lost', async () => {
+  const { tablet, session, operations } = await technicianAtWork();
   const screen = await tablet.show(<RangeMaintenanceScreen operations={operations} />);
   const board = screen.getByTestId('maintenance-device-dev_1');
   const works = async () => {
@@ -102,11 +107,7 @@ it('a board goes to maintenance once and comes back once though the answers are 
 });
 
 it('the works of the boards appear by themselves when the server is back', async () => {
-  const tablet = await ScreenTablet.signedIn('tech');
-  const { session, platform } = tablet;
-  const scope = new RangeLocationScope({ organizationId: 'org_demo', locationId: 'loc_arena' });
-  const operations = new RangeOperationsController({ ...platform, session, scope });
-  await operations.refresh();
+  const { tablet, session, operations } = await technicianAtWork();
   await tablet.play({ outage: true });
   const screen = await tablet.show(<RangeMaintenanceScreen operations={operations} />);
   const board = screen.getByTestId('maintenance-device-dev_1');
