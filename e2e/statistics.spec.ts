@@ -55,11 +55,14 @@ function firstDay(monthsAgo: number): Date {
   return new Date(Date.UTC(moscow.getUTCFullYear(), moscow.getUTCMonth() - monthsAgo, 1, -3));
 }
 
-/** Names what the page asks the range server for. */
+/** Names what the page asks the range server for: "game.list 100" is a page of 100 games, as only the statistics read. */
 function followRequests(page: Page): string[] {
-  const actions: string[] = [];
-  page.on('request', (request) => actions.push(new URL(request.url()).searchParams.get('action') ?? ''));
-  return actions;
+  const asked: string[] = [];
+  page.on('request', (request) => {
+    const { searchParams } = new URL(request.url());
+    asked.push([searchParams.get('action'), searchParams.get('limit')].filter(Boolean).join(' '));
+  });
+  return asked;
 }
 
 /** Scrolls through all of the list and gives the most rows that stood there at one time. */
@@ -104,16 +107,16 @@ test('a month of 200 games a day opens at once when leafed to, and only what is 
       },
       { timeout: 90_000 },
     )
-    .not.toContain('game.list');
+    .not.toContain('game.list 100');
 
   asked.length = 0;
   await page.getByTestId('statistics-calendar-previous').click();
   await expect.poll(async () => Number(await count.textContent())).toBeGreaterThan(5500);
-  expect(asked).not.toContain('game.list');
+  expect(asked).not.toContain('game.list 100');
 
   asked.length = 0;
   expect(await scrollThrough(page)).toBeLessThan(100);
   await expect(page.getByTestId(/^statistics-game-row-/).last()).toContainText(/\d+ мин \d\d сек/);
-  expect(asked).not.toContain('game.list');
-  expect(asked.filter((action) => action === 'stats.shots').length).toBeLessThan(200);
+  expect(asked).not.toContain('game.list 100');
+  expect(asked.filter((action) => action === 'stats.shots 500').length).toBeLessThan(200);
 });

@@ -7,7 +7,7 @@ import {
   type StatisticsOverlay,
 } from '@/features/range/domain';
 import type { RangeStatisticsGame } from './game';
-import { byShotTime, type RangeShotStatistic, shotOfEvent } from './shot';
+import { byShotTime, filledText, type RangeShotStatistic, shotOfEvent } from './shot';
 import { accuracyOf, isAdjusted, type RangeStatisticsSummary } from './summary';
 
 type Recovery = RangeLocalGameStatisticsRecovery | undefined;
@@ -120,7 +120,7 @@ export function shotsWithRecovery(
   for (const event of recovery.shotEvents) {
     if (shots.has(event.clientEventId)) continue;
     id -= 1;
-    const serialNumber = event.payload.source_device_identity ? undefined : event.deviceId;
+    const serialNumber = filledText(event.payload.source_device_identity) ?? event.deviceId;
     shots.set(event.clientEventId, shotOfEvent(event, { id, gameId, serialNumber }));
   }
   return [...shots.values()].sort(byShotTime);

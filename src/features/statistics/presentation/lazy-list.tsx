@@ -1,9 +1,13 @@
 import { styled } from '@mui/material/styles';
 import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
+import { colours } from '@/core/theme/app-theme';
 
 /** Drawn beyond the edges of the screen, so that a finger does not outrun the list. */
 const reserve = 500;
 const gap = 10;
+/** In pixels a millisecond. What passes faster cannot be read, and to draw it would take more time than there is. */
+const readableSpeed = 8;
+const calmAfterMs = 100;
 
 interface LazyListProps<T> {
   readonly items: readonly T[];
@@ -48,27 +52,38 @@ export function LazyList<T>({ items, lineHeight, leastWidth, keyOf, draw }: Lazy
       };
       setPart((now) => (now.columns === next.columns && now.from === next.from && now.to === next.to ? now : next));
     };
+    let last = { top: 0, at: 0 };
+    let calm: ReturnType<typeof setTimeout> | undefined;
+    const follow = ({ timeStamp: at }: Event) => {
+      const top = scroller.scrollTop;
+      const isReadable = Math.abs(top - last.top) <= readableSpeed * (at - last.at);
+      last = { top, at };
+      clearTimeout(calm);
+      if (isReadable) look();
+      else calm = setTimeout(look, calmAfterMs);
+    };
     const sizes = new ResizeObserver(look);
     sizes.observe(list);
     sizes.observe(scroller);
-    scroller.addEventListener('scroll', look, { passive: true });
+    scroller.addEventListener('scroll', follow, { passive: true });
     return () => {
+      clearTimeout(calm);
       sizes.disconnect();
-      scroller.removeEventListener('scroll', look);
+      scroller.removeEventListener('scroll', follow);
     };
   }, [lineHeight, leastWidth]);
 
   const lineCount = Math.ceil(items.length / columns);
   const end = Math.min(to, lineCount);
   const start = Math.min(from, end);
-  const heightOf = (first: number, after: number) => {
+  const space = (first: number, after: number) => {
     let height = 0;
     for (let line = first; line < after; line += 1) height += heights.current[line] ?? lineHeight;
-    return height;
+    return <Space style={{ height, backgroundSize: `100% ${lineHeight}px` }} />;
   };
   return (
     <div ref={frame}>
-      <Space style={{ height: heightOf(0, start) }} />
+      {space(0, start)}
       {Array.from({ length: end - start }, (_, index) => start + index).map((line) => (
         <Line key={line} data-line={line} style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}>
           {items.slice(line * columns, (line + 1) * columns).map((item) => (
@@ -76,13 +91,19 @@ export function LazyList<T>({ items, lineHeight, leastWidth, keyOf, draw }: Lazy
           ))}
         </Line>
       ))}
-      <Space style={{ height: heightOf(end, lineCount) }} />
+      {space(end, lineCount)}
     </div>
   );
 }
 
-/** What is on screen stays where it is when lines above it turn out to be higher than was thought. */
-const Space = styled('div')({ overflowAnchor: 'none' });
+/**
+ * Stands for lines that are not drawn. What is on screen stays where it is when these turn out to be higher than was
+ * thought.
+ */
+const Space = styled('div')({
+  overflowAnchor: 'none',
+  background: `linear-gradient(${colours.card} calc(100% - ${gap}px), transparent 0)`,
+});
 
 /** Apart from the others, so that a new line is no reason to lay out or paint them again. */
 const Line = styled('div')({ contain: 'layout paint', display: 'grid', gap, paddingBottom: gap });

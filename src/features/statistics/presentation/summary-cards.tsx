@@ -132,7 +132,7 @@ function AddedLimits({ summary: { extraShotsGranted, extraTimeGrantedMs } }: { s
 function Accuracy({ summary }: { readonly summary: RangeStatisticsSummary }) {
   const { accuracyPercent } = summary;
   return (
-    <Card data-testid="statistics-accuracy-card" style={{ gridArea: 'accuracy' }}>
+    <Card data-testid="statistics-accuracy-card" style={{ gridArea: 'accuracy', alignContent: 'center' }}>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
         <IconTile>
           <GpsFixedIcon />
