@@ -49,6 +49,7 @@ it.each(seedsToPlay({ usual: 6 }))(
     const random = new SeedRandom(seed);
     const console = await ConsoleHub.open();
     const { controller, range } = console;
+    range.hub.radio.faults.answerDelayMs = random.between(0, 40);
     const log: string[] = [];
     const done: Promise<unknown>[] = [];
     for (let event = 0; event < 40; event += 1) {

@@ -192,7 +192,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   }
 
   refreshInventory(): Promise<void> {
-    return this.hub.inventory.refreshByOperator();
+    return this.hub.inventory.refreshWhenFree();
   }
 
   // --- Calibrations
@@ -403,7 +403,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     if (!this.session?.offers(hubCapabilities.fleet)) {
       throw new TargetHubException('Эта версия Target Hub не поддерживает журнал мишеней');
     }
-    await this.refreshInventory();
+    await this.hub.inventory.refreshWhenFree({ isUnasked: true });
   }
 
   get serverClockAvailable(): boolean {

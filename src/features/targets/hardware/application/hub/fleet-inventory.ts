@@ -33,6 +33,13 @@ export interface InventoryParts {
   readonly targetsKnown: () => void;
 }
 
+export interface RefreshOptions {
+  /** The hub looks for its targets anew. */
+  readonly rescan: boolean;
+  /** Nobody has asked for it: meanwhile the targets are shown, and may be moved, as before. */
+  readonly isUnasked?: boolean;
+}
+
 interface LoadOptions {
   /** The inventory has to be this one or a newer one. */
   readonly atLeast?: number;
@@ -52,6 +59,7 @@ export class FleetInventory {
   private readonly loads = new SerialQueue();
   private followTimer: ReturnType<typeof setTimeout> | undefined;
   private followFailures = 0;
+  private isUnasked = false;
 
   constructor(session: TargetHubSession, parts: InventoryParts) {
     this.session = session;
@@ -65,11 +73,11 @@ export class FleetInventory {
   }
 
   isVerified(address: number): boolean {
-    return this.scan?.isVerified(address) ?? false;
+    return this.isUnasked || (this.scan?.isVerified(address) ?? false);
   }
 
-  /** `rescan`: the hub looks for its targets anew. When it fails everything is as it was before. */
-  async refresh(options: { readonly rescan: boolean }): Promise<void> {
+  /** When it fails everything is as it was before. */
+  async refresh(options: RefreshOptions): Promise<void> {
     try {
       await this.loads.run(() => this.readAnew(options));
     } finally {
@@ -77,11 +85,12 @@ export class FleetInventory {
     }
   }
 
-  private async readAnew({ rescan }: { readonly rescan: boolean }): Promise<void> {
+  private async readAnew({ rescan, isUnasked = false }: RefreshOptions): Promise<void> {
     const { nodes, traffic, news } = this.parts;
     const before = { nodes: [...nodes.all], isComplete: nodes.isComplete, accepted: this.accepted };
     this.beginAnew({ forgetsJournal: rescan });
-    nodes.allOffline();
+    this.isUnasked = isUnasked;
+    if (!isUnasked) nodes.allOffline();
     this.parts.journalDoubtful();
     news.clearError();
     news.changed();
@@ -99,6 +108,8 @@ export class FleetInventory {
       // The hub knows better by now: it is asked again, unnoticed.
       this.pending ??= latest;
       throw error;
+    } finally {
+      this.isUnasked = false;
     }
   }
 

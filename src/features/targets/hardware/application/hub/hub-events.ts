@@ -77,10 +77,12 @@ export class HubEvents {
   }
 
   private hearStatus(payload: Uint8Array): void {
-    const { nodes } = this.hub;
+    const { nodes, inventory } = this.hub;
     const address = payload[0] ?? 0;
     const node = nodes.get(address);
-    if (!nodes.isComplete || payload.length !== 9 || !node?.online || !hasUid(node) || !node.status) return;
+    // While the others are still read, one that was read already may come to rest.
+    const isRead = nodes.isComplete || inventory.isVerified(address);
+    if (!isRead || payload.length !== 9 || !node?.online || !hasUid(node) || !node.status) return;
     nodes.heardStatus(address, TargetStatus.mergeCompact(node.status, payload));
   }
 

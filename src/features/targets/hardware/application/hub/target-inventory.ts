@@ -2,7 +2,7 @@ import { FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { hubCapabilities, type TargetInventoryRecord } from '@/platform/hub-wire';
 import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
-import { FleetInventory, type InventoryParts } from './fleet-inventory';
+import { FleetInventory, type InventoryParts, type RefreshOptions } from './fleet-inventory';
 import { logPrefix } from './hub-connection';
 import { RelayInventory } from './relay-inventory';
 import type { TargetReader } from './target-reader';
@@ -58,8 +58,8 @@ export class TargetInventory {
     journalDoubtful({ ofAll: true });
   }
 
-  /** The operator's wish. */
-  async refreshByOperator(): Promise<void> {
+  /** Wished for by the operator, or by nobody. */
+  async refreshWhenFree(options: Pick<RefreshOptions, 'isUnasked'> = {}): Promise<void> {
     const { connection, traffic } = this.parts;
     if (connection.phase !== 'ready') {
       throw new TargetHubException('Target Hub сейчас не готов к повторному опросу');
@@ -68,12 +68,12 @@ export class TargetInventory {
     if (traffic.isFirmwareAtWork) this.isRefreshDue = true;
     if (isTaken) throw new TargetHubBusyException('Другая операция уже выполняется');
     traffic.requireRadio();
-    await this.refresh();
+    await this.refresh(options);
   }
 
-  /** For an operation that has changed which targets there are, and where. What was garbled on the way is asked again. */
-  async refresh(): Promise<void> {
-    const look = async () => (this.fleet ?? this.relay)?.refresh({ rescan: true });
+  /** Also for an operation that has changed where targets hang. What was garbled on the way is asked again. */
+  async refresh(options: Pick<RefreshOptions, 'isUnasked'> = {}): Promise<void> {
+    const look = async () => (this.fleet ?? this.relay)?.refresh({ rescan: true, ...options });
     try {
       await look();
     } catch (error) {
