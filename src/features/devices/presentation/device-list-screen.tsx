@@ -1,24 +1,17 @@
 import Box from '@mui/material/Box';
 import { type ReactNode, useCallback } from 'react';
 import { unawaited } from '@/core/log';
-import { useNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
-import {
-  ChooseBoardButton,
-  DeviceBindingAttentionCard,
-  EmptyDeviceList,
-  OfflineDeviceCacheBanner,
-} from './device-list/banners';
-import { resolutionsBySerial, resolutionsForAttention } from './device-list/bindings';
+import { ChooseBoardButton, EmptyDeviceList } from './device-list/banners';
+import { resolutionsBySerial } from './device-list/bindings';
 import type { ListActions } from './device-list/board-actions';
 import { cardState } from './device-list/card-state';
 import type { DeviceList, DeviceListInputs } from './device-list/device-list';
-import { hiddenNotices } from './device-list/hidden-notices';
 import { listedDevices } from './device-list/merge-devices';
+import { columns, Notices } from './device-list/notices';
 import { useDeviceList } from './device-list/use-device-list';
 import { useStillCards } from './device-list/use-still-cards';
-import { handleBindingResolution } from './lane-actions/binding-resolution';
 import { stopAllGames } from './stop-all/stop-all-games';
 import { StopAllGamesPanel } from './stop-all/stop-all-panel';
 import { stopAllState } from './stop-all/stop-all-state';
@@ -59,41 +52,6 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
 }
 
 const width = { width: '100%', maxWidth: 1400, mx: 'auto', px: 1 } as const;
-
-function Notices({ list }: { list: DeviceList }) {
-  const { fleet, operations } = list;
-  const hidden = useNotifier(hiddenNotices);
-  const resolutions = resolutionsForAttention(operations.pendingDeviceResolutions, fleet.devices).filter(
-    (resolution) => !hidden.has(resolution),
-  );
-  return (
-    <>
-      {(operations.isUsingCachedDevices || operations.state === 'offlineReady') && (
-        <OfflineDeviceCacheBanner cachedAt={operations.devicesCachedAt} />
-      )}
-      {resolutions.length > 0 && (
-        <Box sx={columns}>
-          {resolutions.map((resolution) => (
-            <DeviceBindingAttentionCard
-              key={resolution.serialNumber}
-              resolution={resolution}
-              canManageHandovers={operations.canManageDeviceHandovers}
-              isBusy={operations.isMutating}
-              onAction={() => unawaited(handleBindingResolution(list, resolution), 'resolve the binding of a board')}
-              onHide={() => hidden.add(resolution)}
-            />
-          ))}
-        </Box>
-      )}
-    </>
-  );
-}
-
-const columns = {
-  display: 'grid',
-  gap: 0.75,
-  gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 320px), 1fr))',
-} as const;
 
 /** A large tablet stands on the counter and is read from an arm's length: eight boards fill it. */
 const boardColumns = {

@@ -1,0 +1,58 @@
+import { ThemeProvider } from '@mui/material/styles';
+import { expect, it } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { ChangeNotifier } from '@/core/state';
+import { AppTheme } from '@/core/theme/app-theme';
+import {
+  RangeDeviceBindingResolution,
+  type RangeDeviceBindingState,
+  RangeDeviceReference,
+  RangeDeviceResolution,
+} from '@/features/range/domain';
+import type { DeviceList } from './device-list';
+import { Notices } from './notices';
+
+function heldElsewhere(serialNumber: string, state: RangeDeviceBindingState): RangeDeviceResolution {
+  return new RangeDeviceResolution({
+    reference: new RangeDeviceReference(serialNumber),
+    device: undefined,
+    binding: new RangeDeviceBindingResolution({
+      state,
+      canBind: false,
+      canMove: false,
+      autoBindAllowed: false,
+      currentLocation: undefined,
+    }),
+    suggestedDisplayName: undefined,
+  });
+}
+
+async function showNotices(pendingDeviceResolutions: readonly RangeDeviceResolution[]) {
+  const list = {
+    fleet: { devices: [] },
+    operations: Object.assign(new ChangeNotifier(), { state: 'ready', pendingDeviceResolutions }),
+  } as unknown as DeviceList;
+  return render(
+    <ThemeProvider theme={AppTheme.dark}>
+      <Notices list={list} />
+    </ThemeProvider>,
+  );
+}
+
+it('a notice of a board of others that was hidden comes again only with news of that board', async () => {
+  const notice = (serial: string) => page.getByTestId(`device-binding-attention-${serial}`);
+  const other = heldElsewhere('S2', 'handoverPending');
+  const screen = await showNotices([heldElsewhere('S1', 'boundOtherOrganization'), other]);
+  await notice('S1').getByRole('button', { name: 'Скрыть' }).click();
+  await expect.element(notice('S1')).not.toBeInTheDocument();
+  await expect.element(notice('S2')).toBeVisible();
+
+  // As when another location was open meanwhile.
+  await screen.unmount();
+  await showNotices([heldElsewhere('S1', 'boundOtherOrganization'), other]);
+  await expect.element(notice('S2')).toBeVisible();
+  await expect.element(notice('S1')).not.toBeInTheDocument();
+  await showNotices([heldElsewhere('S1', 'handoverPending')]);
+  await expect.element(notice('S1')).toBeVisible();
+});
