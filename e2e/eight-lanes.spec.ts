@@ -68,7 +68,7 @@ test('eight lanes play, and a tablet four times slower answers at once', async (
   for (let second = 0; second < 5; second += 1) seconds.push(await thread.workOf(() => page.waitForTimeout(1000)));
   const answers: number[] = [];
   for (const stop of stops) answers.push(await thread.workOf(() => tap(stop)));
-  // Whatever else the machine does can only add to them. Alone it measures about 800 and 50; other journeys run beside it.
-  expect(Math.min(...seconds)).toBeLessThan(1000);
-  expect(Math.min(...answers)).toBeLessThan(300);
+  // Whatever else the machine does adds to them: about 300 and 60 where four times as much runs as it has cores.
+  expect(Math.min(...seconds)).toBeLessThan(600);
+  expect(Math.min(...answers)).toBeLessThan(150);
 });
