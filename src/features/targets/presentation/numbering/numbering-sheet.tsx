@@ -17,6 +17,7 @@ import { openSheet, ProgressButton, Sheet, useOverlay } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetAutoNumberingPlan } from '../../hardware/domain';
 import type { BoundTarget } from '../details/placement/target-relocation';
+import { DialogStop } from '../details/settings/dialog-stop';
 import { ShelfNumbering } from './shelf-numbering';
 
 /** Gives the targets of the shelf with their new places, or nothing when nothing was written. */
@@ -86,9 +87,15 @@ function TargetAutoNumberingSheet({ numbering, onDone }: TargetAutoNumberingShee
               onClick={() => void numbering.start({ cabinet, shelf })}
             />
           )}
-          <Button color="inherit" disabled={work !== undefined} onClick={() => overlay?.close()}>
-            Отмена
-          </Button>
+          {work === 'preparing' ? (
+            <Stack direction="row">
+              <DialogStop onStop={() => numbering.stop()} />
+            </Stack>
+          ) : (
+            <Button color="inherit" disabled={work !== undefined} onClick={() => overlay?.close()}>
+              Отмена
+            </Button>
+          )}
         </Stack>
       }
     >

@@ -1,12 +1,14 @@
 import { unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import { instantFromMs } from '@/core/time/instant';
+import { targetCommands } from '@/platform/hub-wire';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import {
   type TargetAutoNumberingCapture,
   TargetAutoNumberingPlan,
   TargetHubBusyException,
   TargetHubException,
+  type TargetNode,
   type TargetStatus,
   targetAutoNumberingPlacements,
 } from '../../hardware/domain';
@@ -64,6 +66,18 @@ export class ShelfNumbering extends ChangeNotifier {
       this.plan = plan;
     });
     if (this.plan) this.startPolling();
+  }
+
+  /** While all of them rise: whatever moves stands still, and no other begins. False when one may still be moving. */
+  async stop(): Promise<boolean> {
+    const isMoving = ({ status }: TargetNode) => Number(status !== undefined && status.operation !== 'none');
+    const targets = this.hub.orderedTargets.filter(({ online }) => online);
+    const failures: unknown[] = [];
+    for (const { identity } of targets.toSorted((a, b) => isMoving(b) - isMoving(a))) {
+      await this.hub.runTargetCommand(identity.address, targetCommands.stop).catch((error) => failures.push(error));
+    }
+    if (failures.length > 0) this.showError(`Не удалось остановить мишени: ${targetErrorText(failures[0])}`);
+    return failures.length === 0;
   }
 
   /** Writes the places. Gives them when all of them are written. */

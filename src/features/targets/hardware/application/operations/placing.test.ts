@@ -63,6 +63,20 @@ it('numbers a whole shelf, or leaves it as it was', async () => {
   expect(controller.busyTargetAddress).toBeUndefined();
 });
 
+it('raises no more targets for a numbering once somebody has stopped one', async () => {
+  const { controller, range } = console;
+  for (const address of [1, 2, 3, 4, 5]) await outcome(controller.runTargetCommand(address, 17));
+  await vi.advanceTimersByTimeAsync(1000);
+  for (const hasBegun of [() => true, () => range.target(1).drive.busy]) {
+    const raising = outcome(controller.prepareTargetsForAutoNumbering([1, 2, 3, 4, 5]));
+    await console.until(hasBegun);
+    expect(await outcome(controller.runTargetCommand(1, 19))).toBeUndefined();
+    expect(await raising).toBe('Подъём мишеней остановлен.');
+  }
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([1, 5].map((address) => range.target(address).drive.raised)).toEqual([false, false]);
+});
+
 it('refuses a place where another target hangs', async () => {
   expect(await outcome(console.controller.setPlacement(1, at(1, 1, 2)))).toMatch(/уже заняты мишенью №2$/);
   expect(await outcome(console.controller.setPlacement(1, at(2, 1, 2)))).toBeUndefined();

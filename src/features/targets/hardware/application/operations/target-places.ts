@@ -97,20 +97,39 @@ export class TargetPlaces {
     this.requireHub();
     const addresses = [...new Set(wanted)];
     if (addresses.length === 0) throw new TargetHubException('Нет мишеней для нумерации');
+    const stops = () => addresses.reduce((all, address) => all + this.commands.stopsOf(address), 0);
+    const before = stops();
+    const goOn = () => {
+      if (stops() !== before) throw new TargetHubException('Подъём мишеней остановлен.');
+    };
+    try {
+      await this.raiseAll(addresses, goOn);
+    } catch (error) {
+      // Whatever failed, failed because somebody has stopped them.
+      goOn();
+      throw error;
+    }
+  }
+
+  /** `goOn` throws once somebody has stopped one of them. */
+  private async raiseAll(addresses: readonly number[], goOn: () => void): Promise<void> {
     for (const address of addresses) {
+      goOn();
       this.requireTarget(address);
       const { operation } = await this.faultless(address);
       if (operation !== 'none') throw new TargetHubException(`Мишень RS-485 №${address} занята операцией`);
     }
     for (const address of addresses) {
+      goOn();
       if (!this.hub.nodes.get(address)?.status?.raised) await this.commands.run(address, targetCommands.raise);
     }
-    await this.allRaised(new Set(addresses));
+    await this.allRaised(new Set(addresses), goOn);
   }
 
-  private async allRaised(pending: Set<number>): Promise<void> {
+  private async allRaised(pending: Set<number>, goOn: () => void): Promise<void> {
     const ask = async () => {
       for (const address of [...pending]) {
+        goOn();
         const { operation, raised } = await this.faultless(address);
         if (operation === 'none' && raised) pending.delete(address);
       }
