@@ -24,10 +24,10 @@ async function loadWork() {
   return beginWork;
 }
 
-/** The page shows the console's name until it is known who is signed in: another screen for a moment would only cost time. */
+/** Known is who is signed in before the window occupies the browser: what a signed-in person needs is on its way by then. */
 async function openWindow(): Promise<void> {
-  const sessionKnown = Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
-  const [{ showConsole }] = await Promise.all([import('@/app/window'), sessionKnown]);
+  await Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
+  const { showConsole } = await import('@/app/window');
   showConsole(application);
   if (!import.meta.env.DEV) keepOnTablet();
 }

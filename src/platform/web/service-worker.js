@@ -41,11 +41,12 @@ async function whole(path) {
 }
 
 /**
- * Without the host's headers: by "vary" the browser would not find the file again, and it refuses to open a page from an
- * answer that was redirected.
+ * Of an answer as it came the browser keeps the compiled code, too. But by most "vary" headers it would not find the file
+ * again, and it refuses to open a page from an answer that was redirected.
  */
 async function contentOf(answer) {
-  return new Response(await answer.blob());
+  const isFound = /^(accept-encoding)?$/i.test(answer.headers.get('vary') ?? '');
+  return isFound && !answer.redirected ? answer : new Response(await answer.blob());
 }
 
 async function digest(response) {
