@@ -20,14 +20,14 @@ unawaited(openWindow(), 'open the window');
 /** Everything behind the sign-in. */
 async function loadWork() {
   unawaited(loadDatabaseEngine(), 'load the database engine');
-  const [{ beginWork }] = await Promise.all([import('@/app/begin-work'), import('@/app/work-screen')]);
+  const [{ beginWork }] = await Promise.all([import('@/app/begin-work'), import('@/app/screens/work-screen')]);
   return beginWork;
 }
 
 /** Known is who is signed in before the window occupies the browser: what a signed-in person needs is on its way by then. */
 async function openWindow(): Promise<void> {
   await Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
-  const { showConsole } = await import('@/app/window');
+  const { showConsole } = await import('@/app/screens/window');
   showConsole(application);
   if (!import.meta.env.DEV) keepOnTablet();
 }

@@ -5,7 +5,7 @@ import { type RangeDeviceRecord, RangeDeviceUpdate } from '@/features/range/doma
 import { done } from '@/features/range/testing/game-tablet';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from './application-runtime';
-import { presentScreen } from './present-screen';
+import { presentScreen } from './screens/present-screen';
 import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;

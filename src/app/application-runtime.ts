@@ -4,10 +4,10 @@ import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import type { Platform } from '@/platform/ports';
-import type { BoardGuard } from './board-guard';
 import { offlineConfigurationError } from './offline-configuration';
 import type { BeginWork, RangeWork } from './range-work';
-import type { UserRuntime } from './user-runtime';
+import type { BoardGuard } from './user/board-guard';
+import type { UserRuntime } from './user/user-runtime';
 
 /** The sign-in comes first. While somebody types a password, the rest arrives. */
 const signInFirstMs = 500;

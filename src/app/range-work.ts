@@ -9,11 +9,11 @@ import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/act
 import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
 import { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
-import { BoardGuard } from './board-guard';
-import { PairingNotices, type ShowPairingNotice } from './pairing-notices';
 import type { RunScope } from './run-scope';
-import { UpdateOffers, type UpdateQuestion } from './update-offers';
-import { UserRuntime } from './user-runtime';
+import { BoardGuard } from './user/board-guard';
+import { PairingNotices, type ShowPairingNotice } from './user/pairing-notices';
+import { UpdateOffers, type UpdateQuestion } from './user/update-offers';
+import { UserRuntime } from './user/user-runtime';
 
 /** What reaches the operator whatever they are doing. */
 export interface WorkNotices {

@@ -5,8 +5,8 @@ import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
-import type { PairingNotices } from './pairing-notices';
-import type { UpdateOffers } from './update-offers';
+import type { PairingNotices } from './user/pairing-notices';
+import type { UpdateOffers } from './user/update-offers';
 
 /** What lives for the whole run of the console, whoever is signed in. */
 export interface RunScope {

@@ -17,10 +17,10 @@ import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import { createMemoryPlatform, MemorySqlite, ServerHttp } from '@/platform/sim/memory';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { ApplicationRuntime } from '../application-runtime';
-import type { LocationRuntime } from '../location-runtime';
-import { presentScreen } from '../present-screen';
+import type { LocationRuntime } from '../location/location-runtime';
 import { RangeWork } from '../range-work';
-import type { UserRuntime } from '../user-runtime';
+import { presentScreen } from '../screens/present-screen';
+import type { UserRuntime } from '../user/user-runtime';
 
 // The databases' engine takes real time to start: a test with a clock of its own would have given up on it by then.
 await new MemorySqlite().open('first.sqlite');

@@ -3,9 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { WholeConsole } from '../testing/whole-console';
 import type { OpeningStore } from './opening-store';
 import { needsSafetyStop } from './safe-stop';
-import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
 

@@ -5,7 +5,7 @@ import { HttpBoardFirmwareCatalog } from '@/features/firmware/data/http-board-fi
 import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import type { RangeOfflineScope } from '@/features/offline/domain';
-import type { RunScope } from './run-scope';
+import type { RunScope } from '../run-scope';
 
 /** The uncertainty of a server clock that has not heard the server yet: a hundred years. */
 const unknownUs = 3_155_760_000_000_000;

@@ -14,11 +14,11 @@ import type { RangeShotSoundController } from '@/features/settings/application/s
 import { RangeStatisticsController } from '@/features/statistics/application/statistics-controller';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
+import type { RunScope } from '../run-scope';
 import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
 import { offlineStatistics } from './offline-statistics';
 import type { OpenedLocation } from './open-location';
-import type { RunScope } from './run-scope';
 
 export interface LocationNeeds extends OpenedLocation {
   readonly run: RunScope;

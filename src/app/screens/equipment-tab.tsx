@@ -9,9 +9,9 @@ import type { GameProfile } from '@/features/games/domain';
 import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
+import type { LocationRuntime } from '../location/location-runtime';
+import { hasGames } from '../user/safe-stop';
 import { EquipmentSections } from './equipment-sections';
-import type { LocationRuntime } from './location-runtime';
-import { hasGames } from './safe-stop';
 
 interface EquipmentTabProps {
   readonly fleet: MultiKeloFleetController;

@@ -8,9 +8,9 @@ import { RangeOfflineScope } from '@/features/offline/domain';
 import { restoreOfflineActivePointers } from '@/features/range/application/offline-pointers';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeGameDetail } from '@/features/range/domain';
+import type { RunScope } from '../run-scope';
 import type { Place } from './current-location';
 import { closedTexts, LocationClosed } from './location-closed';
-import type { RunScope } from './run-scope';
 
 interface Opening {
   readonly run: RunScope;

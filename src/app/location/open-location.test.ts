@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
-import { WholeConsole } from './testing/whole-console';
+import { WholeConsole } from '../testing/whole-console';
 
 let tablet: WholeConsole;
 

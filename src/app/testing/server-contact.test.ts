@@ -7,7 +7,7 @@ import {
   RangeGameLaneDraft,
 } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
-import { WholeConsole } from './testing/whole-console';
+import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 

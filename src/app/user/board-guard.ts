@@ -1,5 +1,5 @@
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { RunScope } from './run-scope';
+import type { RunScope } from '../run-scope';
 import { createFleet } from './user-parts';
 
 /**

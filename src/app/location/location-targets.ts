@@ -32,7 +32,7 @@ import {
   UtcMicrosecondClock,
 } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
-import type { RunScope } from './run-scope';
+import type { RunScope } from '../run-scope';
 
 const closeWithinMs = 15_000;
 const auditWaitsMs = [0, 40, 160];

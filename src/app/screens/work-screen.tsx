@@ -2,7 +2,7 @@ import { unawaited } from '@/core/log';
 import { RangeOfflineReadinessGate } from '@/features/offline/presentation/offline-gates';
 import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
 import { WorkspaceSetupScreen } from '@/features/workspace/presentation/workspace-setup-screen';
-import type { ApplicationRuntime } from './application-runtime';
+import type { ApplicationRuntime } from '../application-runtime';
 import type { PresentScreen } from './present-screen';
 import { shellTabs } from './shell-tabs';
 

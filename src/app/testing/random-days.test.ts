@@ -12,8 +12,8 @@ import {
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
-import { LocationRuntime } from './location-runtime';
-import { WholeConsole } from './testing/whole-console';
+import { LocationRuntime } from '../location/location-runtime';
+import { WholeConsole } from './whole-console';
 
 const numbers = [1, 2];
 const places = ['loc_arena', 'loc_north'];

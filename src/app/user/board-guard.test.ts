@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
-import { WholeConsole } from './testing/whole-console';
+import { WholeConsole } from '../testing/whole-console';
 
 let tablet: WholeConsole;
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
-import { WholeConsole } from './testing/whole-console';
+import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 beforeEach(() => {

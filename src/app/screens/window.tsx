@@ -11,7 +11,7 @@ import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays, PlatformContext, TextScale, UnderOverlays, useBackGesture } from '@/core/ui';
 import { AuthFlowScreen } from '@/features/auth/presentation/auth-flow-screen';
 import { RangeOfflineConfigurationGate } from '@/features/offline/presentation/offline-gates';
-import type { ApplicationRuntime } from './application-runtime';
+import type { ApplicationRuntime } from '../application-runtime';
 import { type PresentScreen, presentScreen } from './present-screen';
 import { RangeSplash } from './range-splash';
 

@@ -6,9 +6,9 @@ import { openRangeLocationDevices } from '@/features/shell/presentation/location
 import type { ShellTabs } from '@/features/shell/presentation/range-app-shell';
 import { RangeSettingsScreen } from '@/features/shell/presentation/settings/range-settings-screen';
 import { StatisticsScreen } from '@/features/statistics/presentation/statistics-screen';
+import type { LocationRuntime } from '../location/location-runtime';
+import type { UserRuntime } from '../user/user-runtime';
 import { EquipmentTab } from './equipment-tab';
-import type { LocationRuntime } from './location-runtime';
-import type { UserRuntime } from './user-runtime';
 
 interface AtLocation {
   readonly session: RangeSessionController;

@@ -12,12 +12,12 @@ import { runtimeKey } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
-import { CurrentLocation, type Place } from './current-location';
-import { closedTexts, LocationClosed } from './location-closed';
-import { LocationRuntime } from './location-runtime';
-import { openLocation, requireOpenable, showSignedDevices } from './open-location';
+import { CurrentLocation, type Place } from '../location/current-location';
+import { closedTexts, LocationClosed } from '../location/location-closed';
+import { LocationRuntime } from '../location/location-runtime';
+import { openLocation, requireOpenable, showSignedDevices } from '../location/open-location';
+import type { RunScope } from '../run-scope';
 import { OpeningStore } from './opening-store';
-import type { RunScope } from './run-scope';
 import {
   gamesNotDelivered,
   hasGames,

@@ -1,7 +1,7 @@
-import type { ApplicationRuntime } from './application-runtime';
-import type { LocationGate } from './current-location';
-import type { LocationRuntime } from './location-runtime';
-import type { UserRuntime } from './user-runtime';
+import type { ApplicationRuntime } from '../application-runtime';
+import type { LocationGate } from '../location/current-location';
+import type { LocationRuntime } from '../location/location-runtime';
+import type { UserRuntime } from '../user/user-runtime';
 
 /** What fills the window. Two screens with the same key are one and the same. */
 export type PresentScreen = { readonly key: string } & (

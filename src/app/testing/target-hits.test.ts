@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
-import { WholeConsole } from './testing/whole-console';
+import { WholeConsole } from './whole-console';
 
 const bulletMs = 30;
 let tablet: WholeConsole;
