@@ -58,7 +58,9 @@ export class GameShots extends ChangeNotifier {
 
   /** A failure says nothing of the game: the next reload asks again. */
   forgetFailures(): void {
+    if (this.failed.size === 0) return;
     this.failed.clear();
+    this.notify();
   }
 
   /** From the start to the last shot, in milliseconds; nothing when it is not known. */

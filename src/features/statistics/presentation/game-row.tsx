@@ -84,8 +84,14 @@ function useShootingTime(
   row: RangeStatisticsGame,
   frame: RefObject<Element | null>,
 ): number | '…' | '—' {
+  const subscribe = useCallback((listener: () => void) => gameShots.listen(listener), [gameShots]);
+  const duration = useSyncExternalStore(
+    subscribe,
+    () => gameShots.gameShotDuration(row) ?? (gameShots.isGameShotDurationResolved(row) ? '—' : '…'),
+  );
+  const isWanted = duration === '…';
   useEffect(() => {
-    if (!frame.current || gameShots.isGameShotDurationResolved(row)) return;
+    if (!frame.current || !isWanted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const find = () => unawaited(gameShots.loadGameShotDuration(row), 'find out how long a game was shot');
     const observer = new IntersectionObserver(([entry]) => {
@@ -97,12 +103,8 @@ function useShootingTime(
       observer.disconnect();
       clearTimeout(timer);
     };
-  }, [gameShots, row, frame]);
-  const subscribe = useCallback((listener: () => void) => gameShots.listen(listener), [gameShots]);
-  return useSyncExternalStore(
-    subscribe,
-    () => gameShots.gameShotDuration(row) ?? (gameShots.isGameShotDurationResolved(row) ? '—' : '…'),
-  );
+  }, [gameShots, row, frame, isWanted]);
+  return duration;
 }
 
 function SyncBadge({ row: { game, needsAttention, pendingUpload } }: { readonly row: RangeStatisticsGame }) {

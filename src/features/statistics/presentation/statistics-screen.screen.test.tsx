@@ -10,14 +10,15 @@ import { StatisticsScreen } from './statistics-screen';
 
 afterEach(() => overlays.clear());
 
-it('a failed refresh keeps the figures and says what went wrong; so does a day that cannot be opened', async () => {
+async function openStatistics() {
   const tablet = await ScreenTablet.signedIn('owner');
   const { session, workspace } = tablet;
-  const statistics = new RangeStatisticsController({
-    session,
-    workspace,
-    games: new RangeOperationsRepository(session),
-  });
+  const games = new RangeOperationsRepository(session);
+  return { tablet, statistics: new RangeStatisticsController({ session, workspace, games }) };
+}
+
+it('a failed refresh keeps the figures and says what went wrong; so does a day that cannot be opened', async () => {
+  const { tablet, statistics } = await openStatistics();
   await tablet.play({
     fail: { 'stats.summary': { status: 403, code: 'forbidden', message: 'Нет доступа.', times: 1 } },
   });
@@ -39,6 +40,20 @@ it('a failed refresh keeps the figures and says what went wrong; so does a day t
   await tablet.play({ fail: null });
   await page.getByText('Повторить').click();
   await expect.element(money).toBeVisible();
+  statistics.dispose();
+});
+
+it('a lost connection tells nothing of a game: the next refresh asks again how long it was shot', async () => {
+  const { tablet, statistics } = await openStatistics();
+  await statistics.activate();
+  await statistics.showPreviousInterval();
+  await tablet.play({ fail: { 'stats.shots': { status: 503, code: 'maintenance', message: 'Идут работы.' } } });
+  tablet.show(<StatisticsScreen statistics={statistics} />);
+  const duration = page.getByTestId(/^statistics-game-duration-/).first();
+  await expect.element(duration).toHaveTextContent('—');
+  await tablet.play({ fail: null });
+  await statistics.activate();
+  await expect.element(duration).toHaveTextContent(/ мин /);
   statistics.dispose();
 });
 
