@@ -65,9 +65,9 @@ export class StateDelivery {
       !transition.isHitEligible || (isOver && !isNearShot(transition));
     const isKnown = ({ provenanceKey }: TimedTargetTransition) =>
       provenanceKey !== undefined && this.delivered.has(provenanceKey);
-    const unknown = transitions.filter((one) => !isKnown(one) && !one.isHitEligible);
-    const useless = transitions.filter((one) => isKnown(one) && isUseless(one));
-    controller.dropTransitions(new Set([...useless, ...unknown.slice(0, -mostUnknown)]));
+    const useless = transitions.filter(isUseless);
+    const unknown = useless.filter((one) => !isKnown(one));
+    controller.dropTransitions(new Set([...useless.filter(isKnown), ...unknown.slice(0, -mostUnknown)]));
     this.forgetDelivered();
   }
 
