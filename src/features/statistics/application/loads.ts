@@ -1,7 +1,7 @@
 import { RangeApiException } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import type { RangeStatisticsCalendarInterval, RangeStatisticsCalendarPeriod } from '../domain';
-import type { StatisticsQuestion } from './interval-loader';
+import type { StatisticsQuestion } from './statistics-server';
 
 export interface Wish {
   readonly locationId: string | undefined;

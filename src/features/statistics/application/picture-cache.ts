@@ -1,7 +1,8 @@
 import { BoundedMap, Epoch, Limiter } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { addMs, type Instant } from '@/core/time/instant';
-import type { IntervalLoader, StatisticsPicture, StatisticsQuestion } from './interval-loader';
+import type { IntervalLoader, StatisticsPicture } from './interval-loader';
+import type { StatisticsQuestion } from './statistics-server';
 
 const keptPictures = 15;
 const freshForMs = 120_000;
@@ -9,7 +10,7 @@ const neighbourDistance = 2;
 const loadsAtOnce = 2;
 
 export function questionKey({ organizationId, locationId, locations, interval }: StatisticsQuestion): string {
-  const places = locationId === undefined ? locations.map(({ id }) => id).sort() : [locationId];
+  const places = locations.map(({ id, name }) => [id, name]).sort();
   const { period, timeZone, startUtc, endUtc } = interval;
   return JSON.stringify([organizationId, locationId ?? null, places, period, timeZone, startUtc, endUtc]);
 }

@@ -16,17 +16,11 @@ import {
   type RangeStatisticsGame,
   type RangeStatisticsSummary,
 } from '../domain';
-import { GameCatalogs } from './game-catalogs';
 import { GameShots } from './game-shots';
-import {
-  IntervalLoader,
-  type OfflineGames,
-  type StatisticsOutbox,
-  type StatisticsPicture,
-  type StatisticsQuestion,
-} from './interval-loader';
+import { IntervalLoader, type OfflineGames, type StatisticsOutbox, type StatisticsPicture } from './interval-loader';
 import { explain, type Failure, isChoice, isSameWish, type Load, type LoadKind, type Wish } from './loads';
 import { PictureCache, questionKey } from './picture-cache';
+import { type StatisticsQuestion, StatisticsServer } from './statistics-server';
 import { type StatisticsWorkspace, VisiblePlaces } from './visible-places';
 
 /** `error`: the last load failed; what was on screen before stays there. */
@@ -52,7 +46,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   readonly gameShots: GameShots;
   private readonly session: StatisticsSession;
   private readonly places: VisiblePlaces;
-  private readonly catalogs: GameCatalogs;
+  private readonly server: StatisticsServer;
   private readonly loader: IntervalLoader;
   private readonly cache: PictureCache;
 
@@ -71,8 +65,8 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.places = new VisiblePlaces(workspace, session);
     const now = () => session.serverClock.nowUtc();
     const requests = new StatisticsRequests(session);
-    this.catalogs = new GameCatalogs(games, now);
-    this.loader = new IntervalLoader({ requests, catalogs: this.catalogs, offline, now }, outbox);
+    this.server = new StatisticsServer(requests, games, now);
+    this.loader = new IntervalLoader({ server: this.server, offline, now }, outbox);
     this.cache = new PictureCache(this.loader, now);
     this.gameShots = new GameShots({ requests, games, offline, picture: () => this.picture });
     this.locationId = this.places.first;
@@ -220,7 +214,7 @@ export class RangeStatisticsController extends ChangeNotifier {
       this.currentState = 'loading';
       this.failure = undefined;
     }
-    if (kind === 'foreground') this.catalogs.renew();
+    if (kind === 'foreground') this.server.renew();
     load.done = this.run(load);
     this.notify();
     return load.done;
