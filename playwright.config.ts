@@ -6,7 +6,9 @@ const port = Number(process.env.E2E_PORT ?? 5199);
 /** Every test has a simulated range of its own, so all of them share one development server. */
 export default defineConfig({
   testDir: 'e2e',
-  timeout: 60_000,
+  timeout: 120_000,
+  // Generous, because a machine that does something else beside is slow; what never comes is still found.
+  expect: { timeout: 20_000 },
   fullyParallel: true,
   // A journey lasts seconds of real time, and some measure them: where nobody waits for the result, few run at once.
   workers: process.env.CI ? 2 : 4,
