@@ -214,12 +214,18 @@ describe('an operation', () => {
   it('on the lamps shows, whenever the hub tells of the target meanwhile', async () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;
-    for (let front = 1; front <= 30; front += 1) {
+    const afterNews = async (ms: number, change: () => Promise<void>) => {
       range.hub.watch.journalTold(2);
-      await pass(front);
-      await outcome(controller.setLighting(2, new TargetLighting({ front, red: 0, green: 0, blue: 0 })));
-      expect(controller.nodes.get(2)?.lighting?.front).toBe(front);
+      await pass(ms);
+      await outcome(change());
       await pass(100);
+    };
+    for (let front = 1; front <= 30; front += 1) {
+      const isOn = front % 2 === 0;
+      await afterNews(front, () => controller.setLighting(2, new TargetLighting({ front, red: 0, green: 0, blue: 0 })));
+      await afterNews(front, () => controller.setStatusIndicationEnabled(2, isOn));
+      const { lighting, identity } = controller.nodes.get(2) ?? {};
+      expect([lighting?.front, identity?.statusIndicationEnabled]).toEqual([front, isOn]);
     }
   });
 

@@ -62,15 +62,25 @@ export class TargetHydration {
 
   /** False when something newer became known meanwhile. */
   async run(order: HydrationOrder): Promise<boolean> {
+    const { address } = order.record;
+    const before = this.nodes.get(address)?.identity;
     try {
       const node = await this.read(order);
       this.check(order);
-      this.nodes.put(order.record.address, node);
+      this.nodes.put(address, { ...node, identity: this.asSwitched(node.identity, before) });
       return true;
     } catch (error) {
       if (error instanceof Outdated || !this.isCurrent(order)) return false;
       throw error;
     }
+  }
+
+  /** Somebody may have switched the board's lamps on or off since it was asked who it is. */
+  private asSwitched(read: TargetIdentity, before: TargetIdentity | undefined): TargetIdentity {
+    const present = this.nodes.get(read.address)?.identity;
+    const isSame = before?.uidHex === read.uidHex && present?.uidHex === read.uidHex;
+    if (!isSame || present.statusIndicationEnabled === before.statusIndicationEnabled) return read;
+    return read.copyWith({ statusIndicationEnabled: present.statusIndicationEnabled });
   }
 
   private isCurrent({ session, record, observation }: HydrationOrder): boolean {

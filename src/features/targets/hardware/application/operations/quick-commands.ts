@@ -100,7 +100,8 @@ export class QuickCommands {
       if (!before || node?.identity.uidHex !== before.identity.uidHex) return;
       if (!node.online || nodes.latest(address) !== seen) {
         // What the hub tells by itself never says how the lamps are.
-        const { lighting } = changes;
+        const { lighting, identity } = changes;
+        if (identity) nodes.update(address, { identity });
         if (lighting) nodes.update(address, { lighting: lightingAfter({ ...before, lighting }, node.status) });
         return;
       }
