@@ -73,11 +73,12 @@ export class GameShots extends ChangeNotifier {
     return !mayHaveDuration(row) || this.durations.has(key) || this.failed.has(key);
   }
 
-  async loadGameShotDuration(row: RangeStatisticsGame): Promise<void> {
+  /** `isWanted` is asked when its turn comes: until then somebody may have scrolled on. */
+  async loadGameShotDuration(row: RangeStatisticsGame, isWanted = () => true): Promise<void> {
     if (this.isGameShotDurationResolved(row)) return;
     const key = stateKey(row);
     try {
-      const shots = await this.limiter.run(() => this.shotsOf(row));
+      const shots = await this.limiter.run(async () => (isWanted() ? this.shotsOf(row) : undefined));
       if (!shots) return;
       this.durations.set(key, shootingTime(row, shots));
     } catch (error) {

@@ -44,6 +44,24 @@ function playedNow(name: string): RangeOfflineStatisticsGameSnapshot {
   return tabletGame(name, { game: { startedAt: desk.tablet.session.serverClock.nowUtc() } });
 }
 
+/** The month has had 200 games at least. */
+async function openBusy() {
+  const statistics = await open();
+  const today = () => {
+    const now = desk.tablet.session.serverClock.nowUtc();
+    return RangeStatisticsCalendarInterval.containing(now, 'day', 'Europe/Moscow');
+  };
+  if (today().localStart.day === 1) {
+    desk.pass(day);
+    desk.tablet.play({ clock: day * 1000 });
+  }
+  const to = toMs(today().startUtc);
+  playBusyDays(desk.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
+  await statistics.selectLocation('loc_arena');
+  await settled();
+  return statistics;
+}
+
 describe('without the server', () => {
   it('the games of the tablet are shown and named as such', async () => {
     const offline = new TabletGames();
@@ -144,24 +162,6 @@ describe('leafing', () => {
 });
 
 describe('at a range that has had thousands of games', () => {
-  /** The month has had 200 games at least. */
-  async function openBusy() {
-    const statistics = await open();
-    const today = () => {
-      const now = desk.tablet.session.serverClock.nowUtc();
-      return RangeStatisticsCalendarInterval.containing(now, 'day', 'Europe/Moscow');
-    };
-    if (today().localStart.day === 1) {
-      desk.pass(day);
-      desk.tablet.play({ clock: day * 1000 });
-    }
-    const to = toMs(today().startUtc);
-    playBusyDays(desk.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
-    await statistics.selectLocation('loc_arena');
-    await settled();
-    return statistics;
-  }
-
   it('the list of games is read only as far back as somebody may leaf', async () => {
     const statistics = await openBusy();
     // Two days before the present one have 400 games.
@@ -260,6 +260,21 @@ describe('a game', () => {
     const { detail, shots } = await statistics.gameShots.loadGameDetails(again);
     expect(shots).toHaveLength(detail.game.shotsCount);
     expect(desk.tablet.wire.sent.slice(before)).toEqual(['game.detail']);
+  });
+
+  it('that has been scrolled away before its turn is not asked for', async () => {
+    const statistics = await openBusy();
+    await statistics.showPreviousInterval();
+    await settled();
+    const before = desk.tablet.wire.sent.length;
+    let turns = 0;
+    const isStillInSight = () => {
+      turns += 1;
+      return turns <= 3;
+    };
+    const rows = statistics.games.slice(0, 20);
+    await Promise.all(rows.map((row) => statistics.gameShots.loadGameShotDuration(row, isStillInSight)));
+    expect(desk.asked('stats.shots', before)).toBe(3);
   });
 
   it('of exactly one page of shots opens, also when the server names no next page', async () => {

@@ -93,13 +93,19 @@ function useShootingTime(
   useEffect(() => {
     if (!frame.current || !isWanted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const find = () => unawaited(gameShots.loadGameShotDuration(row), 'find out how long a game was shot');
+    let isInSight = false;
+    const find = () => {
+      const finding = gameShots.loadGameShotDuration(row, () => isInSight);
+      unawaited(finding, 'find out how long a game was shot');
+    };
     const observer = new IntersectionObserver(([entry]) => {
       clearTimeout(timer);
-      if (entry?.isIntersecting) timer = setTimeout(find, settledAfterMs);
+      isInSight = entry?.isIntersecting === true;
+      if (isInSight) timer = setTimeout(find, settledAfterMs);
     });
     observer.observe(frame.current);
     return () => {
+      isInSight = false;
       observer.disconnect();
       clearTimeout(timer);
     };
