@@ -157,6 +157,18 @@ describe('an emergency stop', () => {
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
   });
 
+  it('leaves a game that can go on though the disk refuses to note that it is paused', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    const { preferences } = on.console_.tablet.platform;
+    const write = preferences.set.bind(preferences);
+    preferences.set = async (key, value) => !key.includes('.snapshot.') && write(key, value);
+    await done(on.game.emergencyStop('device_disconnected'));
+    preferences.set = write;
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
   it('runs once for all who ask, and tells the server why', async () => {
     await on.start();
     const pause = vi.spyOn(on.console_.operations, 'pauseGame');

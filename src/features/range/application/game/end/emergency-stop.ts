@@ -128,7 +128,8 @@ async function recordPause(game: GameRuntime, detail: RangeGameDetail, reason: S
   const paused = detailWithStatus(detail, 'paused', pausedAt);
   game.played.update(paused);
   game.clock.changeStatus('paused', elapsedMs);
-  await game.stored.saveSnapshot(paused);
+  // A restart would find the boards blocked and pause the game again: no reason to take it from its player now.
+  await game.stored.trySaveSnapshot(paused);
 }
 
 function pendingText(error: unknown, reason: StopReason): string {
