@@ -12,6 +12,11 @@ export function useAlive(): () => boolean {
   return useRef(() => alive.current).current;
 }
 
+/** Completes when the present state of the screen can be seen. */
+export function nextFrame(): Promise<void> {
+  return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+}
+
 function isWriting(): boolean {
   return document.activeElement?.matches('input, textarea') ?? false;
 }

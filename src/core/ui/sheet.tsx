@@ -5,10 +5,10 @@ import Drawer from '@mui/material/Drawer';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { type ReactElement, type ReactNode, useDeferredValue, useEffect, useId, useRef, useState } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { colours } from '@/core/theme/app-theme';
 import { useDragDown } from './drag-down';
-import { useKeyboardInset, useKeyboardShown } from './hooks';
+import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
 
@@ -153,9 +153,15 @@ const moreBelow = {
   transition: 'opacity 150ms',
 } as const;
 
-/** A tap is answered by the sheet itself; what it holds may take a slow tablet longer. */
+/**
+ * A tap is answered by the sheet itself; what it holds may take a slow tablet longer. It comes with the next picture, not
+ * when there is time: while boards report, that may be seconds away.
+ */
 function AfterFrame({ children }: { children: ReactNode }) {
-  return useDeferredValue(true, false) ? children : null;
+  const alive = useAlive();
+  const [isAnswered, setAnswered] = useState(false);
+  useEffect(() => void nextFrame().then(() => alive() && setAnswered(true)), [alive]);
+  return isAnswered ? children : null;
 }
 
 interface SheetHeaderProps extends SheetProps {

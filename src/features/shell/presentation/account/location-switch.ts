@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { operatorText, showSnack, useAlive } from '@/core/ui';
+import { nextFrame, operatorText, showSnack, useAlive } from '@/core/ui';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
@@ -63,8 +63,4 @@ export function useLocationDevices({ workspace, operations, changeLocation, open
     if (isServed()) openDevices?.(latest.current);
     else showSnack('Точка выбрана. Откройте привода ещё раз.');
   };
-}
-
-function nextFrame(): Promise<void> {
-  return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 }
