@@ -1,12 +1,33 @@
 import { logFailure, unawaited } from '@/core/log';
-import { hasLiveLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
+import { hasLiveLimits, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameRuntime } from './game-runtime';
 import { type StopReason, stopRule } from './recovery';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 
 /** Follows the boards of the game and stops it when one of them drops out. Gives the way to stop listening. */
 export function watchFleet(game: GameRuntime): () => void {
-  return game.collaborators.fleet.listen(() => fleetChanged(game));
+  const { fleet } = game.collaborators;
+  let seen: ReadonlySet<KeloDeviceSnapshot> = new Set();
+  let wasPlayedOn = false;
+  return fleet.listen(() => {
+    const changed = fleet.devices.filter((board) => !seen.has(board));
+    seen = new Set(fleet.devices);
+    // Eight lanes that fire tell all eight games of each other some hundred times a second.
+    if (wasPlayedOn && isPlayedOn(game) && changed.length > 0 && !changed.some((board) => isOfGame(game, board)))
+      return;
+    fleetChanged(game);
+    wasPlayedOn = isPlayedOn(game);
+  });
+}
+
+/** Nothing is awaited: only its own boards can change anything. */
+function isPlayedOn({ played, recovery }: GameRuntime): boolean {
+  return played.phase === 'running' && !recovery.isPending && !recovery.isStopping;
+}
+
+function isOfGame({ played }: GameRuntime, { serialNumber }: KeloDeviceSnapshot): boolean {
+  const serial = serialKey(serialNumber);
+  return played.detail?.lanes.some((lane) => serialKey(lane.serialNumber) === serial) ?? false;
 }
 
 function fleetChanged(game: GameRuntime): void {
