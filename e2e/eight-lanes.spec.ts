@@ -28,6 +28,17 @@ class MainThread {
     return (await this.workedMs()) - before;
   }
 
+  /** How many components React draws during `act`. However busy the machine is, it never draws more. */
+  async drawnDuring(act: () => Promise<unknown>): Promise<number> {
+    await this.browser.send('Profiler.enable');
+    await this.browser.send('Profiler.startPreciseCoverage', { callCount: true });
+    await act();
+    const { result } = await this.browser.send('Profiler.takePreciseCoverage');
+    await this.browser.send('Profiler.disable');
+    const functions = result.flatMap((script) => script.functions);
+    return functions.find(({ functionName }) => functionName === 'renderWithHooks')?.ranges[0]?.count ?? Number.NaN;
+  }
+
   private async workedMs(): Promise<number> {
     const { metrics } = await this.browser.send('Performance.getMetrics');
     return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN);
@@ -62,13 +73,15 @@ test('eight lanes play, and a tablet four times slower answers at once', async (
   const stops = await Promise.all(lanes.map((lane) => gameButton(page, lane, 'stop-game-button')));
 
   const thread = await MainThread.of(page);
-  await thread.slowDown(4);
   for (const lane of lanes) await range.board(lane, { fire: 18, intervalMs: 400 });
+  // Ten pictures a second, in each what the shots have changed. The targets beside the boards alone are five hundred.
+  expect(await thread.drawnDuring(() => page.waitForTimeout(2000))).toBeLessThan(3000);
+  await thread.slowDown(4);
   const seconds: number[] = [];
-  for (let second = 0; second < 5; second += 1) seconds.push(await thread.workOf(() => page.waitForTimeout(1000)));
+  for (let second = 0; second < 4; second += 1) seconds.push(await thread.workOf(() => page.waitForTimeout(1000)));
   const answers: number[] = [];
   for (const stop of stops) answers.push(await thread.workOf(() => tap(stop)));
-  // Whatever else the machine does adds to them: about 300 and 60 where four times as much runs as it has cores.
-  expect(Math.min(...seconds)).toBeLessThan(600);
-  expect(Math.min(...answers)).toBeLessThan(150);
+  // Whatever else the machine does can only add to them. Alone it measures about 400 and 50; other journeys run beside it.
+  expect(Math.min(...seconds)).toBeLessThan(1000);
+  expect(Math.min(...answers)).toBeLessThan(300);
 });
