@@ -102,10 +102,22 @@ async function atRest(button: Locator): Promise<void> {
   await button.page().waitForTimeout(800);
 }
 
-/** Of a game button. */
+/** Of a game button, or of any other. */
 export async function tap(button: Locator): Promise<void> {
   await atRest(button);
+  const press = await button.evaluateHandle((element) => {
+    const times = { downAt: 0, ms: 0 };
+    const note = (event: Event) => {
+      if (event.type === 'click') times.ms = event.timeStamp - times.downAt;
+      else times.downAt = event.timeStamp;
+    };
+    for (const type of ['pointerdown', 'click']) element.addEventListener(type, note, { capture: true, once: true });
+    const mayBeHeld = ['start-game-button', 'stop-game-button'].includes(element.getAttribute('data-testid') ?? '');
+    return { times, mayBeHeld };
+  });
   await button.click();
+  // On a busy machine the finger may leave so late that the button takes it for a hold that was given up.
+  if (await press.evaluate(({ times, mayBeHeld }) => mayBeHeld && times.ms >= 300)) await tap(button);
 }
 
 /** A long press. */
