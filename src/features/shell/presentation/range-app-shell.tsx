@@ -10,7 +10,7 @@ import SettingsIcon from '@mui/icons-material/Settings';
 import SettingsOutlinedIcon from '@mui/icons-material/SettingsOutlined';
 import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
-import { type ReactNode, startTransition, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useNotifier } from '@/core/state';
 import { EmptyCard, ShownContext } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
@@ -45,12 +45,17 @@ const destinations: readonly (RangeNavigationDestination & { readonly tab: keyof
   { tab: 'settings', label: 'Настройки', icon: SettingsOutlinedIcon, selectedIcon: SettingsIcon },
 ];
 
+const drawnFirst = 2;
+
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
 export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShellProps) {
   const [selected, setSelected] = useState(0);
   const [isWhole, setWhole] = useState(false);
-  // The first tab can be used while the others are still being drawn.
-  useEffect(() => startTransition(() => setWhole(true)), []);
+  // The account and the boards can be used while the others are still being drawn.
+  useEffect(() => {
+    const painted = setTimeout(() => setWhole(true));
+    return () => clearTimeout(painted);
+  }, []);
   const select = (index: number) => {
     setSelected(index);
     const tab = destinations[index]?.tab;
@@ -61,7 +66,7 @@ export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShell
       <ShellBar session={session} workspace={workspace} />
       {destinations.map(({ tab, label }, index) => (
         <TabPanel key={tab} label={label} isShown={index === selected}>
-          {(isWhole || index === selected) && (tabs[tab] ?? <NothingYet />)}
+          {(isWhole || index < drawnFirst || index === selected) && (tabs[tab] ?? <NothingYet />)}
         </TabPanel>
       ))}
       <RangeBottomNavigation destinations={destinations} selected={selected} onSelect={select} />

@@ -56,3 +56,15 @@ it('what moved under another tab takes no tap', async () => {
   button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
   expect(onTap).toHaveBeenCalledTimes(1);
 });
+
+it('a tap long after something else than the list has pushed the cards counts', async () => {
+  const onTap = vi.fn();
+  const { container } = await render(<Cards notice={false} onTap={onTap} />);
+  await new Promise(requestAnimationFrame);
+  container.firstElementChild?.prepend(document.createElement('hr'));
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  const button = container.querySelector('button') as HTMLElement;
+  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  expect(onTap).toHaveBeenCalledTimes(1);
+});

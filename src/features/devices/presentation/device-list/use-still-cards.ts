@@ -27,6 +27,13 @@ export function useStillCards() {
   useLayoutEffect(() => {
     places.current = new Map();
   }, [isShown]);
+  // Whatever else moves them changes a size, too: found only under the finger, an old move would count as a new one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks through references only
+  useLayoutEffect(() => {
+    const sizes = new ResizeObserver(look);
+    for (const element of [ref.current, ref.current?.parentElement]) if (element) sizes.observe(element);
+    return () => sizes.disconnect();
+  }, []);
   useLayoutEffect(() => {
     // With the next picture the page is laid out anyway.
     const frame = requestAnimationFrame(look);
