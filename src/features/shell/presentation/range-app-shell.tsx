@@ -12,7 +12,7 @@ import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useNotifier } from '@/core/state';
-import { EmptyCard, ShownContext } from '@/core/ui';
+import { EmptyCard, nextFrame, ShownContext, useAlive } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
@@ -50,12 +50,10 @@ const drawnFirst = 2;
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
 export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShellProps) {
   const [selected, setSelected] = useState(0);
+  const alive = useAlive();
   const [isWhole, setWhole] = useState(false);
   // The account and the boards can be used while the others are still being drawn.
-  useEffect(() => {
-    const painted = setTimeout(() => setWhole(true));
-    return () => clearTimeout(painted);
-  }, []);
+  useEffect(() => void nextFrame().then(() => alive() && setWhole(true)), [alive]);
   const select = (index: number) => {
     setSelected(index);
     const tab = destinations[index]?.tab;
