@@ -99,7 +99,12 @@ export function card(page: Page, lane: number): Locator {
 /** Cards that have just moved, and buttons that have just changed their meaning, ignore a finger. */
 async function atRest(button: Locator): Promise<void> {
   await expect(button).toBeEnabled({ timeout: 15_000 });
-  await button.page().waitForTimeout(800);
+  const place = async () => JSON.stringify(await button.boundingBox());
+  let before: string;
+  do {
+    before = await place();
+    await button.page().waitForTimeout(800);
+  } while ((await place()) !== before);
 }
 
 /** Of a game button, or of any other. */
