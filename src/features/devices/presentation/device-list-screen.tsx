@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
 import { type ReactNode, useCallback } from 'react';
 import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
 import { ChooseBoardButton, EmptyDeviceList } from './device-list/banners';
@@ -8,6 +9,7 @@ import { resolutionsBySerial } from './device-list/bindings';
 import type { ListActions } from './device-list/board-actions';
 import { cardState } from './device-list/card-state';
 import type { DeviceList, DeviceListInputs } from './device-list/device-list';
+import { hiddenNotices } from './device-list/hidden-notices';
 import { listedDevices } from './device-list/merge-devices';
 import { columns, Notices } from './device-list/notices';
 import { useDeviceList } from './device-list/use-device-list';
@@ -66,6 +68,8 @@ interface BoardCardsProps {
 }
 
 function BoardCards({ list, actions, boards }: BoardCardsProps) {
+  // One that goes moves the cards, which has to be noticed before the next finger comes.
+  useNotifier(hiddenNotices);
   const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
   return (
     <Box {...useStillCards()} sx={boardColumns}>
