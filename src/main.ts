@@ -26,7 +26,10 @@ async function loadWork() {
 
 /** Known is who is signed in before the window occupies the browser: what a signed-in person needs is on its way by then. */
 async function openWindow(): Promise<void> {
-  await Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
+  // A build without its keys starts nothing.
+  if (!application.configurationError) {
+    await Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
+  }
   const { showConsole } = await import('@/app/screens/window');
   showConsole(application);
   if (!import.meta.env.DEV) keepOnTablet();
