@@ -1,4 +1,4 @@
-import { card, expect, test } from './range';
+import { card, expect, tap, test } from './range';
 
 test("a technician looks through a location's boards, detaches one and brings it back", async ({ page, range }) => {
   await range.openConsole();
@@ -31,7 +31,7 @@ test('a technician updates the firmware of a board', async ({ page, range }) => 
   await range.openConsole();
   await range.signIn('tech');
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
-  await card(page, 1).getByTestId('firmware-update-button').click({ timeout: 15_000 });
+  await tap(card(page, 1).getByTestId('firmware-update-button'));
   await page.getByTestId('firmware-release-10.8.0').click();
   await expect(page.getByTestId('firmware-install-dialog')).toContainText('Текущая версия10.7.0Новая версия10.8.0');
   await page.getByTestId('confirm-firmware-install').click();

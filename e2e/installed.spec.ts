@@ -81,7 +81,7 @@ class Tablet {
   }
 
   async startConsole(): Promise<Page> {
-    this.board?.end();
+    await this.board?.end();
     await this.browser?.close();
     this.browser = await chromium.launchPersistentContext(`${this.folder}/profile`, {
       executablePath: findChromium(),
@@ -109,7 +109,7 @@ class Tablet {
   }
 
   async putAway(): Promise<void> {
-    this.board?.end();
+    await this.board?.end();
     await this.browser?.close();
     await this.cutOff();
     rmSync(this.folder, { recursive: true, force: true });

@@ -57,11 +57,12 @@ export class VirtualPeripheral {
     return peripheral;
   }
 
-  /** Comes before the browser's own end. */
-  end(): void {
+  /** Comes before the browser's own end, or before its next page. */
+  async end(): Promise<void> {
     this.shown = [];
     this.over = true;
     this.air.close();
+    await this.send('disable', {});
   }
 
   /** The page goes with its browser: nobody is left to be told of a lost link or the answer that was on its way. */
@@ -171,7 +172,7 @@ export const test = rangeTest.extend<{ showDevice: (id: string, name: string) =>
     await use(
       async (id, name) => void shown.push(await VirtualPeripheral.show(browser, page, range.radioUrl, id, name)),
     );
-    for (const peripheral of shown) peripheral.end();
+    for (const peripheral of shown) await peripheral.end();
   },
 });
 
