@@ -185,6 +185,11 @@ export class LocationTargets {
     this.bridge.onEvidenceChanged();
   }
 
+  /** The server is there. Somebody else may have hung targets elsewhere meanwhile. */
+  async refresh(): Promise<void> {
+    if (this.management.state !== 'idle') await this.management.load();
+  }
+
   /** The console is in front again: perhaps the hub is, too. */
   resume(): void {
     if (!this.hub.session) unawaited(this.hub.retryNow(), 'look for the target hub again');

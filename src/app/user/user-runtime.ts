@@ -256,7 +256,11 @@ export class UserRuntime extends ChangeNotifier {
     await this.refreshOfflineAccess(location);
     if (this.location.runtime !== location) return;
     const [failure] = await tryAll(
-      [() => location.refreshGames(), () => location.gameProfiles.refreshFromServer()],
+      [
+        () => location.refreshGames(),
+        () => location.gameProfiles.refreshFromServer(),
+        () => location.targets.refresh(),
+      ],
       'parallel',
     );
     if (failure !== undefined) throw failure;

@@ -64,6 +64,17 @@ describe('the structure of a location', () => {
     );
     expect([targets.state, targets.targetCount]).toEqual(['ready', 24]);
   });
+
+  it('is shown when somebody else was first', async () => {
+    const { tablet, targets } = await open('owner', 'loc_north');
+    const scope = { organizationId: 'org_demo', locationId: 'loc_north' };
+    const others = new TargetManagementController({ ...tablet.platform, session: tablet.session, ...scope });
+    const template = (cabinetCount: number) =>
+      new TargetLayoutTemplate({ cabinetCount, shelvesPerCabinet: 3, targetsPerShelf: 4 });
+    await others.createDefault(template(2));
+    await expect(targets.createDefault(template(1))).rejects.toMatchObject({ code: 'target_layout_exists' });
+    expect(targets.targetCount).toBe(24);
+  });
 });
 
 describe('a board at its place', () => {

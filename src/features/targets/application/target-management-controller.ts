@@ -105,12 +105,18 @@ export class TargetManagementController extends ChangeNotifier {
     await this.reload();
   }
 
-  /** It counts as done also when the new structure cannot be read yet. */
+  /**
+   * It counts as done also when the new structure cannot be read yet. After a failure there may be one all the same: of
+   * somebody else, or the server's answer was lost.
+   */
   createDefault(template: TargetLayoutTemplate): Promise<void> {
     return this.mutate(async () => {
       this.requireConfigure();
-      await this.server.createDefault(template);
-      await this.reload();
+      try {
+        await this.server.createDefault(template);
+      } finally {
+        await this.reload();
+      }
     });
   }
 
