@@ -49,7 +49,16 @@ function ownerOf({ lanes: [first, ...others] }: RangeGameDetail, locationKey: st
   return first && others.length === 0 ? laneRuntimeKey(locationKey, first.deviceId) : locationKey;
 }
 
+/** Mostly all of it is stored already. A tablet without room must still open the location: its guns may be live. */
 async function keepGame(store: RangeActiveGameStores, key: string, detail: RangeGameDetail): Promise<void> {
+  try {
+    await writeGame(store, key, detail);
+  } catch (error) {
+    logFailure('write down a local game that still runs', error);
+  }
+}
+
+async function writeGame(store: RangeActiveGameStores, key: string, detail: RangeGameDetail): Promise<void> {
   await store.save(key, detail.game.id);
   await store.saveSnapshot(key, detail);
   const stored = await store.loadDraft(key);

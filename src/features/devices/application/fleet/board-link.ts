@@ -38,7 +38,7 @@ export class BoardLink {
   private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
   private view: KeloDeviceSnapshot;
-  private running: 'arm' | 'other' | undefined;
+  private running: 'arm' | 'stop' | 'other' | undefined;
 
   constructor({
     snapshot,
@@ -108,11 +108,12 @@ export class BoardLink {
     });
   }
 
+  /** Whoever else wants it stopped shares the stop that runs. */
   async stop<T>(work: () => Promise<T>): Promise<T> {
-    return this.running === 'arm' ? work() : this.alone('other', work);
+    return this.running === 'arm' || this.running === 'stop' ? work() : this.alone('stop', work);
   }
 
-  private async alone<T>(command: 'arm' | 'other', work: () => Promise<T>): Promise<T> {
+  private async alone<T>(command: 'arm' | 'stop' | 'other', work: () => Promise<T>): Promise<T> {
     if (this.running) throw commandRunning();
     this.running = command;
     try {

@@ -12,6 +12,7 @@ export class BoardSession {
   /** A due safety stop is being carried out. */
   recovering = false;
   private readonly gate = new SerialQueue();
+  private readonly questions = new SerialQueue();
   private readonly callers = new Set<(error: Error) => void>();
   private over = false;
 
@@ -26,6 +27,11 @@ export class BoardSession {
   /** One operation at a time, in the order of the calls. Fails at once when the link is lost. */
   run<T>(work: (connection: BoardConnection) => Promise<T>): Promise<T> {
     return this.gate.run(() => this.besides(work));
+  }
+
+  /** Questions to the shot memory, one after another: a stop must not wait for their answers. */
+  ask<T>(question: () => Promise<T>): Promise<T> {
+    return this.questions.run(() => this.besides(question));
   }
 
   /** For transfers that take minutes: other operations go in between. */

@@ -36,7 +36,7 @@ async function isPlayed(
   { shots, timeSeconds, initialShots }: Awaited<ReturnType<BoardConnection['readLimits']>>,
 ): Promise<boolean> {
   const memory = session.connection.shots;
-  if (memory) return (await session.run(() => memory.status())).active;
+  if (memory) return (await session.ask(() => memory.status())).active;
   const isFromPowerOn = timeSeconds === unlimited && shots <= (initialShots ?? 0);
   return !isFromPowerOn;
 }
@@ -50,7 +50,7 @@ async function mayBeMissed(fleet: FleetContext, link: BoardLink, session: BoardS
   const wasTaken = link.knownSession !== undefined || link.isNewcomer || link.connectFailures > failuresOfTaken;
   const leftForMs = (fleet.options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
   if (!memory || !wasTaken || leftForMs < 2 * missedMs) return false;
-  const found = sessionOf(await session.run(() => memory.status()));
+  const found = sessionOf(await session.ask(() => memory.status()));
   return found !== undefined && found !== link.knownSession;
 }
 

@@ -48,7 +48,7 @@ async function openSession(
   deviceIdentity: string,
 ): Promise<void> {
   forget(link);
-  await session.run(() => shots.openSession());
+  await session.ask(() => shots.openSession());
   const { bootId, sessionId } = await readMemoryStatus(fleet, link, session, shots);
   if (sessionId === null) throw new KeloSourceShotSessionLostException('noSession');
   link.journal.open(new KeloSourceShotCapture({ deviceIdentity, bootId, sessionId, nextSequence: 1 }));

@@ -27,7 +27,7 @@ export function readMemoryStatus(
   buffer: ShotBuffer,
 ): Promise<ShotMemoryState> {
   const { clock } = fleet.options;
-  return session.run(async () => {
+  return session.ask(async () => {
     const askedUs = clock.monotonicUs();
     const status = await buffer.status();
     const { ticks, tickHz } = status;
@@ -70,7 +70,7 @@ export async function readOpenSession(
     if (isCurrent()) requireSession(link, capture, status);
     while (isCurrent() && journal.nextUnread <= status.newestSequence) {
       const from = journal.nextUnread;
-      const shots = await session.run(() => buffer.read(capture.sessionId, from));
+      const shots = await session.ask(() => buffer.read(capture.sessionId, from));
       if (isCurrent()) publish(fleet, link, capture, shots);
     }
     return status;

@@ -1,3 +1,4 @@
+import { sleep } from '@/core/async';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { withoutBoardsQuestion } from '@/features/range/application/game/end/without-boards-question';
@@ -10,6 +11,10 @@ import { commandLane } from './lane-command';
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   if (!hasSomeGame(list, board)) return;
   if (isGroupGameDevice(list, board) && list.groupOrchestrator.lacksBoard) return endWithoutBoard(list, board);
+  const game = isGroupGameDevice(list, board) ? list.groupOrchestrator : list.laneGames.gameForDevice(board);
+  game?.blockGuns();
+  // The command is on its way before anything is drawn.
+  await sleep(0);
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'stop game',

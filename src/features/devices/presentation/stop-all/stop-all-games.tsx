@@ -1,4 +1,4 @@
-import { tryAll } from '@/core/async';
+import { sleep, tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { openSheet } from '@/core/ui';
@@ -14,21 +14,39 @@ const reason = 'operator_stop_all';
 export async function stopAllGames(list: DeviceList, { count, phase }: StopAllState): Promise<void> {
   const { state } = list;
   if (state.stoppingAll) return;
-  const isSure = await openSheet<boolean>((close) => (
-    <StopAllGamesConfirmation count={count} isRetry={phase === 'failed'} onAnswer={close} />
-  ));
-  if (!isSure || !state.isShown || state.stoppingAll) return;
+  let stopping: Promise<void> | undefined;
+  const stop = () => {
+    if (state.isShown && !state.stoppingAll) stopping ??= stopNow(list);
+  };
+  const isSure = await openSheet<boolean>((close) => {
+    const answer = async (yes: boolean) => {
+      // In the press itself: the sheet has time to leave.
+      if (yes) stop();
+      await sleep(0);
+      close(yes);
+    };
+    return <StopAllGamesConfirmation count={count} isRetry={phase === 'failed'} onAnswer={answer} />;
+  });
+  if (isSure) stop();
+  await stopping;
+}
+
+async function stopNow(list: DeviceList): Promise<void> {
+  const { state } = list;
+  const stopping = tryAll([() => stopEverything(list)], 'series');
+  // The commands are on their way before anything is drawn.
+  await sleep(0);
   state.beginStopAll();
-  try {
-    await stopEverything(list);
+  const [failure] = await stopping;
+  if (failure === undefined) {
     state.endStopAll();
     showGameMessage(list, 'Все игры остановлены. Привода переведены в безопасное состояние.');
-  } catch (error) {
-    logFailure('stop all games', error);
-    const text = gameErrorMessage(error);
-    state.endStopAll(text);
-    showGameMessage(list, `Не все привода остановлены. ${text}`, { isError: true });
+    return;
   }
+  logFailure('stop all games', failure);
+  const text = gameErrorMessage(failure);
+  state.endStopAll(text);
+  showGameMessage(list, `Не все привода остановлены. ${text}`, { isError: true });
 }
 
 /** A lane that cannot be stopped keeps neither the duel going nor the others from new games. */

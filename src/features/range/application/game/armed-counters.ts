@@ -84,10 +84,14 @@ export class ArmedCounters {
     return this.followed.get(deviceId)?.isDoubted === true;
   }
 
-  /** A board that counts its shots without remembering them has no session to know it by: its counters only fall. */
-  needsProof(deviceId: string): boolean {
+  /**
+   * What can be believed of what the board shows. One that counts its shots without remembering them has no session to
+   * know it by: its counters only fall.
+   */
+  believed(deviceId: string, shown: LaneState): LaneState | undefined {
     const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
-    return remembers && this.followed.get(deviceId)?.isDoubted !== false;
+    const isDoubted = remembers && this.followed.get(deviceId)?.isDoubted !== false;
+    return isDoubted ? this.followed.get(deviceId)?.sure : shown;
   }
 
   /** The boards were blocked and read: gives what the lanes have left of what was known before. */

@@ -126,7 +126,7 @@ export class CorrectionWindow {
     // The boards' counters tell what ran out, until somebody stops the boards.
     stored.changeUnawaited((state) => {
       const opened = state.copyWith({ shotLimitCorrectionDeadlineUtc: end, shotExhaustionProofInvalidated: false });
-      return remainders.withShown(opened, { blockedByConsole: false });
+      return remainders.withShown(opened, 'over');
     });
     return end;
   }

@@ -61,7 +61,8 @@ function followBoards(game: GameRuntime): void {
 /** The game was stopped. One that is being restored decides about its boards itself. */
 function mustStandBlocked({ played, recovery, boards }: GameRuntime): boolean {
   const isRestored = recovery.reason !== undefined && stopRule(recovery.reason).retry !== 'stop';
-  if (played.isOver || isRestored || recovery.restores.busy || recovery.isStopping) return false;
+  const isAtWork = recovery.restores.busy || recovery.isStopping || boards.areBeingLocked;
+  if (played.isOver || isRestored || isAtWork) return false;
   return boards.areLocked || recovery.isPending;
 }
 
@@ -74,7 +75,7 @@ function blockReturnedBoards({ boards, remainders, collaborators }: GameRuntime)
     board?.phase === 'ready' && hasLiveLimits(board) && !board.requiresSafetyStop;
   const armed = [...boards.byDevice.values()].filter((bleId) => isArmed(boards.board(bleId)));
   if (armed.length === 0) return;
-  unawaited(remainders.keepShown({ blockedByConsole: true }), 'keep what the boards have left');
+  unawaited(remainders.keepShown('stopped'), 'keep what the boards have left');
   for (const bleId of armed) collaborators.fleet.blockWhenReached(bleId);
 }
 

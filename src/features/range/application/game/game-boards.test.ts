@@ -115,18 +115,12 @@ describe('what the boards have left', () => {
   const left = (remainingShots: number) =>
     new RangeActiveGameDeviceRuntimeState({ remainingShots, remainingTimeSeconds: 255 });
 
-  it('keeps a pause from starting while a lane has not told its limits', async () => {
-    const { game } = duel({}, { limits: undefined });
-    await expect(game.remainders.keepAll()).rejects.toMatchObject({ code: 'resume_limits_unavailable' });
-    expect(game.stored.state).toBeUndefined();
-  });
-
   it('takes in an emergency what is known and keeps the rest as it was stored', async () => {
     const { fleet, game } = duel({}, {});
-    await game.remainders.keepAll();
+    await game.remainders.keepShown('ranOut');
     fleet.show('ble_1', { limits: { shots: 3, timeSeconds: 255 } });
     fleet.show('ble_2', { limits: undefined });
-    await game.remainders.keepShown();
+    await game.remainders.keepShown('ranOut');
     expect(states(game)).toEqual({ dev_1: left(3), dev_2: left(7) });
   });
 });

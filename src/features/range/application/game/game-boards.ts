@@ -1,4 +1,4 @@
-import { tryAll } from '@/core/async';
+import { SingleFlight, tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import {
@@ -9,6 +9,7 @@ import {
   showsZero,
 } from '@/features/devices/domain';
 import type { GameFleet } from './collaborators';
+import type { Zero } from './left-on-lane';
 import type { PlayedGame } from './played-game';
 import type { StoredGame } from './stored-game';
 
@@ -40,6 +41,7 @@ export class GameBoards {
   private readonly stored: StoredGame;
   private ids: ReadonlyMap<string, string> = new Map();
   private blocked = false;
+  private readonly locking = new SingleFlight<void>();
 
   constructor({
     fleet,
@@ -60,9 +62,18 @@ export class GameBoards {
     return this.ids;
   }
 
-  /** They stand at 0/0 because this game stopped them: their counters say nothing about its limits. */
+  /** This game has stopped them, or does so now: their 0/0 says nothing about its limits. */
   get areLocked(): boolean {
     return this.blocked;
+  }
+
+  /** What a board at 0/0 says, for all that the game itself knows. */
+  get zero(): Zero {
+    return this.blocked ? 'stopped' : 'ranOut';
+  }
+
+  get areBeingLocked(): boolean {
+    return this.locking.busy;
   }
 
   board(bleId: string | undefined): KeloDeviceSnapshot | undefined {
@@ -137,23 +148,39 @@ export class GameBoards {
     );
   }
 
-  /** The confirmed stop of the whole game. A lane without a board counts as armed; the others are blocked anyway. */
-  async lock(): Promise<void> {
-    // For a restart in the middle of it; the boards do not wait for the storage.
-    this.stored.changeUnawaited((state) => state.copyWith({ boardsLocked: true }));
+  /**
+   * The confirmed stop of the whole game, shared by all who want it. A lane without a board counts as armed; the others
+   * are blocked anyway.
+   */
+  lock(): Promise<void> {
+    return this.locking.run(() => this.lockNow());
+  }
+
+  private async lockNow(): Promise<void> {
+    this.noteLock();
     const boards = this.ofLanes;
     const known = boards.filter((bleId) => bleId !== undefined);
+    const wereLocked = this.blocked;
+    this.blocked = true;
     try {
       await this.stop(known);
     } finally {
-      this.blocked ||= known.some((bleId) => this.mayBeBlockedByStop(bleId));
+      this.blocked = wereLocked || known.some((bleId) => this.mayBeBlockedByStop(bleId));
     }
     if (known.length < boards.length) throw new StateError(boardMissing);
   }
 
   /** Spares boards that are blocked beyond doubt a second stop. */
   async ensureLocked(): Promise<void> {
-    if (!this.areConfirmedStopped) await this.lock();
+    if (!this.areConfirmedStopped) return this.lock();
+    this.noteLock();
+    this.blocked = true;
+  }
+
+  /** For a restart in the middle of it; the boards do not wait for the storage. */
+  private noteLock(): void {
+    if (this.stored.state?.boardsLocked) return;
+    this.stored.changeUnawaited((state) => state.copyWith({ boardsLocked: true }));
   }
 
   /** The server's devices of the lanes whose board has no link now. */

@@ -4,6 +4,7 @@ import type { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import type { RangeShotCorrectionWindow } from './correction-window';
+import { blockAtOnce } from './end/block-boards';
 import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
 import { cancel, finish, finishWithoutBoards } from './end/finish';
 import { watchFleet } from './fleet-watch';
@@ -205,6 +206,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
   }
 
   // --- End
+
+  /** For the press that ends the game, before anything is drawn. */
+  blockGuns(): void {
+    blockAtOnce(this.game);
+  }
 
   finish(reason = 'manual'): Promise<void> {
     return finish(this.game, reason);

@@ -68,7 +68,8 @@ class Evening {
     for (let step = 0; step < steps; step += 1) {
       await this.step();
       await passTime(this.one([50, 400, 1500, 5000]));
-      if (this.isCalm) expect(this.game.phase, 'without any fault').not.toBe('error');
+      // A stop in the middle of a start gives it up.
+      if (this.isCalm && this.isActive) expect(this.game.phase, 'without any fault').not.toBe('error');
     }
     await this.end();
     await this.check(known);

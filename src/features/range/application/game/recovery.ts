@@ -54,6 +54,8 @@ export const stopRules = {
     ...gameTrouble,
     stoppedText: 'Рубеж остановлен: не удалось надёжно сохранить статистику.',
   },
+  // The end or the pause that somebody wanted has failed half-way; he has read why.
+  stop_failed: { ...gameTrouble, leaves: 'resumable' },
   // The lane was given shots or seconds that nobody could record, or that its board has not confirmed.
   correction_failed: { ...gameTrouble, leaves: 'resumable' },
 

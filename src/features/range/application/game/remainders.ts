@@ -5,8 +5,9 @@ import {
   unlimited,
 } from '@/features/devices/domain';
 import type { RangeActiveGameRuntimeState } from '@/features/range/domain';
-import { type ArmedCounters, hasRestarted, isZero, type LaneState, laneStateOf, lowest } from './armed-counters';
+import { type ArmedCounters, isZero, type LaneState, laneStateOf, lowest } from './armed-counters';
 import type { GameBoards, LaunchConfiguration } from './game-boards';
+import { leftOnLane, type Zero } from './left-on-lane';
 import type { PlayedGame } from './played-game';
 import type { StoredGame } from './stored-game';
 
@@ -73,7 +74,9 @@ export class Remainders {
   /** A pause before the boards' first word goes on with the limits that were just written. */
   async keepLaunched(launch: LaunchConfiguration): Promise<void> {
     const devices = launchedStates(launch);
-    await this.sources.stored.change((state) => state.copyWith({ devices, boardsLocked: false }));
+    await this.sources.stored.change((state) =>
+      state.copyWith({ devices, boardsLocked: this.sources.boards.areLocked }),
+    );
   }
 
   /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */
@@ -93,39 +96,25 @@ export class Remainders {
     }
   }
 
-  /** Before a pause: every lane's board must have told what it has left. */
-  async keepAll(): Promise<void> {
-    if (!this.allShown) throw resumeLimitsUnavailable();
-    await this.keepShown();
-  }
-
   /** Memory changes at once, before the first wait. */
-  keepShown(options: { readonly blockedByConsole?: boolean | undefined } = {}): Promise<void> {
-    return this.sources.stored.change((state) => this.withShown(state, options));
+  keepShown(zero: Zero): Promise<void> {
+    return this.sources.stored.change((state) => this.withShown(state, zero));
   }
 
-  /**
-   * What is known now; what was stored of the other boards. A board at 0/0 that the console has blocked, or that may
-   * have been switched off, did not run out, and one of a paused game that counts again has unlocked itself: their
-   * stored remainders stay.
-   */
-  withShown(
-    state: RangeActiveGameRuntimeState,
-    { blockedByConsole }: { readonly blockedByConsole?: boolean | undefined },
-  ): RangeActiveGameRuntimeState {
-    const { boards, counters, played } = this.sources;
+  /** What is known now; what was stored of boards that tell nothing. */
+  withShown(state: RangeActiveGameRuntimeState, zero: Zero): RangeActiveGameRuntimeState {
+    const { counters, played } = this.sources;
     const isPaused = played.detail?.game.status === 'paused';
     const devices = new Map(state.devices);
     let { shotExhaustionProofInvalidated } = state;
     for (const [deviceId, shown] of this.shown) {
       const stored = devices.get(deviceId);
-      const isBlocked = isZero(shown);
-      const hasNotRunOut = blockedByConsole ?? (boards.areLocked || counters.mayHaveRestarted(deviceId));
-      if (stored && (isBlocked ? hasNotRunOut : isPaused || hasRestarted(stored, shown))) continue;
-      const isDoubted = stored !== undefined && !isBlocked && counters.needsProof(deviceId);
-      devices.set(deviceId, isDoubted ? lowest(stored, counters.sure.get(deviceId)) : shown);
+      const believed = counters.believed(deviceId, shown);
+      const mayHaveRestarted = counters.mayHaveRestarted(deviceId);
+      const left = leftOnLane({ stored, shown, believed, mayHaveRestarted, isPaused, zero });
+      devices.set(deviceId, left);
       // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
-      if (isBlocked && stored && stored.remainingShots > 0) shotExhaustionProofInvalidated = true;
+      if (stored && stored.remainingShots > 0 && isZero(left)) shotExhaustionProofInvalidated = true;
     }
     return state.copyWith({ devices, shotExhaustionProofInvalidated });
   }

@@ -207,8 +207,10 @@ describe('an emergency stop', () => {
   it('after a pause that failed does not take the blocked boards for an exhausted game', async () => {
     await on.start();
     await on.shoot(1, 6);
-    on.console_.tablet.play({ fail: { 'game.pause': { status: 403, code: 'forbidden', times: 1 } } });
-    await failureOf(on.game.pause());
+    const { preferences } = on.console_.tablet.platform;
+    preferences.refuseWrites = true;
+    expect(await failureOf(on.game.pause())).toBeDefined();
+    preferences.refuseWrites = false;
     await done(on.game.emergencyStop('device_disconnected'));
     expect(on.game.phase).toBe('paused');
     await done(on.game.resume());

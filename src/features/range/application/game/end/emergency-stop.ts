@@ -1,4 +1,3 @@
-import { tryAll } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
@@ -12,6 +11,7 @@ import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { startRollback } from '../start/cut-off-start';
+import { blockBoards } from './block-boards';
 import { endGame } from './finish';
 import { leaveGame } from './leave-game';
 import { recordTransition } from './record-transition';
@@ -76,13 +76,8 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, reason: S
   const proven = sourceShotExhaustionProven(game, detail);
   const allKnown = remaindersAreKnown(game, detail);
   // Where everything is shut down, a board that stands at 0/0 has ended its game.
-  const isOwnTrouble = stopRule(reason).trouble === 'game';
-  const blockedByConsole = isOwnTrouble ? recovery.isPending || undefined : false;
-  const [failure] = await tryAll(
-    [() => remainders.keepShown({ blockedByConsole }), () => boards.ensureLocked()],
-    'parallel',
-  );
-  if (failure) throw failure;
+  const known = recovery.isPending ? 'stopped' : boards.zero;
+  await blockBoards(game, stopRule(reason).trouble === 'game' ? known : 'over');
   if (!allKnown) throw resumeLimitsUnavailable();
   // A board that was without power has lost what was not read yet; the game goes on with what is known of it.
   await closeSourceShots(game, { proven, mayLoseShots: true });

@@ -5,6 +5,7 @@ import { refreshActiveGameScoreboard } from '../play/scoreboard';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
+import { blockAtOnce, blockForGood, restAfterFailedStop } from './block-boards';
 import { leaveGame } from './leave-game';
 import { type GameEnd, recordEnd } from './record-end';
 
@@ -41,8 +42,16 @@ export function finishAutomatically(game: GameRuntime, reason: string): Promise<
 
 async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promise<void> {
   const { played } = game;
-  if (isOperator(by)) game.ends.allowAutomatic();
-  await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by)));
+  if (isOperator(by)) {
+    blockAtOnce(game);
+    game.ends.allowAutomatic();
+  }
+  try {
+    await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by)));
+  } catch (error) {
+    if (isOperator(by)) restAfterFailedStop(game);
+    throw error;
+  }
   const isFinishedDuel = played.phase === 'finished' && (played.detail?.lanes.length ?? 0) > 1;
   if (end.status === 'finished' && isFinishedDuel) {
     unawaited(refreshActiveGameScoreboard(game), 'load the final score of a duel');
@@ -55,6 +64,7 @@ export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 're
   if (isOperator(by) || by === 'limits') game.requireCanOperateGames();
   const detail = game.played.require();
   const proven = by === 'limits' && sourceShotExhaustionProven(game, detail);
+  if (!proven) blockAtOnce(game);
   await game.exclusive(() =>
     game.played.finishing(async () => {
       await markStopping(game, detail.game.id);
@@ -95,13 +105,11 @@ export async function closeGame(
   { proven, mayLoseShots }: { readonly proven: boolean; readonly mayLoseShots: boolean },
 ): Promise<void> {
   if (proven) {
-    await game.remainders.keepAll();
+    await game.remainders.keepShown(game.boards.zero);
     await flushShotTelemetry(game);
-  } else {
-    // When the end fails the game may still be paused and go on.
-    unawaited(game.remainders.keepShown(), 'keep what the boards have left');
   }
-  await game.boards.ensureLocked();
+  // When the end fails the game may still go on with what its players have left.
+  await blockForGood(game);
   await closeSourceShots(game, { proven, mayLoseShots });
   await flushShotTelemetry(game);
   await tellCaptureClosed(game);

@@ -1,4 +1,5 @@
 import { isUnreachable, type JsonObject, RangeApiException } from '@/core/api';
+import { logFailure } from '@/core/log';
 import { floorToMs, type Instant } from '@/core/time/instant';
 import type { GameOutbox, QueuedTransition } from '../collaborators';
 import type { GameRuntime } from '../game-runtime';
@@ -34,8 +35,10 @@ export async function recordTransition(
   try {
     await game.server<unknown>(() => (isPause ? operations.pauseGame(transition) : operations.resumeGame(transition)));
   } catch (error) {
-    if (!isUndecided(error)) throw error;
-    await queueTransition(game, transition);
+    if (isUndecided(error)) await queueTransition(game, transition);
+    // The guns are blocked, whatever the server says of it. It takes the next resume of a running game.
+    else if (isPause) logFailure('tell the server of a pause', error);
+    else throw error;
   }
 }
 

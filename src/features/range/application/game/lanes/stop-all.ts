@@ -1,3 +1,4 @@
+import { sleep } from '@/core/async';
 import { StateError } from '@/core/errors';
 import {
   isConfirmedZero,
@@ -23,7 +24,6 @@ export async function emergencyStopAll(lanes: LanesContext, reason: StopReason):
       if (lanes.disposed) throw lanesEnded();
       lanes.halted = true;
       lanes.resumeDue = false;
-      lanes.notify();
       return stopEverything(lanes, reason);
     });
   } finally {
@@ -32,7 +32,11 @@ export async function emergencyStopAll(lanes: LanesContext, reason: StopReason):
 }
 
 async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<void> {
-  await stopBoards(lanes, boardsToStop(lanes));
+  const blocking = stopBoards(lanes, boardsToStop(lanes));
+  // The commands are on their way before anything is drawn.
+  await sleep(0);
+  lanes.notify();
+  await blocking;
   // A start that has not armed its board by now fails, and takes its game back.
   await Promise.all(lanes.starts);
   const games = [...lanes.games.values()].filter(hasActiveGame);

@@ -11,6 +11,7 @@ import {
 import { GameStatus, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
+import { requireHardwareArming } from '../start/launch';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
 import { draftLane } from './lane-completion';
 
@@ -46,7 +47,7 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
     await flushShotTelemetry(game);
     const found = requireLane(game, change);
     if (change.shots > 0) await game.remainders.invalidateProof();
-    const result = await raiseBoard(game, found, change);
+    const result = await raiseBoard(game, change);
     const adjustment = await recordOrStop(game, found, result);
     const corrected = game.played.require().withLimitAllowanceAdjustment(adjustment);
     game.played.update(corrected);
@@ -81,10 +82,12 @@ async function verifyShotJournal(game: GameRuntime): Promise<void> {
 
 async function raiseBoard(
   game: GameRuntime,
-  { bleId, left }: AllowanceLane,
   change: KeloLimitAllowanceChange,
 ): Promise<KeloLimitAllowanceAdjustmentResult> {
-  await game.remainders.keepShown();
+  await game.remainders.keepShown(game.boards.zero);
+  // Nothing may come between the leave to arm and the board: somebody may have stopped the game while it was stored.
+  const { bleId, left } = requireLane(game, change);
+  requireHardwareArming(game);
   try {
     return await game.collaborators.fleet.addLimitAllowance(bleId, change);
   } catch (error) {

@@ -32,15 +32,12 @@ describe('a pause', () => {
     expect(on.onServer.status).toBe('paused');
   });
 
-  it('that is refused neither ends the game nor loses what was left', async () => {
+  it('holds though the server refuses it, and the game goes on with what was left', async () => {
     await on.start({ boards: [1, 2], shotLimit: 20 });
     await on.shoot(1, 6);
     on.console_.tablet.play({ fail: { 'game.pause': { status: 403, code: 'forbidden', times: 1 } } });
-    expect(await failureOf(on.game.pause())).toMatchObject({ code: 'forbidden' });
-    expect(on.board(1).limits).toEqual(blocked);
-    await passTime(60_000);
-    expect(on.game.phase).toBe('running');
     await done(on.game.pause());
+    expect(on.game.phase).toBe('paused');
     await done(on.game.resume());
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([14, 20]);
   });

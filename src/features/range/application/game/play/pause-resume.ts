@@ -5,9 +5,11 @@ import { logFailure } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
 import { unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameDeviceRuntimeState, RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
+import { blockAtOnce, blockBoards, blockForGood, restAfterFailedStop } from '../end/block-boards';
 import { recordTransition } from '../end/record-transition';
 import type { HardwareLane, LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
+import { resumeLimitsUnavailable } from '../remainders';
 import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { armLaunch, requireHardwareArming, requireLeave } from '../start/launch';
 import { preflight } from '../start/preflight';
@@ -16,21 +18,30 @@ import { detailWithStatus } from './detail-with-status';
 const notPaused = 'Игра сейчас не находится на паузе.';
 
 /** Blocks the boards, stores every shot, and only then records the pause. */
-export function pause(game: GameRuntime): Promise<void> {
-  return game.played.stoppingInput(() => game.operations.schedule(() => pauseNow(game)));
+export async function pause(game: GameRuntime): Promise<void> {
+  if (knowsRest(game)) blockAtOnce(game);
+  try {
+    await game.played.stoppingInput(() => game.operations.schedule(() => pauseNow(game)));
+  } catch (error) {
+    restAfterFailedStop(game);
+    throw error;
+  }
+}
+
+/** Of a game that was stopped before it is stored. */
+function knowsRest({ boards, remainders }: GameRuntime): boolean {
+  return boards.areLocked || remainders.allShown !== undefined;
 }
 
 async function pauseNow(game: GameRuntime): Promise<void> {
-  const { played, boards, remainders, clock } = game;
+  const { played, clock } = game;
   game.requireCanOperateGames();
   played.require();
   await game.exclusive(async () => {
-    // After a pause that failed half-way the boards are blocked, and what they had left is stored.
-    if (boards.areLocked) await remainders.keepShown();
-    else await remainders.keepAll();
-    await boards.lock();
+    if (!knowsRest(game)) throw resumeLimitsUnavailable();
+    await blockForGood(game);
     await game.intake.finish();
-    await remainders.keepFired();
+    await game.remainders.keepFired();
     await flushShotTelemetry(game);
     const pausedAt = game.nowInGame();
     const { elapsedMs } = clock;
@@ -125,8 +136,7 @@ async function pauseAgain(game: GameRuntime): Promise<void> {
 
 async function takeLimitsBack(game: GameRuntime): Promise<void> {
   try {
-    await game.remainders.keepShown({ blockedByConsole: true });
-    await game.boards.lock();
+    await blockBoards(game, 'stopped');
     await game.intake.finish();
     await game.remainders.keepFired();
   } catch (error) {

@@ -95,7 +95,7 @@ async function readAndBlock(game: GameRuntime, detail: RangeGameDetail, { action
     await prepareRestoredSourceShotCaptures(game);
   }
   await game.stored.saveSnapshot(detail);
-  await game.remainders.keepShown({ blockedByConsole: action === 'pause' });
+  await game.remainders.keepShown(action === 'pause' ? 'stopped' : 'over');
   await flushShotTelemetry(game);
   requireSameBoards(game, detail, boards);
   await game.boards.ensureLocked();

@@ -1,0 +1,39 @@
+import { tryAll } from '@/core/async';
+import { logFailure, unawaited } from '@/core/log';
+import type { GameRuntime } from '../game-runtime';
+import type { Zero } from '../left-on-lane';
+
+/**
+ * The guns wait for nothing: they are blocked while the storage writes what the players have left. Completes when both
+ * is done; what failed is told afterwards.
+ */
+export async function blockBoards({ boards, remainders }: GameRuntime, zero: Zero = boards.zero): Promise<void> {
+  const [failure] = await tryAll([() => remainders.keepShown(zero), () => boards.ensureLocked()], 'parallel');
+  if (failure) throw failure;
+}
+
+/** As the operator wants it: one lost radio command must not leave a game half stopped. */
+export async function blockForGood(game: GameRuntime): Promise<void> {
+  try {
+    await blockBoards(game);
+  } catch (error) {
+    if (game.boards.absent.length > 0) throw error;
+    logFailure('block the boards of a game', error);
+    await blockBoards(game);
+  }
+}
+
+/**
+ * For whoever wants the game stopped, before he asks, stores or waits for anything. Whatever the game is doing just now
+ * may not arm its boards any more.
+ */
+export function blockAtOnce(game: GameRuntime): void {
+  if (game.played.isOver) return;
+  game.played.giveUpArming();
+  unawaited(blockBoards(game), 'block the boards of a game at once');
+}
+
+/** A stop or a pause has failed, and the guns are blocked: nobody plays, so the game waits with what its players have. */
+export function restAfterFailedStop({ played, boards, isEnding, background }: GameRuntime): void {
+  if (played.phase === 'running' && boards.areLocked && !isEnding) background.emergencyStop('stop_failed');
+}
