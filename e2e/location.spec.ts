@@ -1,4 +1,4 @@
-import { expect, test } from './range';
+import { card, expect, tap, test } from './range';
 
 test('a person works at a location, at another one, and on without the server', async ({ page, range }) => {
   const complaints: string[] = [];
@@ -49,4 +49,29 @@ test('whatever lies over the console goes with the session, and the back gesture
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(page.getByTestId('login-screen')).toBeVisible();
   await expect(devices).toBeHidden();
+});
+
+test('a second window waits, and goes on with the games of the first when that is closed', async ({
+  page,
+  context,
+  range,
+}) => {
+  await range.openConsole();
+  await range.signIn('operator');
+  await page.getByRole('tab', { name: /^Управление/ }).click();
+  await tap(card(page, 1).getByTestId('start-game-button'));
+  await expect(card(page, 1).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+
+  const second = await context.newPage();
+  await second.goto(page.url());
+  await expect(second.getByText('Пульт уже открыт в другом окне')).toBeVisible();
+  await second.waitForTimeout(2000);
+  await expect(second.getByRole('button')).toHaveCount(0);
+  await range.board(1, { fire: 3 });
+  await expect(card(page, 1).getByText('17', { exact: true })).toBeVisible();
+
+  await page.close();
+  await second.getByRole('tab', { name: /^Управление/ }).click();
+  await expect(card(second, 1).getByText('17', { exact: true })).toBeVisible();
+  await expect(card(second, 1).getByTestId('stop-game-button')).toBeVisible();
 });

@@ -3,19 +3,32 @@ import { sleep } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { createWebPlatform } from '@/platform/web';
 import { keepOnTablet } from '@/platform/web/installation';
+import { becomeOnlyWindow } from '@/platform/web/only-window';
 import { loadDatabaseEngine } from '@/platform/web/sqlite';
 
 const sessionKnownWithinMs = 300;
 
-// The condition is fixed by the build: a release holds nothing of the simulated range.
-const platform = import.meta.env.DEV
-  ? (await import('@/platform/development')).createDevelopmentPlatform()
-  : createWebPlatform();
-
-const application = new ApplicationRuntime(platform, { loadWork });
-application.start();
 // Not awaited here: the window uses modules of this script, which would wait for it for ever.
-unawaited(openWindow(), 'open the window');
+unawaited(openConsole(), 'open the console');
+
+async function openConsole(): Promise<void> {
+  await becomeOnlyWindow(tellOfOtherWindow);
+  // The condition is fixed by the build: a release holds nothing of the simulated range.
+  const platform = import.meta.env.DEV
+    ? (await import('@/platform/development')).createDevelopmentPlatform()
+    : createWebPlatform();
+  const application = new ApplicationRuntime(platform, { loadWork });
+  application.start();
+  await openWindow(application);
+}
+
+/** On the page as it was loaded: nothing of the console has started. */
+function tellOfOtherWindow(): void {
+  const text = document.createElement('p');
+  text.role = 'status';
+  text.textContent = 'Пульт уже открыт в другом окне';
+  document.getElementById('root')?.append(text);
+}
 
 /** Everything behind the sign-in. */
 async function loadWork() {
@@ -25,7 +38,7 @@ async function loadWork() {
 }
 
 /** Known is who is signed in before the window occupies the browser: what a signed-in person needs is on its way by then. */
-async function openWindow(): Promise<void> {
+async function openWindow(application: ApplicationRuntime): Promise<void> {
   // A build without its keys starts nothing.
   if (!application.configurationError) {
     await Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
