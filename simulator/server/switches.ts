@@ -93,8 +93,10 @@ function releases(value: Fields, name: string): readonly ReleaseGroup[] | undefi
 function endSessions(world: ServerWorld, value: Fields, name: string): void {
   const kind = value.optionalOneOf(name, ['expire', 'revoke']);
   if (!kind) return;
-  world.accessTokensFrom = world.now();
-  if (kind === 'revoke') world.refreshTokensFrom = world.now();
+  // Also what was issued in this very millisecond.
+  const from = Math.max(world.now(), world.accessTokensFrom) + 1;
+  world.accessTokensFrom = from;
+  if (kind === 'revoke') world.refreshTokensFrom = from;
 }
 
 /** Somebody else changes things once, so that the versions which the console knows are old. */
