@@ -60,5 +60,5 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
 
 /** Somebody has set a price that nobody will pay. */
 function tellRefusedEdits({ message }: RangeApiException): void {
-  showSnack(`Сервер не принял изменения игр, действует его список. ${message}`, { tone: 'error', ms: 12_000 });
+  showSnack(`Сервер не принял изменения игр, действует его список. ${message}`, { tone: 'error' });
 }

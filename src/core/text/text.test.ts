@@ -5,9 +5,11 @@ import {
   compact,
   count,
   initial,
+  lanesText,
   limitLabel,
   money,
   oneDecimal,
+  onLanes,
   orDash,
   personName,
   roundHalfAway,
@@ -56,6 +58,15 @@ it.each([
   [roundHalfAway, -2.5, -3],
 ] as [(n: number) => unknown, number, unknown][])('%o of %d is %s', (write, n, text) => {
   expect(write(n)).toBe(text);
+});
+
+it.each([
+  [[{ laneNumber: 2, name: 'a' }], 'рубеж 2', 'на рубеже 2'],
+  [[{ name: 'Kelo 1' }], 'рубеж «Kelo 1»', 'на рубеже «Kelo 1»'],
+  [[3, 2].map((laneNumber) => ({ laneNumber, name: 'a' })), 'рубежи 3 и 2', 'на рубежах 3 и 2'],
+  [[1, 2, 4].map((laneNumber) => ({ laneNumber, name: 'a' })), 'рубежи 1, 2 и 4', 'на рубежах 1, 2 и 4'],
+])('%o are called so', (lanes, which, where) => {
+  expect([lanesText(lanes), onLanes(lanes)]).toEqual([which, where]);
 });
 
 it('people and missing texts', () => {

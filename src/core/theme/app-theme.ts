@@ -50,6 +50,16 @@ export const twoLines = {
   overflow: 'hidden',
 } as const;
 
+/** For `sx`: a text that a screen reader finds and nobody sees. */
+export const onlyHeard = {
+  position: 'absolute',
+  width: '1px',
+  height: '1px',
+  overflow: 'hidden',
+  clipPath: 'inset(50%)',
+  whiteSpace: 'nowrap',
+} as const;
+
 /** For `sx`: a text size that grows with the operator's own, but at most so many times. */
 export function textUpTo(px: number, most: number): string {
   return `calc(${px}px * min(var(--text-scale, 1), ${most}) / var(--text-scale, 1))`;

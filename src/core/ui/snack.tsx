@@ -1,6 +1,6 @@
 import Alert from '@mui/material/Alert';
+import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import Snackbar from '@mui/material/Snackbar';
 import type { ReactElement } from 'react';
 import { ChangeNotifier, useNotifier } from '@/core/state';
 import type { NoticeTone } from '@/core/theme/app-theme';
@@ -12,6 +12,8 @@ export interface SnackOptions {
   readonly action?: { readonly label: string; readonly run: () => void; readonly testId?: string };
   /** 0: stays until it is used or replaced. */
   readonly ms?: number;
+  /** What it speaks of, a lane for example: an error goes at once when there is something newer to say about that. */
+  readonly about?: string;
 }
 
 interface Snack extends SnackOptions {
@@ -19,27 +21,35 @@ interface Snack extends SnackOptions {
   readonly text: string;
 }
 
+const usualMs = 4000;
+/** Whoever looks at the range when something fails must still find it on the screen. */
+const errorMs = 12_000;
+
+/** At most two: the last error, and below it what was said since about something else. */
 class SnackState extends ChangeNotifier {
-  current: Snack | undefined;
+  list: readonly Snack[] = [];
   private nextId = 1;
 
   show(text: string, options: SnackOptions): () => void {
     const id = this.nextId++;
-    this.current = { ...options, id, text };
+    const { tone, about, ms = tone === 'error' ? errorMs : usualMs } = options;
+    const staysBeside = (other: Snack) => tone !== 'error' && other.tone === 'error' && other.about !== about;
+    this.list = [...this.list.filter(staysBeside), { ...options, id, text }];
+    if (ms > 0) setTimeout(() => this.hide(id), ms);
     this.notify();
     return () => this.hide(id);
   }
 
   hide(id: number): void {
-    if (this.current?.id !== id) return;
-    this.current = undefined;
+    if (!this.list.some((snack) => snack.id === id)) return;
+    this.list = this.list.filter((snack) => snack.id !== id);
     this.notify();
   }
 }
 
 const state = new SnackState();
 
-/** Replaces the present notice. Gives a function that takes it away again. */
+/** Replaces what was shown, but for an error about something else. Gives a function that takes it away again. */
 export function showSnack(text: string, options: SnackOptions = {}): () => void {
   return state.show(text, options);
 }
@@ -49,68 +59,79 @@ export function showSnack(text: string, options: SnackOptions = {}): () => void 
  * the way back, a page's action and the cross of a sheet.
  */
 export function SnackHost() {
-  const { current } = useNotifier(state);
+  const { list } = useNotifier(state);
   const isOverShell = useNotifier(overlays).list.every(({ closing }) => closing);
-  if (!current) return null;
-  const hide = () => state.hide(current.id);
-  const { action, ms = 4000 } = current;
-  const side = isOverShell ? 8 : 56;
+  if (list.length === 0) return null;
   return (
-    <Snackbar
-      key={current.id}
-      open
-      autoHideDuration={ms === 0 ? null : ms}
-      onClose={(_, reason) => reason !== 'clickaway' && hide()}
-      disableWindowBlurListener
-      anchorOrigin={{ vertical: 'top', horizontal: 'center' }}
+    <Box
+      data-testid="snack"
       sx={{
-        top: { xs: 'env(safe-area-inset-top)', sm: 'env(safe-area-inset-top)' },
-        left: { xs: side, sm: side },
-        right: { xs: side, sm: side },
+        position: 'fixed',
+        top: 'env(safe-area-inset-top)',
+        insetInline: isOverShell ? 8 : 56,
         minHeight: 58,
-        transform: { xs: 'none', sm: 'none' },
+        display: 'flex',
+        flexDirection: 'column',
+        alignItems: 'center',
+        justifyContent: 'center',
+        gap: 0.5,
         zIndex: 2000,
         pointerEvents: 'none',
       }}
     >
-      <Alert
-        data-testid="snack"
-        severity={current.tone ?? 'info'}
-        icon={current.icon}
-        variant="filled"
-        sx={{
-          alignItems: 'center',
-          maxWidth: 760,
-          px: 1.5,
-          py: 0.25,
-          fontSize: 13,
-          lineHeight: 1.25,
-          whiteSpace: 'pre-line',
-          border: 1,
-          borderColor: 'divider',
-          '& .MuiAlert-icon, & .MuiAlert-message, & .MuiAlert-action': { py: 0.25 },
-          ...(current.tone === 'error'
-            ? { bgcolor: 'error.main', color: 'error.contrastText' }
-            : { bgcolor: 'background.paper', color: 'text.primary' }),
-        }}
-        action={
-          action && (
-            <Button
-              size="small"
-              data-testid={action.testId}
-              sx={{ pointerEvents: 'auto' }}
-              onClick={() => {
-                hide();
-                action.run();
-              }}
-            >
-              {action.label}
-            </Button>
-          )
-        }
-      >
-        {current.text}
-      </Alert>
-    </Snackbar>
+      {list.map((snack) => (
+        <Notice key={snack.id} snack={snack} onHide={() => state.hide(snack.id)} />
+      ))}
+    </Box>
+  );
+}
+
+/** An error can be tapped away. Everything else lets the finger through to what lies below. */
+function Notice({ snack, onHide }: { snack: Snack; onHide: () => void }) {
+  const { text, tone = 'info', icon, action } = snack;
+  const isError = tone === 'error';
+  return (
+    <Alert
+      role={isError ? 'alert' : 'status'}
+      severity={tone}
+      icon={icon}
+      variant="filled"
+      onClick={isError ? onHide : undefined}
+      sx={{
+        alignItems: 'center',
+        maxWidth: 760,
+        px: 1.5,
+        py: 0.25,
+        fontSize: isError ? 15 : 13,
+        lineHeight: 1.25,
+        whiteSpace: 'pre-line',
+        overflowWrap: 'anywhere',
+        border: 1,
+        borderColor: 'divider',
+        animation: 'notice-in 150ms',
+        '@keyframes notice-in': { from: { opacity: 0, transform: 'translateY(-8px)' } },
+        '& .MuiAlert-icon, & .MuiAlert-message, & .MuiAlert-action': { py: 0.25 },
+        ...(isError
+          ? { pointerEvents: 'auto', cursor: 'pointer', bgcolor: 'error.main', color: 'error.contrastText' }
+          : { bgcolor: 'background.paper', color: 'text.primary' }),
+      }}
+      action={
+        action && (
+          <Button
+            size="small"
+            data-testid={action.testId}
+            sx={{ pointerEvents: 'auto' }}
+            onClick={() => {
+              onHide();
+              action.run();
+            }}
+          >
+            {action.label}
+          </Button>
+        )
+      }
+    >
+      {text}
+    </Alert>
   );
 }

@@ -2,6 +2,7 @@ import Box from '@mui/material/Box';
 import { type ReactNode, useCallback } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
+import { useShown, useTick } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
 import { ChooseBoardButton, EmptyDeviceList } from './device-list/banners';
@@ -61,6 +62,9 @@ const boardColumns = {
   '@media (min-width: 1200px) and (min-height: 740px)': { gridTemplateColumns: 'repeat(2, minmax(0, 1fr))', zoom: 1.2 },
 } as const;
 
+/** No second is missed or shown for two. */
+const countdownMs = 250;
+
 interface BoardCardsProps {
   readonly list: DeviceList;
   readonly actions: ListActions;
@@ -71,12 +75,15 @@ function BoardCards({ list, actions, boards }: BoardCardsProps) {
   // One that goes moves the cards, which has to be noticed before the next finger comes.
   useNotifier(hiddenNotices);
   const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
+  const cards = boards.map((board) => cardState(list, board, resolutions));
+  // In a quiet hall nothing else tells that the time to change a game runs out.
+  const isCountingDown = cards.some(({ shown }) => shown.correctionSecondsLeft !== undefined);
+  useTick(countdownMs, useShown() && isCountingDown);
   return (
     <Box {...useStillCards()} sx={boardColumns}>
-      {boards.map((board) => {
-        const { shown, may } = cardState(list, board, resolutions);
-        return <CompactDeviceCard key={board.id} {...shown} {...actions.allowed(board.id, may)} />;
-      })}
+      {cards.map(({ shown, may }) => (
+        <CompactDeviceCard key={shown.device.id} {...shown} {...actions.allowed(shown.device.id, may)} />
+      ))}
     </Box>
   );
 }

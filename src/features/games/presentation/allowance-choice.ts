@@ -1,4 +1,4 @@
-import { compact, count, shotsWord } from '@/core/text';
+import { shotsAndTime } from '@/core/text';
 
 /** What is added to the limits of one lane; 0 adds nothing of that kind. */
 export interface ManualLimitAllowanceSelection {
@@ -26,15 +26,7 @@ export function canSubmit({ shots, timeSeconds }: ManualLimitAllowanceSelection,
   return timeSeconds > 0 || !bounds.timeRequired;
 }
 
-/** "5 выстрелов и 30 сек", nothing for no addition. */
-export function allowanceLabel({ shots, timeSeconds }: ManualLimitAllowanceSelection): string {
-  const parts: string[] = [];
-  if (shots > 0) parts.push(count(shots, ...shotsWord));
-  if (timeSeconds > 0) parts.push(compact(timeSeconds));
-  return parts.join(' и ');
-}
-
 export function confirmationLabel(selection: ManualLimitAllowanceSelection): string {
-  const label = allowanceLabel(selection);
+  const label = shotsAndTime(selection);
   return label ? `Добавить ${label}` : 'Выберите, что добавить';
 }

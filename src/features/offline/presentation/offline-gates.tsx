@@ -38,7 +38,8 @@ export function RangeOfflineReadinessGate(props: RangeOfflineReadinessGateProps)
   const { message, retry, logout, busy, wayBack, goBack, retryAvailableAt, clock } = props;
   useTick(1000, retryAvailableAt !== undefined);
   const waitSeconds = secondsUntil(retryAvailableAt, clock);
-  const tell = (fallback: string) => (error: unknown) => void showSnack(operatorText(error, fallback));
+  const tell = (fallback: string) => (error: unknown) =>
+    void showSnack(operatorText(error, fallback), { tone: 'error' });
   return (
     <GatePage icon={<CloudDownloadIcon />} title="Подготовьте автономную работу" message={message}>
       <Typography variant="body2" color="textSecondary">

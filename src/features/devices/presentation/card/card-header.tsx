@@ -17,17 +17,18 @@ import { signalBand } from './connection-status';
 interface DeviceCardHeaderProps {
   readonly laneNumber: number | undefined;
   readonly name: string;
+  readonly inDuel: boolean | undefined;
   readonly rssi: number | undefined;
   readonly batteryPercent: number | undefined;
 }
 
-export const DeviceCardHeader = memo(({ laneNumber, name, ...telemetry }: DeviceCardHeaderProps) => {
+export const DeviceCardHeader = memo(({ laneNumber, name, inDuel, ...telemetry }: DeviceCardHeaderProps) => {
   const lane = laneNumber ?? '-';
   return (
     <Box data-testid="device-card-title" sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0 }}>
       <Box
         role="img"
-        aria-label={`Рубеж ${lane}, Bluetooth ${name}`}
+        aria-label={`Рубеж ${lane}${inDuel ? ', дуэль' : ''}, Bluetooth ${name}`}
         sx={{ display: 'flex', alignItems: 'center', gap: 1, flex: 1, minWidth: 0 }}
       >
         <Typography
@@ -37,6 +38,9 @@ export const DeviceCardHeader = memo(({ laneNumber, name, ...telemetry }: Device
         >
           РУБЕЖ {lane}
         </Typography>
+        {inDuel && (
+          <Typography sx={{ flex: 'none', fontSize: 12, fontWeight: 700, color: 'success.main' }}>ДУЭЛЬ</Typography>
+        )}
         <Typography data-testid="bluetooth-name-label" noWrap color="textSecondary" sx={{ fontSize: 13, minWidth: 0 }}>
           {name}
         </Typography>

@@ -18,9 +18,15 @@ export interface CompactDeviceCardProps {
   readonly gamePaused?: boolean;
   readonly gameBusy?: boolean;
   readonly pendingAction?: CompactGameAction;
+  /** Its game ends together with another lane's. */
+  readonly inDuel?: boolean;
   readonly gameError?: string;
   /** The lane's game waits for its board to come back and be verified. */
   readonly awaitingHardwareRecovery?: boolean;
+  /** Everything was to be stopped, but nobody has reached this board since: its gun may still fire. */
+  readonly awaitsStop?: boolean;
+  /** What the customer of a paused game may still fire, in words. */
+  readonly leftWhilePaused?: string;
   readonly notice?: CompactDeviceNotice;
   /** The elapsed share of the time in which a game that ran out may be corrected. */
   readonly correctionProgress?: number;

@@ -8,7 +8,7 @@ import { cardConnectionStatus } from './connection-status';
 import { artworkOf, DeviceIdentity } from './device-identity';
 import { FirmwareRail, FirmwareUpdateButton } from './firmware-parts';
 import { FinishButton, GameButton } from './game-button';
-import { gameControl } from './game-control';
+import { gameControl, spokenLane } from './game-control';
 import { type InlineStatus, inlineStatus } from './inline-status';
 import { InlineStatusSwitch } from './inline-status-switch';
 import { LimitsPanel } from './limits-panel';
@@ -24,13 +24,14 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
   const { device, onFirmwareUpdates } = card;
   const status = cardConnectionStatus(device);
   const control = gameControl(card);
+  const lane = spokenLane(device);
   const hasLink = isConnected(device);
   const message = inlineStatus(card);
   return (
     <Box
       component="article"
       data-testid={`device-card-${device.id}`}
-      aria-label={`${device.name}, ${status.label}`}
+      aria-label={[...new Set([lane, device.name, status.label])].join(', ')}
       sx={{
         // What changes in one card is laid out and painted without the others.
         contain: 'content',
@@ -57,13 +58,14 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
           <DeviceCardHeader
             laneNumber={device.laneNumber}
             name={device.name}
+            inDuel={card.inDuel}
             rssi={hasLink ? device.rssi : undefined}
             batteryPercent={hasLink ? device.batteryPercent : undefined}
           />
           <div style={controls}>
             <LimitsPanel
               isLarge={!message}
-              isFree={control.testId === 'start-game-button' && !card.awaitingHardwareRecovery}
+              isFree={card.gamePaused || (control.testId === 'start-game-button' && !card.awaitingHardwareRecovery)}
               limits={device.limits}
               maxShots={card.maxShots}
               maxSeconds={card.maxSeconds}
@@ -73,9 +75,11 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
         </div>
       </div>
       <div style={row}>
-        {device.firmwareUpdate.phase === 'available' && <FirmwareUpdateButton onPress={onFirmwareUpdates} />}
+        {device.firmwareUpdate.phase === 'available' && (
+          <FirmwareUpdateButton lane={lane} onPress={onFirmwareUpdates} />
+        )}
         <CardStatus card={card} status={message} />
-        {control.finish && <FinishButton run={control.finish.run} />}
+        {control.finish && <FinishButton lane={lane} run={control.finish.run} />}
       </div>
     </Box>
   );
@@ -95,7 +99,9 @@ const pausedFrame = {
 
 function CardStatus({ card, status }: { card: CompactDeviceCardProps; status: InlineStatus }) {
   if (!status) return <InlineStatusSwitch slot="empty" content={null} />;
-  if (status !== 'firmware') return <InlineStatusSwitch slot={status.slot} content={<StatusStrip status={status} />} />;
-  const rail = <FirmwareRail update={card.device.firmwareUpdate} onRetry={card.onFirmwareUpdates} />;
+  const lane = spokenLane(card.device);
+  if (status !== 'firmware')
+    return <InlineStatusSwitch slot={status.slot} content={<StatusStrip lane={lane} status={status} />} />;
+  const rail = <FirmwareRail lane={lane} update={card.device.firmwareUpdate} onRetry={card.onFirmwareUpdates} />;
   return <InlineStatusSwitch slot="firmware" content={rail} />;
 }

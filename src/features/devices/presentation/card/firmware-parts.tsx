@@ -15,11 +15,11 @@ import { reach, stripHeight, stripText } from './status-strip';
 type Action = (() => void) | undefined;
 
 /** Under the board's picture while a newer firmware waits. */
-export function FirmwareUpdateButton({ onPress }: { onPress: Action }) {
+export function FirmwareUpdateButton({ lane, onPress }: { lane: string; onPress: Action }) {
   return (
     <ButtonBase
       data-testid="firmware-update-button"
-      aria-label="Обновить прошивку"
+      aria-label={`${lane}. Обновить прошивку`}
       disabled={!onPress}
       onClick={onPress}
       sx={{
@@ -43,8 +43,14 @@ export function FirmwareUpdateButton({ onPress }: { onPress: Action }) {
   );
 }
 
+interface FirmwareRailProps {
+  readonly lane: string;
+  readonly update: KeloFirmwareUpdateSnapshot;
+  readonly onRetry: Action;
+}
+
 /** A running firmware update and its result, in the place of the lane's status. */
-export function FirmwareRail({ update, onRetry }: { update: KeloFirmwareUpdateSnapshot; onRetry: Action }) {
+export function FirmwareRail({ lane, update, onRetry }: FirmwareRailProps) {
   const look = firmwareRailLook(update);
   if (!look) return null;
   const retry = update.phase === 'failed' ? onRetry : undefined;
@@ -52,7 +58,7 @@ export function FirmwareRail({ update, onRetry }: { update: KeloFirmwareUpdateSn
     <Box
       data-testid="firmware-update-rail"
       component={retry ? ButtonBase : 'div'}
-      aria-label={look.spoken}
+      aria-label={`${lane}. ${look.spoken}`}
       role={retry ? undefined : 'group'}
       onClick={retry}
       sx={{ display: 'block', width: '100%', textAlign: 'left', borderRadius: 1 }}

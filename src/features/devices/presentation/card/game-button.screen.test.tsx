@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { SnackHost } from '@/core/ui';
 import { GameButton } from './game-button';
 import type { GameControl } from './game-control';
 
@@ -47,6 +48,39 @@ it.each([
 ])('%s', async (_, ms, taps, holds) => {
   const { container } = await render(<GameButton control={play} />);
   press(container, ms);
+  expect([onTap.mock.calls.length, onLongPress.mock.calls.length]).toEqual([taps, holds]);
+});
+
+it('a finger that was too slow to stop a game is told so', async () => {
+  const { container } = await render(
+    <>
+      <GameButton control={stop} />
+      <SnackHost />
+    </>,
+  );
+  press(container, 420);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(container).toHaveTextContent('Игра идёт. Коснитесь коротко, чтобы остановить');
+  expect(onTap).not.toHaveBeenCalled();
+});
+
+it.each([
+  ['is pressed', 120, 1, 0],
+  ['stays down', 2000, 0, 1],
+])('a key that %s counts once', async (_, ms, taps, holds) => {
+  const { container } = await render(<GameButton control={stop} />);
+  const button = container.querySelector('button') as HTMLElement;
+  const send = (type: string, at: number) => {
+    const event = new KeyboardEvent(type, { key: 'Enter', repeat: at > 0, bubbles: true, cancelable: true });
+    // What the browser does with Enter on a button.
+    const isTaken = !button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: at }));
+    if (type === 'keydown' && !isTaken) button.click();
+  };
+  for (let at = 0; at < ms; at += 100) {
+    send('keydown', at);
+    vi.advanceTimersByTime(100);
+  }
+  send('keyup', ms);
   expect([onTap.mock.calls.length, onLongPress.mock.calls.length]).toEqual([taps, holds]);
 });
 

@@ -7,7 +7,8 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import { memo } from 'react';
+import { memo, useState } from 'react';
+import { fonts, textUpTo } from '@/core/theme/app-theme';
 import { showSnack, useJustEnded } from '@/core/ui';
 import type { GameControl } from './game-control';
 import { isAlike } from './same-card';
@@ -17,18 +18,22 @@ import { holdMs, usePress } from './use-press';
 /** Starts, stops and resumes the lane's game. Disabled, it says why. */
 export const GameButton = memo(
   ({ control }: { control: GameControl }) => {
-    const { testId, label, isEnabled, busyAction, onTap, onLongPress } = control;
-    // Play stands where Stop stood: it would sell the next game.
-    const wasJustStop = useJustEnded(testId === 'stop-game-button');
+    const { testId, look, lane, label, isEnabled, busyAction, onTap, onLongPress } = control;
+    // Play stands where Stop stood: it would sell the next game, or go on with the last one.
+    const wasJustStop = useJustEnded(testId === 'stop-game-button' || testId === 'end-without-board-button');
+    const { detail, whileFocused } = useSpokenDetail(control);
     const isUsable = isEnabled && !busyAction && !wasJustStop;
     const { handlers, isHolding } = usePress({
       meaning: testId,
       isDeaf: wasJustStop,
       onTap: () => {
         if (onTap) onTap();
-        else if (!busyAction) explain(label);
+        else if (!busyAction) explain(label, lane);
       },
       onHold: busyAction ? undefined : onLongPress,
+      onNeither: () => {
+        if (testId === 'stop-game-button') showSnack('Игра идёт. Коснитесь коротко, чтобы остановить', { about: lane });
+      },
     });
     return (
       <Tooltip
@@ -39,20 +44,34 @@ export const GameButton = memo(
       >
         <ButtonBase
           data-testid={testId}
-          aria-label={label}
-          aria-description={control.spokenDetail}
+          aria-label={lane === undefined ? label : `${lane}. ${label}`}
+          aria-description={detail}
           aria-disabled={!isUsable}
           aria-busy={busyAction !== undefined}
           {...handlers}
+          {...whileFocused}
           sx={hitArea}
         >
-          <Circle control={control} isUsable={isUsable} isHolding={isHolding} />
+          {look === 'end' && !busyAction ? (
+            <Box sx={endLook}>ЗАВЕРШИТЬ</Box>
+          ) : (
+            <Circle control={control} isUsable={isUsable} isHolding={isHolding} />
+          )}
         </ButtonBase>
       </Tooltip>
     );
   },
   (before, now) => isAlike(before.control, now.control, isAlike),
 );
+
+/** Whoever is on the button is not read every second that is left, but how many there were when he came to it. */
+function useSpokenDetail({ testId, correction, spokenDetail }: GameControl) {
+  const sense = `${testId} ${correction === undefined}`;
+  const [said, setSaid] = useState({ sense, detail: spokenDetail });
+  const [isFocused, setFocused] = useState(false);
+  if (said.detail !== spokenDetail && (!isFocused || said.sense !== sense)) setSaid({ sense, detail: spokenDetail });
+  return { detail: said.detail, whileFocused: { onFocus: () => setFocused(true), onBlur: () => setFocused(false) } };
+}
 
 /** Wider than the circle: it is hit without a look. */
 const hitArea = {
@@ -67,8 +86,22 @@ const hitArea = {
   '&:active > *': { transform: 'scale(0.92)' },
 } as const;
 
-function explain(reason: string): void {
-  showSnack(reason, { icon: <InfoIcon data-testid="play-blocked-message" /> });
+const endLook = {
+  display: 'grid',
+  placeItems: 'center',
+  width: 80,
+  height: 48,
+  borderRadius: 1,
+  border: 1,
+  color: 'primary.main',
+  bgcolor: 'color-mix(in srgb, currentColor 12%, transparent)',
+  fontFamily: fonts.text,
+  fontSize: textUpTo(13, 1),
+  fontWeight: 700,
+} as const;
+
+function explain(reason: string, lane: string | undefined): void {
+  showSnack(reason, { icon: <InfoIcon data-testid="play-blocked-message" />, about: lane });
 }
 
 interface CircleProps {
@@ -136,7 +169,12 @@ function HoldRing() {
   );
 }
 
-const colours = { start: 'success.main', stop: 'error.main', unavailable: 'text.secondary' } as const;
+const colours = {
+  start: 'success.main',
+  stop: 'error.main',
+  end: 'error.main',
+  unavailable: 'text.secondary',
+} as const;
 
 function tint(percent: number): string {
   return `color-mix(in srgb, currentColor ${percent}%, transparent)`;
@@ -157,13 +195,13 @@ function CorrectionRing({ share }: { share: number }) {
 }
 
 /** Under the button that resumes a paused game. */
-export function FinishButton({ run }: { run: (() => void) | undefined }) {
+export function FinishButton({ lane, run }: { lane: string; run: (() => void) | undefined }) {
   return (
     <Tooltip title="Завершить игру">
       <Box component="span" sx={{ flex: 'none' }}>
         <IconButton
           data-testid="finish-paused-game-button"
-          aria-label="Завершить игру"
+          aria-label={`${lane}. Завершить игру`}
           color="error"
           disabled={!run}
           onClick={run}

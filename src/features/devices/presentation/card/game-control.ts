@@ -1,12 +1,15 @@
-import { isUpdating } from '@/features/devices/domain';
+import { isUpdating, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
 
 const longestCorrection = 30;
 
 /** The one round button of a card: what it looks like, says and does now. */
 export interface GameControl {
-  readonly testId: 'resume-game-button' | 'stop-game-button' | 'start-game-button';
-  readonly look: 'start' | 'stop' | 'unavailable';
+  readonly testId: 'resume-game-button' | 'stop-game-button' | 'start-game-button' | 'end-without-board-button';
+  /** `end`: a word instead of a sign. It leads to a question, not to a stop. */
+  readonly look: 'start' | 'stop' | 'unavailable' | 'end';
+  /** For who cannot see in whose card the button stands. */
+  readonly lane?: string;
   readonly isEnabled: boolean;
   /** Also the reason why it is disabled. */
   readonly label: string;
@@ -28,6 +31,7 @@ const busyLabels: Readonly<Record<CompactGameAction, string>> = {
 };
 
 export function gameControl(card: CompactDeviceCardProps): GameControl {
+  if (card.onEndWithoutBoard) return endControl(card, card.onEndWithoutBoard);
   const { gameRunning: isRunning = false, gamePaused: isPaused = false } = card;
   const busyAction = card.gameBusy ? (card.pendingAction ?? (isRunning ? 'stopping' : 'starting')) : undefined;
   const may = permissions(card);
@@ -41,6 +45,7 @@ export function gameControl(card: CompactDeviceCardProps): GameControl {
     testId: isPaused ? 'resume-game-button' : isStopLook ? 'stop-game-button' : 'start-game-button',
     look: isStopLook ? 'stop' : isIdle && !isEnabled ? 'unavailable' : 'start',
     isEnabled,
+    lane: spokenLane(card.device),
     label,
     tooltip: mayEdit ? `${label}\n${editHint(card)}` : label,
     spokenDetail: spokenDetail(card, mayEdit),
@@ -50,6 +55,29 @@ export function gameControl(card: CompactDeviceCardProps): GameControl {
     onLongPress: isEnabled && !isPaused ? (isRunning ? card.onEditLimits : card.onChooseGame) : undefined,
     finish: isPaused && !busyAction ? { run: may.stop ? card.onStop : undefined } : undefined,
   };
+}
+
+/** Where Stop stood: nobody can be stopped there, but whoever does not want to wait may end the game. */
+function endControl({ device, pendingAction }: CompactDeviceCardProps, onTap: () => void): GameControl {
+  const label = 'Завершить игру без платы';
+  return {
+    testId: 'end-without-board-button',
+    look: 'end',
+    isEnabled: true,
+    lane: spokenLane(device),
+    label,
+    tooltip: label,
+    spokenDetail: undefined,
+    busyAction: pendingAction,
+    correction: undefined,
+    onTap,
+    onLongPress: undefined,
+    finish: undefined,
+  };
+}
+
+export function spokenLane({ laneNumber, name }: Pick<KeloDeviceSnapshot, 'laneNumber' | 'name'>): string {
+  return laneNumber === undefined ? name : `Рубеж ${laneNumber}`;
 }
 
 function permissions(card: CompactDeviceCardProps) {

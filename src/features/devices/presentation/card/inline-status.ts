@@ -10,8 +10,10 @@ export interface LaneStatus {
   readonly tone: StatusTone;
   readonly message: string;
   readonly detail?: string;
-  /** Instead of the message. */
-  readonly spoken?: string;
+  /** Read aloud before the message. */
+  readonly spokenBefore?: string;
+  /** The end of the message that changes every second: nobody wants to be read that. */
+  readonly ticking?: string;
   readonly isBusy?: boolean;
   readonly progress?: number;
   readonly action?: { readonly label: string; readonly run: () => void };
@@ -23,6 +25,7 @@ export type InlineStatus = LaneStatus | 'firmware' | undefined;
 const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   pairing,
   ({ device }) => (isUpdating(device) ? 'firmware' : undefined),
+  stopOutstanding,
   hardwareRecovery,
   gameAction,
   correction,
@@ -35,8 +38,9 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   safetyStop,
   paused,
   transient,
-  playBlocked,
+  // News, while the reason below may be as old as the person's role.
   ({ device }) => (device.firmwareUpdate.phase === 'success' ? 'firmware' : undefined),
+  playBlocked,
   battery,
 ];
 
@@ -60,8 +64,20 @@ function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStat
   };
 }
 
+/** Nobody may take the lane for a stopped one: its gun keeps its limits until it is in reach again. */
+function stopOutstanding({ awaitsStop }: CompactDeviceCardProps): InlineStatus {
+  if (!awaitsStop) return undefined;
+  return {
+    slot: 'stop-outstanding',
+    testId: 'lane-stop-outstanding-status',
+    tone: 'error',
+    message: 'Рубеж ещё не остановлен · нет связи',
+    detail: 'Остановим, как только плата появится',
+  };
+}
+
 function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
-  const { awaitingHardwareRecovery, device, gameError, onEndWithoutBoard } = card;
+  const { awaitingHardwareRecovery, device, gameError } = card;
   if (!awaitingHardwareRecovery) return undefined;
   if (isConnected(device) && device.sourceShotCapability === 'error') {
     const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
@@ -76,7 +92,6 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
     tone: 'info',
     isBusy: true,
     ...waiting,
-    action: onEndWithoutBoard && { label: 'ЗАВЕРШИТЬ', run: onEndWithoutBoard },
   };
 }
 
@@ -101,14 +116,13 @@ function gameAction(card: CompactDeviceCardProps): InlineStatus {
 function correction(card: CompactDeviceCardProps): InlineStatus {
   const { gameRunning, correctionProgress, correctionSecondsLeft, onEditLimits } = card;
   if (!gameRunning || correctionProgress === undefined) return undefined;
+  const ticking = correctionSecondsLeft === undefined ? undefined : ` · осталось ${correctionSecondsLeft}\u00A0с`;
   return {
     slot: 'correction',
     testId: 'lane-correction-status',
     tone: 'info',
-    message:
-      correctionSecondsLeft === undefined
-        ? 'Можно изменить лимиты игры'
-        : `Можно изменить лимиты · осталось ${correctionSecondsLeft}\u00A0с`,
+    message: ticking === undefined ? 'Можно изменить лимиты игры' : `Можно изменить лимиты${ticking}`,
+    ticking,
     progress: correctionProgress,
     ...(onEditLimits && { detail: 'Или удерживайте Stop', action: { label: 'ИЗМЕНИТЬ', run: onEditLimits } }),
   };
@@ -153,17 +167,18 @@ function safetyStop({ device }: CompactDeviceCardProps): InlineStatus {
   return { slot: 'safety-stop', testId: 'device-safety-stop-status', tone: 'info', isBusy: true, message };
 }
 
-function paused({ gamePaused }: CompactDeviceCardProps): InlineStatus {
+function paused({ gamePaused, leftWhilePaused }: CompactDeviceCardProps): InlineStatus {
   if (!gamePaused) return undefined;
-  const message = 'Игра на паузе · можно продолжить или завершить';
+  // The board itself stands at zero.
+  const message = `Игра на паузе · ${leftWhilePaused ? `осталось ${leftWhilePaused}` : 'можно продолжить или завершить'}`;
   return { slot: 'paused', testId: 'lane-paused-status', tone: 'neutral', message };
 }
 
 function playBlocked(card: CompactDeviceCardProps): InlineStatus {
   const message = gameBlockedText(card);
   if (!isPlayBlocked(card) || message === card.bindingBlockedReason) return undefined;
-  const spoken = `Запуск игры недоступен. ${message}`;
-  return { slot: 'play-blocked', testId: 'play-blocked-reason', tone: 'neutral', message, spoken };
+  const spokenBefore = 'Запуск игры недоступен.';
+  return { slot: 'play-blocked', testId: 'play-blocked-reason', tone: 'neutral', message, spokenBefore };
 }
 
 function battery({ device: { batteryPercent } }: CompactDeviceCardProps): InlineStatus {

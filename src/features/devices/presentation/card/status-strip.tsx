@@ -8,7 +8,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
-import { toneColour, twoLines } from '@/core/theme/app-theme';
+import { onlyHeard, toneColour, twoLines } from '@/core/theme/app-theme';
 import { showSnack } from '@/core/ui';
 import type { LaneStatus } from './inline-status';
 
@@ -34,16 +34,16 @@ const stripFont = { fontSize: 12, lineHeight: 1.25 } as const;
 export const stripText = { ...twoLines, ...stripFont } as const;
 
 /** One message about the lane, in the colour of its tone. The whole strip is the button of its action. */
-export function StatusStrip({ status }: { status: LaneStatus }) {
-  const { testId, tone, message, detail, spoken, progress, action } = status;
+export function StatusStrip({ lane, status }: { lane: string; status: LaneStatus }) {
+  const { testId, tone, message, detail, spokenBefore = '', ticking = '', progress, action } = status;
   const isNeutral = tone === 'neutral';
+  // Two sentences need the whole width, and the sign only the first line.
+  const isSignInLine = detail !== undefined && !action;
   const whole = detail ? `${message}\n${detail}` : message;
   return (
     <Box
       component={action ? ButtonBase : 'div'}
       data-testid={testId}
-      role={spoken && 'group'}
-      aria-label={spoken}
       onClick={action?.run}
       sx={{
         position: 'relative',
@@ -62,7 +62,8 @@ export function StatusStrip({ status }: { status: LaneStatus }) {
         ...(action && { ...reach, '&:active': { filter: 'brightness(1.4)' } }),
       }}
     >
-      <StatusIcon status={status} />
+      <Box component="span" sx={onlyHeard}>{`${lane}. ${spokenBefore} `}</Box>
+      {!isSignInLine && <StatusIcon status={status} size={20} />}
       <Box
         component="span"
         onClick={action ? undefined : ({ currentTarget }) => tellWhatIsCut(currentTarget, whole)}
@@ -73,7 +74,13 @@ export function StatusStrip({ status }: { status: LaneStatus }) {
           data-testid="lane-inline-status-text"
           sx={{ ...stripText, fontWeight: 700, color: isNeutral ? 'inherit' : 'text.primary' }}
         >
-          {message}
+          {isSignInLine && (
+            <Box component="span" sx={{ ...signInLine, color: toneColour[tone] }}>
+              <StatusIcon status={status} size={14} />
+            </Box>
+          )}
+          {message.slice(0, message.length - ticking.length)}
+          {ticking && <span aria-hidden>{ticking}</span>}
         </Typography>
         {detail && (
           <Typography component="span" noWrap sx={{ ...stripFont, display: 'block', color: 'text.secondary' }}>
@@ -94,6 +101,8 @@ export function StatusStrip({ status }: { status: LaneStatus }) {
     </Box>
   );
 }
+
+const signInLine = { display: 'inline-flex', verticalAlign: '-2px', mr: '4px' } as const;
 
 /** What had no room is told above. */
 export function tellWhatIsCut(shown: HTMLElement, text: string): void {
@@ -117,7 +126,7 @@ function Progress({ share }: { share: number }) {
   );
 }
 
-function StatusIcon({ status: { slot, tone, isBusy } }: { status: LaneStatus }) {
+function StatusIcon({ status: { slot, tone, isBusy }, size }: { status: LaneStatus; size: number }) {
   if (isBusy) {
     return (
       <CircularProgress
@@ -125,11 +134,11 @@ function StatusIcon({ status: { slot, tone, isBusy } }: { status: LaneStatus }) 
         aria-hidden
         variant="determinate"
         value={72}
-        size={18}
+        size={size - 2}
         color="inherit"
       />
     );
   }
   const Icon = slot === 'paused' ? PauseCircleIcon : icons[tone];
-  return <Icon sx={{ fontSize: 20 }} />;
+  return <Icon sx={{ fontSize: size }} />;
 }

@@ -1,6 +1,6 @@
-import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 
-/** A finger that stays longer wanted to hold, and one that leaves before `holdMs` let go too early: neither is a tap. */
+/** One that stays longer wanted to hold, and one that leaves before `holdMs` let go too early: neither is a tap. */
 const longestTapMs = 300;
 export const holdMs = 500;
 /** A finger that moves farther scrolls the list. */
@@ -13,8 +13,11 @@ export interface Press {
   readonly isDeaf: boolean;
   readonly onTap: () => void;
   readonly onHold: (() => void) | undefined;
+  /** Too long for a tap, too short for a hold. */
+  readonly onNeither: () => void;
 }
 
+/** A finger, or a key, on the button. */
 interface Finger {
   readonly meaning: string;
   readonly isDeaf: boolean;
@@ -23,10 +26,11 @@ interface Finger {
   readonly y: number;
   readonly timer: ReturnType<typeof setTimeout> | undefined;
   isUp: boolean;
+  hasHeld: boolean;
 }
 
-/** Tells a tap from a hold. The keyboard taps with Enter and holds with the key for the context menu. */
-export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
+/** Tells a tap from a hold, also of Enter and the space bar. The key for the context menu holds at once. */
+export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
   const finger = useRef<Finger>(undefined);
   const [isHolding, setHolding] = useState(false);
   const newestHold = useRef(onHold);
@@ -37,6 +41,7 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
 
   const holdNow = () => {
     ignoreLifting();
+    if (finger.current) finger.current.hasHeld = true;
     setHolding(false);
     newestHold.current?.();
   };
@@ -44,18 +49,25 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
     clearTimeout(finger.current?.timer);
     setHolding(false);
   };
+  const press = (mayHold: boolean, at: Pick<Finger, 'downAt' | 'x' | 'y'>) => {
+    release();
+    const timer = mayHold ? setTimeout(holdNow, holdMs) : undefined;
+    finger.current = { ...at, meaning, isDeaf, timer, isUp: false, hasHeld: false };
+    setHolding(mayHold);
+  };
   const lift = () => {
     release();
     if (finger.current) finger.current.isUp = true;
   };
+  const decide = (pressed: Finger, upAt: number) => {
+    if (pressed.isDeaf || pressed.meaning !== meaning) return;
+    if (onHold === undefined || upAt - pressed.downAt < longestTapMs) onTap();
+    else onNeither();
+  };
+  const mayHold = onHold !== undefined && !isDeaf;
   const handlers = {
-    onPointerDown: ({ button, clientX: x, clientY: y, timeStamp: downAt }: PointerEvent) => {
-      release();
-      const mayHold = onHold !== undefined && button === 0 && !isDeaf;
-      const timer = mayHold ? setTimeout(holdNow, holdMs) : undefined;
-      finger.current = { meaning, isDeaf, downAt, x, y, timer, isUp: false };
-      setHolding(mayHold);
-    },
+    onPointerDown: ({ button, clientX: x, clientY: y, timeStamp: downAt }: PointerEvent) =>
+      press(mayHold && button === 0, { x, y, downAt }),
     onPointerMove: ({ clientX, clientY }: PointerEvent) => {
       const from = finger.current;
       if (from && !from.isUp && Math.hypot(clientX - from.x, clientY - from.y) > slack) release();
@@ -63,6 +75,19 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
     onPointerUp: lift,
     onPointerLeave: lift,
     onPointerCancel: lift,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (!isPressing(event)) return;
+      // The browser would click with every repetition of a key that stays down.
+      event.preventDefault();
+      if (!event.repeat) press(mayHold, { x: 0, y: 0, downAt: event.timeStamp });
+    },
+    onKeyUp: (event: KeyboardEvent) => {
+      if (!isPressing(event)) return;
+      event.preventDefault();
+      const pressed = finger.current;
+      lift();
+      if (pressed && !pressed.hasHeld) decide(pressed, event.timeStamp);
+    },
     onContextMenu: (event: MouseEvent) => {
       event.preventDefault();
       // A finger that is still down has its timer.
@@ -70,13 +95,17 @@ export function usePress({ meaning, isDeaf, onTap, onHold }: Press) {
     },
     onClick: ({ detail, timeStamp }: MouseEvent) => {
       const pressed = finger.current;
-      const isFromKeyboard = detail === 0 || !pressed;
-      if (isFromKeyboard ? !isDeaf : isTap(pressed, timeStamp)) onTap();
+      // A screen reader clicks without a finger.
+      if (detail === 0 || !pressed) {
+        if (!isDeaf) onTap();
+      } else decide(pressed, timeStamp);
     },
   };
-  const isTap = (pressed: Finger, upAt: number) =>
-    !pressed.isDeaf && pressed.meaning === meaning && (onHold === undefined || upAt - pressed.downAt < longestTapMs);
   return { handlers, isHolding };
+}
+
+function isPressing({ key }: KeyboardEvent): boolean {
+  return key === 'Enter' || key === ' ';
 }
 
 /** A sheet has opened under the finger, which must not press anything there when it leaves. */

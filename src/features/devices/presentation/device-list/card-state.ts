@@ -1,13 +1,16 @@
 import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { leftText } from '@/features/range/application/game/lanes/played-lanes';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
 import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
 import type { DeviceList } from './device-list';
 import {
+  gameOf,
   hasActiveGame,
   isGameBusy,
   isGamePaused,
   isGameRunning,
   isGroupGameDevice,
+  lanesOfGame,
   limitMaximumsFor,
   shotCorrectionWindowFor,
 } from './lane-questions';
@@ -92,6 +95,9 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       gameBusy: lane.isBusy,
       awaitingHardwareRecovery: lane.isRecovering,
       pendingAction,
+      inDuel: lane.isInGroup,
+      awaitsStop: awaitsStop(list, device),
+      leftWhilePaused: lane.isPaused ? leftOnLane(list, device) : undefined,
       gameError: laneGames.errorForDevice(device),
       notice: state.notice(device.id),
       correctionProgress: correction?.progress,
@@ -103,6 +109,17 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
     },
     may,
   };
+}
+
+/** It cannot be reached, and whoever stopped everything counts on its being blocked. */
+function awaitsStop(list: DeviceList, board: KeloDeviceSnapshot): boolean {
+  if (isConnected(board)) return false;
+  return hasActiveGame(list, board) ? gameOf(list, board)?.isStopOutstanding === true : board.requiresSafetyStop;
+}
+
+function leftOnLane(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {
+  const device = list.laneGames.serverDeviceFor(board);
+  return leftText(lanesOfGame(list, board).find(({ deviceId }) => deviceId === device?.id)?.left);
 }
 
 interface LaneState {

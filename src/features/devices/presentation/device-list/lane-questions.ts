@@ -1,5 +1,7 @@
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeShotCorrectionWindow } from '@/features/range/application/game/correction-window';
+import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
+import { type PlayedLane, playedLanes } from '@/features/range/application/game/lanes/played-lanes';
 import type { RangeGameLimitMaximums } from '@/features/range/application/game/play/allowance';
 import type { RangeServerGameLane } from '@/features/range/domain';
 import type { DeviceList } from './device-list';
@@ -20,6 +22,21 @@ function groupLaneOf(list: Group, board: KeloDeviceSnapshot): RangeServerGameLan
   const serial = serialKey(board.serialNumber);
   if (serial === null || !list.groupOrchestrator.hasActiveGame) return undefined;
   return list.groupOrchestrator.activeGame?.lanes.find((lane) => serialKey(lane.serialNumber) === serial);
+}
+
+/** The board's game: a duel, or the lane's own. */
+export function gameOf(list: Lanes, board: KeloDeviceSnapshot): RangeGameOrchestrator | undefined {
+  return isGroupGameDevice(list, board) ? list.groupOrchestrator : list.laneGames.gameForDevice(board);
+}
+
+/** Everybody who plays in the board's game: a duel ends and goes on for both. */
+export function lanesOfGame(
+  list: Lanes & Pick<DeviceList, 'operations'>,
+  board: KeloDeviceSnapshot,
+): readonly PlayedLane[] {
+  const game = hasActiveGame(list, board) ? gameOf(list, board) : undefined;
+  const lanes = game ? playedLanes(game, list.operations.devices) : [];
+  return lanes.length > 0 ? lanes : [board];
 }
 
 /** The board takes part in the running duel. */

@@ -1,6 +1,7 @@
 import { logFailure } from '@/core/log';
 import { operatorText, showSnack } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { spokenLane } from '../card/game-control';
 import type { DeviceList } from './device-list';
 
 const successMs = 4000;
@@ -17,8 +18,13 @@ export function gameLaneLabel({ laneNumber, name }: KeloDeviceSnapshot): string 
   return laneNumber === undefined ? `рубеж «${name}»` : `Рубеж ${laneNumber}`;
 }
 
-export function showGameMessage({ state }: Shown, text: string, { isError = false } = {}): void {
-  if (state.isShown) showSnack(text, { tone: isError ? 'error' : 'info' });
+interface MessageOptions {
+  readonly isError?: boolean;
+  readonly about?: KeloDeviceSnapshot;
+}
+
+export function showGameMessage({ state }: Shown, text: string, { isError, about }: MessageOptions = {}): void {
+  if (state.isShown) showSnack(text, { tone: isError ? 'error' : 'info', about: about && spokenLane(about) });
 }
 
 /** In the board's card. */
@@ -33,10 +39,10 @@ export function showErrorNotice({ state }: Shown, boardId: string, message: stri
 /** A failed game command: in the log, in the board's card after `prefix`, and below. */
 export function reportFailure(
   list: Shown,
-  { boardId, action, prefix, error }: { boardId: string; action: string; prefix: string; error: unknown },
+  { board, action, prefix, error }: { board: KeloDeviceSnapshot; action: string; prefix: string; error: unknown },
 ): void {
-  logFailure(`${action} on ${boardId}`, error);
+  logFailure(`${action} on ${board.id}`, error);
   const text = gameErrorMessage(error);
-  showErrorNotice(list, boardId, prefix + text);
-  showGameMessage(list, text, { isError: true });
+  showErrorNotice(list, board.id, prefix + text);
+  showGameMessage(list, text, { isError: true, about: board });
 }

@@ -1,10 +1,7 @@
+import { ofShotsWord, onLanes, shotsAndTime } from '@/core/text';
 import { openSheet } from '@/core/ui';
 import { type KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/devices/domain';
-import {
-  type AllowanceBounds,
-  allowanceLabel,
-  type ManualLimitAllowanceSelection,
-} from '@/features/games/presentation/allowance-choice';
+import type { AllowanceBounds, ManualLimitAllowanceSelection } from '@/features/games/presentation/allowance-choice';
 import { ManualLimitAllowanceSheet } from '@/features/games/presentation/manual-limit-allowance-sheet';
 import type { RangeShotAllowanceEditReservation } from '@/features/range/application/game/lanes/lane-games-controller';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
@@ -31,7 +28,7 @@ export async function addLimitAllowance(list: DeviceList, board: KeloDeviceSnaps
   try {
     await chooseAndAdd(list, board, edit);
   } catch (error) {
-    reportFailure(list, { boardId: board.id, action: 'add game limits', prefix: failedPrefix, error });
+    reportFailure(list, { board, action: 'add game limits', prefix: failedPrefix, error });
   } finally {
     edit.release();
   }
@@ -60,10 +57,10 @@ async function chooseAndAdd(
     failedPrefix,
     run: async () => {
       await edit.addLimits(new KeloLimitAllowanceChange(selection));
-      const added = allowanceLabel(selection);
+      const added = shotsAndTime(selection);
       return {
         notice: `Лимиты изменены · +${added}`,
-        message: `Добавлено ${added} на ${laneLabel}. Игра отмечена как изменённая.`,
+        message: `Добавлено ${added} ${onLanes([board])}. Игра отмечена как изменённая.`,
       };
     },
   });
@@ -87,7 +84,7 @@ export function excessReason(
   { maxShots, maxTimeSeconds }: Pick<AllowanceBounds, 'maxShots' | 'maxTimeSeconds'>,
 ): string | undefined {
   if (shots <= maxShots && timeSeconds <= maxTimeSeconds) return undefined;
-  const possible = allowanceLabel({ shots: maxShots, timeSeconds: maxTimeSeconds });
+  const possible = shotsAndTime({ shots: maxShots, timeSeconds: maxTimeSeconds }, ofShotsWord);
   return possible ? `Сейчас можно добавить не более ${possible}.` : 'Лимиты больше нельзя увеличить.';
 }
 

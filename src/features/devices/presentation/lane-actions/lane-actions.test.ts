@@ -1,7 +1,8 @@
+import type { ReactElement } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
-import { showSnack } from '@/core/ui';
+import { type ConfirmQuestion, overlays, showSnack } from '@/core/ui';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
@@ -40,7 +41,7 @@ describe('Play', () => {
     await done(Promise.all(taps));
     expect(hardware(1).limits).toEqual({ shots: 20, timeSeconds: 255 });
     expect(list.state.isBusy(card(1).id)).toBe(false);
-    expect(told(1)).toEqual(['Игра запущена · 20 выстрелов', '«20 выстрелов» запущена на Рубеж 1']);
+    expect(told(1)).toEqual(['Игра запущена · 20 выстрелов', '«20 выстрелов» запущена на рубеже 1']);
     expect(showSnack).toHaveBeenCalledTimes(1);
   });
 
@@ -86,7 +87,7 @@ describe('Stop and Resume', () => {
     await done(list.operations.refresh());
     await done(stopGame(list, card(1)));
     expect(hardware(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
-    expect(told(1)).toEqual([notice, 'Игра остановлена на Рубеж 1']);
+    expect(told(1)).toEqual([notice, 'Игра остановлена на рубеже 1']);
   });
 
   it('act on both lanes of a duel, and never on a lane alone', async () => {
@@ -100,25 +101,36 @@ describe('Stop and Resume', () => {
 
     refusal.mockRestore();
     await done(resumeGame(list, card(2)));
-    expect([duel.phase, ...told(2)]).toEqual(['running', 'Игра продолжена', 'Игра продолжена на Рубеж 2']);
+    expect([duel.phase, ...told(2)]).toEqual(['running', 'Игра продолжена', 'Игра продолжена на рубежах 1 и 2']);
     await done(stopGame(list, card(2)));
     expect([hardware(1).limits.shots, hardware(2).limits.shots, duel.phase]).toEqual([0, 0, 'finished']);
   });
 });
 
+/** The question on the screen. */
+function question(): ConfirmQuestion {
+  const element = overlays.list.at(-1)?.render(() => {}) as ReactElement<ConfirmQuestion>;
+  return element.props;
+}
+
 it.each([
-  ['a game', 1, () => start(1)],
+  ['a game', 1, () => start(1), 'на рубеже 1', 'Осталось: 20 выстрелов.'],
   [
     'a duel from the lane that is still there',
     2,
     () => done(list.groupOrchestrator.createAndStart(boards.tablet.draft({ boards: [1, 2] }))),
+    'на рубежах 1 и 2',
+    'Осталось: рубеж 1: ',
   ],
-])('ends %s without its board when the operator does not wait', async (_, number, begin) => {
+])('ends %s without its board when the operator does not wait', async (_, number, begin, lanes, left) => {
   await begin();
   hardware(1).moveInRange(false);
   await until(() => card(1).phase !== 'ready' && !list.groupOrchestrator.isBusy, 'the lost board');
   const end = number === 1 ? endWithoutBoard : stopGame;
-  await answering(end(list, card(number)), false);
+  await answering(end(list, card(number)), false, () => {
+    expect(question().title).toContain(lanes);
+    expect(question().text).toContain(left);
+  });
   expect(list.groupOrchestrator.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(true);
   await answering(end(list, card(number)), true);
   expect(list.groupOrchestrator.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(false);
@@ -132,7 +144,7 @@ describe('more shots for a running game', () => {
     expect(hardware(1).limits.shots).toBe(25);
     expect(told(1)).toEqual([
       'Лимиты изменены · +5 выстрелов',
-      'Добавлено 5 выстрелов на Рубеж 1. Игра отмечена как изменённая.',
+      'Добавлено 5 выстрелов на рубеже 1. Игра отмечена как изменённая.',
     ]);
   });
 

@@ -19,9 +19,9 @@ export async function commandLane(list: DeviceList, board: KeloDeviceSnapshot, c
     const success = await command.run();
     if (!success) return;
     showSuccessNotice(list, board.id, success.notice);
-    showGameMessage(list, success.message);
+    showGameMessage(list, success.message, { about: board });
   } catch (error) {
-    reportFailure(list, { boardId: board.id, action: command.action, prefix: command.failedPrefix, error });
+    reportFailure(list, { board, action: command.action, prefix: command.failedPrefix, error });
   } finally {
     list.state.endCommand(board.id);
   }

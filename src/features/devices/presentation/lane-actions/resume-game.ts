@@ -1,7 +1,7 @@
+import { onLanes } from '@/core/text';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { DeviceList } from '../device-list/device-list';
-import { isGroupGameDevice } from '../device-list/lane-questions';
-import { gameLaneLabel } from '../device-list/messages';
+import { isGroupGameDevice, lanesOfGame } from '../device-list/lane-questions';
 import { commandLane } from './lane-command';
 
 /** A board of a duel is resumed with the duel or not at all. */
@@ -14,8 +14,9 @@ export async function resumeGame(list: DeviceList, board: KeloDeviceSnapshot): P
     action: 'resume game',
     failedPrefix: 'Продолжение не выполнено · ',
     run: async () => {
+      const lanes = lanesOfGame(list, board);
       await (isInGroup ? groupOrchestrator.resume() : laneGames.resume(board));
-      return { notice: 'Игра продолжена', message: `Игра продолжена на ${gameLaneLabel(board)}` };
+      return { notice: 'Игра продолжена', message: `Игра продолжена ${onLanes(lanes)}` };
     },
   });
 }

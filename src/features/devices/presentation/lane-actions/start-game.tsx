@@ -1,10 +1,11 @@
+import { onLanes } from '@/core/text';
 import { openSheet } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import { GamePickerSheet } from '@/features/games/presentation/game-picker-sheet';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
 import { hasActiveGame, isGameBusy } from '../device-list/lane-questions';
-import { gameLaneLabel, showGameMessage } from '../device-list/messages';
+import { showGameMessage } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
 const gamesAreLoading = 'Настройки игр ещё загружаются';
@@ -43,7 +44,7 @@ async function startGame(list: DeviceList, board: KeloDeviceSnapshot, profile: G
       await list.laneGames.start(board, profile);
       return {
         notice: `Игра запущена · ${profile.name}`,
-        message: `«${profile.name}» запущена на ${gameLaneLabel(board)}`,
+        message: `«${profile.name}» запущена ${onLanes([board])}`,
       };
     },
   });
@@ -51,6 +52,9 @@ async function startGame(list: DeviceList, board: KeloDeviceSnapshot, profile: G
 
 function isConfirmedIdle(list: DeviceList, board: KeloDeviceSnapshot): boolean {
   if (currentDevice(list, board).hasCanonicalIdleLimits) return true;
-  showGameMessage(list, 'Сначала остановите плату и дождитесь подтверждения лимитов 0/0.', { isError: true });
+  showGameMessage(list, 'Сначала остановите плату и дождитесь подтверждения лимитов 0/0.', {
+    isError: true,
+    about: board,
+  });
   return false;
 }

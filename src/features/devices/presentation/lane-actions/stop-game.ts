@@ -1,9 +1,10 @@
 import { sleep } from '@/core/async';
+import { lanesText, onLanes } from '@/core/text';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { withoutBoardsQuestion } from '@/features/range/application/game/end/without-boards-question';
 import type { DeviceList } from '../device-list/device-list';
-import { hasSomeGame, isGroupGameDevice } from '../device-list/lane-questions';
+import { gameOf, hasSomeGame, isGroupGameDevice, lanesOfGame } from '../device-list/lane-questions';
 import { gameLaneLabel } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
@@ -20,20 +21,23 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     action: 'stop game',
     failedPrefix: 'Остановка не завершена · ',
     run: async () => {
+      const lanes = lanesOfGame(list, board);
       if (isGroupGameDevice(list, board)) await list.groupOrchestrator.finish('duel_stop_from_lane');
       else await list.laneGames.stop(board);
       return {
         notice: list.operations.canPerformServerMutations
           ? 'Игра завершена · результат сохранён'
           : 'Результат сохранён на телефоне',
-        message: `Игра остановлена на ${gameLaneLabel(board)}`,
+        message: `Игра остановлена ${onLanes(lanes)}`,
       };
     },
   });
 }
 
 export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
-  const isSure = await confirmDialog(withoutBoardsQuestion);
+  const game = gameOf(list, board);
+  const lanes = lanesOfGame(list, board);
+  const isSure = game && (await confirmDialog(withoutBoardsQuestion(game, lanes)));
   if (!isSure) return;
   await commandLane(list, board, {
     shownAs: 'stopping',
@@ -44,7 +48,7 @@ export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapsho
       else await list.laneGames.endWithoutBoard(board);
       return {
         notice: 'Игра завершена · записанные выстрелы сохранены',
-        message: `Игра завершена: ${gameLaneLabel(board)}`,
+        message: `Игра завершена: ${lanesText(lanes)}`,
       };
     },
   });

@@ -1,6 +1,6 @@
 import { logLine } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
-import type { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import type { KeloLimitAllowanceChange, KeloLimitsSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import type { RangeShotCorrectionWindow } from './correction-window';
@@ -24,7 +24,7 @@ import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
 import { refreshActiveGameScoreboard } from './play/scoreboard';
 import type { RangePlayPhase } from './played-game';
-import type { StopReason } from './recovery';
+import { isStopOfAll, type StopReason } from './recovery';
 import { maybeRetryTerminalRecovery, retryReadingRestored } from './restore/recovery-retry';
 import { restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
@@ -142,6 +142,12 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.recovery.isPending;
   }
 
+  /** Everything was to be stopped, and nobody knows yet that this game's boards are. */
+  get isStopOutstanding(): boolean {
+    const { reason } = this.game.recovery;
+    return reason !== undefined && isStopOfAll(reason);
+  }
+
   /** A board of the game has no link now. */
   get lacksBoard(): boolean {
     return this.game.boards.absent.length > 0;
@@ -256,6 +262,12 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   get maxLimitTimeAllowanceAdditionSeconds(): number | undefined {
     return maxLimitTimeAllowanceAdditionSeconds(this.game);
+  }
+
+  /** What the lane's customer may still fire; nothing while that is unknown. */
+  leftForServerDevice(serverDeviceId: string): Pick<KeloLimitsSnapshot, 'shots' | 'timeSeconds'> | undefined {
+    const left = this.game.remainders.left.get(serverDeviceId);
+    return left && { shots: left.remainingShots, timeSeconds: left.remainingTimeSeconds };
   }
 
   limitMaximumsForServerDevice(serverDeviceId: string): RangeGameLimitMaximums | undefined {

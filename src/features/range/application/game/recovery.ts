@@ -81,6 +81,12 @@ export function stopRule(reason: StopReason): StopRule {
   return stopRules[reason];
 }
 
+/** Somebody has shut down the whole location; a game of an earlier run only waits for its boards. */
+export function isStopOfAll(reason: StopReason): boolean {
+  const { trouble, retry } = stopRule(reason);
+  return trouble === 'location' && retry === 'stop';
+}
+
 /** An attempt may itself make a board look away for a moment. */
 const retryPausesMs = [1000, 2000, 5000, 10_000, 30_000];
 

@@ -56,10 +56,13 @@ export class Remainders {
   }
 
   /** By the armed boards where they can be seen, else as they were stored. */
-  get secondsLeft(): readonly number[] {
+  get left(): DeviceStates {
     const { stored = new Map(), shown } = this;
-    const left = this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
-    return [...left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
+    return this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
+  }
+
+  get secondsLeft(): readonly number[] {
+    return [...this.left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
   }
 
   // --- Kept for a resume

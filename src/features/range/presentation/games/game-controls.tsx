@@ -9,6 +9,7 @@ import { confirmDialog } from '@/core/ui';
 import type { GameStatus } from '@/features/range/domain';
 import { withoutBoardsQuestion } from '../../application/game/end/without-boards-question';
 import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
+import { playedLanes } from '../../application/game/lanes/played-lanes';
 
 /** `endOnly`: games are not started here any more, one that still runs can only be ended. */
 export type GameControl = 'full' | 'endOnly' | 'none';
@@ -113,7 +114,8 @@ function LargeButton(props: ButtonProps) {
 
 async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
   if (!orchestrator.lacksBoard) return orchestrator.finish();
-  if (await confirmDialog(withoutBoardsQuestion)) await orchestrator.finishWithoutBoards();
+  if (await confirmDialog(withoutBoardsQuestion(orchestrator, playedLanes(orchestrator))))
+    await orchestrator.finishWithoutBoards();
 }
 
 async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise<void> {

@@ -53,7 +53,7 @@ async function tellFailure(work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
   } catch (error) {
-    showSnack(targetErrorText(error), { tone: 'error', ms: 12_000 });
+    showSnack(targetErrorText(error), { tone: 'error' });
   }
 }
 
