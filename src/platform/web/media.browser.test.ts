@@ -6,7 +6,11 @@ import { webFilePicker } from './file-picker';
 import { WebMicrophone } from './microphone';
 import { webQrCamera } from './qr-camera';
 
-afterEach(() => vi.restoreAllMocks());
+let camera: ReturnType<typeof setInterval> | undefined;
+afterEach(() => {
+  vi.restoreAllMocks();
+  clearInterval(camera);
+});
 
 describe('audio', () => {
   const audio = new WebAudioOutput();
@@ -38,7 +42,7 @@ const code = `1fc4667f 105c2841 1750495d 1749545d 175dec5d 10556241 1fd5557f 001
   .map((row) => Number.parseInt(row, 16).toString(2).padStart(29, '0'));
 
 /** A camera picture of 640 x 480 with the code around its middle, or beside it. */
-function paint(canvas: HTMLCanvasElement, offset = 0): void {
+function paint(canvas: HTMLCanvasElement, offset: number): void {
   const pen = canvas.getContext('2d');
   if (!pen) return;
   pen.fillStyle = 'white';
@@ -54,33 +58,40 @@ function paint(canvas: HTMLCanvasElement, offset = 0): void {
   });
 }
 
+/** Like a real one it goes on delivering pictures: a browser may drop the first. */
 function fakeCamera() {
   const canvas = document.createElement('canvas');
   canvas.width = 640;
   canvas.height = 480;
-  paint(canvas, 1000);
+  let offset = 1000;
+  const show = (next: number) => {
+    offset = next;
+    paint(canvas, offset);
+  };
+  show(offset);
+  camera = setInterval(() => paint(canvas, offset), 50);
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(canvas.captureStream(30));
   const view = document.createElement('video');
   view.muted = true;
   view.style.cssText = 'width: 400px; height: 800px; object-fit: cover';
   document.body.append(view);
-  return { canvas, view };
+  return { view, show };
 }
 
 describe('camera', () => {
   cameraContract(() => {
-    const { canvas, view } = fakeCamera();
-    return { camera: webQrCamera, view, show: () => paint(canvas) };
+    const { view, show } = fakeCamera();
+    return { camera: webQrCamera, view, show: () => show(0) };
   });
 
   it('sees nothing beside the window', async () => {
-    const { canvas, view } = fakeCamera();
+    const { view, show } = fakeCamera();
     const found = vi.fn();
     const watching = await webQrCamera.open(view, 260, found);
-    paint(canvas, 120);
+    show(120);
     await new Promise((resolve) => setTimeout(resolve, 600));
     expect(found).not.toHaveBeenCalled();
-    paint(canvas);
+    show(0);
     await expect.poll(() => found.mock.calls.length).toBeGreaterThan(0);
     watching.close();
   });
