@@ -2,32 +2,29 @@ import type { JsonObject } from '@/core/api';
 import { FormatError, parseJson, StateError } from '@/core/errors';
 import { isObject, sameJson } from '@/core/json';
 import { type Instant, instantFromMs, toMs } from '@/core/time/instant';
-import type { SqlDatabase, SqliteFactory, SqlRow, SqlSchema, SqlValue } from '@/platform/ports';
+import type { SqlDatabase, SqliteFactory, SqlRow, SqlValue } from '@/platform/ports';
+import { steps } from '@/platform/sqlite/steps';
 import { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError } from './entry';
 import { GroupedWrites } from './grouped-writes';
 
 const pageSize = 500;
 
 /** Ids are never given twice: reports and callers name entries by them long after the rows are gone. */
-const schema: SqlSchema = {
-  version: 1,
-  async migrate(tx) {
-    await tx.run(`
-      CREATE TABLE outbox_entries (
-        id INTEGER PRIMARY KEY AUTOINCREMENT,
-        endpoint TEXT NOT NULL,
-        action TEXT NOT NULL,
-        client_id TEXT NOT NULL,
-        created_at INTEGER NOT NULL,
-        event_at INTEGER NOT NULL,
-        stream TEXT NOT NULL,
-        body TEXT NOT NULL,
-        state TEXT NOT NULL DEFAULT 'pending' CHECK (state IN ('pending', 'needs_attention')),
-        last_error_code TEXT,
-        UNIQUE (action, client_id))`);
-    await tx.run('CREATE INDEX outbox_by_state ON outbox_entries (state, id)');
-  },
-};
+const schema = steps([
+  `CREATE TABLE outbox_entries (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    endpoint TEXT NOT NULL,
+    action TEXT NOT NULL,
+    client_id TEXT NOT NULL,
+    created_at INTEGER NOT NULL,
+    event_at INTEGER NOT NULL,
+    stream TEXT NOT NULL,
+    body TEXT NOT NULL,
+    state TEXT NOT NULL DEFAULT 'pending' CHECK (state IN ('pending', 'needs_attention')),
+    last_error_code TEXT,
+    UNIQUE (action, client_id))`,
+  'CREATE INDEX outbox_by_state ON outbox_entries (state, id)',
+]);
 
 /** An entry as the delivery reads it; its body is parsed only when it is sent. */
 export interface PendingEntry {

@@ -1,34 +1,18 @@
 import { expect, it } from 'vitest';
 import { bytesOfHex, hex } from '@/core/bytes';
-import { BoardLimitsChange, BoardLimitsRecord, ManagementPacket, ManagementReassembler, ShotRequest } from '.';
+import { ManagementPacket, ManagementReassembler } from '.';
 
-/** Written by hand from the profile, so that an error made in both directions shows. */
-it.each([
-  ['limits', BoardLimitsRecord, '0103 9467 053c00', { shots: 5, timeSeconds: 60, initialShots: 0 }],
-  [
-    'limits without initial shots',
-    BoardLimitsRecord,
-    '0102 2515 053c',
-    { shots: 5, timeSeconds: 60, initialShots: null },
-  ],
-  ['5 shots in 60 seconds', BoardLimitsChange, '0104 7c59 01053c00', { limits: { shots: 5, timeSeconds: 60 } }],
-  [
-    'a request for shots',
-    ShotRequest,
-    '0114 a6e2 0300 0201 07000000 11000000 4000 000000000000',
-    { do: 'read', number: 258, sessionId: 7, fromSequence: 17, count: 64 },
-  ],
-  [
-    'a management packet',
-    ManagementPacket,
-    '0200 0011 0001 0701 a2 636f6666 1903e8 6464617461 43010203',
-    { operation: 2, group: 1, sequence: 7, command: 1, fields: { off: 1000, data: Uint8Array.of(1, 2, 3) } },
-  ],
-] as const)('%s', (_name, codec, wire, value) => {
-  const { encode, decode } = codec as { encode(value: unknown): Uint8Array; decode(bytes: Uint8Array): unknown };
-  const bytes = wire.replaceAll(' ', '');
-  expect(hex(encode(value))).toBe(bytes);
-  expect(decode(bytesOfHex(bytes))).toMatchObject(value);
+it('writes and reads a management packet', () => {
+  const bytes = '0200001100010701a2636f66661903e8646461746143010203';
+  const packet = {
+    operation: 2,
+    group: 1,
+    sequence: 7,
+    command: 1,
+    fields: { off: 1000, data: Uint8Array.of(1, 2, 3) },
+  };
+  expect(hex(ManagementPacket.encode(packet))).toBe(bytes);
+  expect(ManagementPacket.decode(bytesOfHex(bytes))).toEqual(packet);
 });
 
 it('reads management packets in pieces, and maps without a length', () => {

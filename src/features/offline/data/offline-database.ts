@@ -1,4 +1,5 @@
-import type { SqlDatabase, SqliteFactory, SqlSchema } from '@/platform/ports';
+import type { SqlDatabase, SqliteFactory } from '@/platform/ports';
+import { steps } from '@/platform/sqlite/steps';
 import { userFiles } from './user-files';
 
 export function openOfflineDatabase(sqlite: SqliteFactory, userId: string): Promise<SqlDatabase> {
@@ -6,7 +7,7 @@ export function openOfflineDatabase(sqlite: SqliteFactory, userId: string): Prom
 }
 
 /** Instants are microseconds, as everywhere in the console. */
-const tables = [
+const release1 = [
   `CREATE TABLE range_offline_bootstraps (
     grant_id TEXT PRIMARY KEY,
     user_id TEXT NOT NULL,
@@ -84,9 +85,4 @@ const tables = [
     body TEXT NOT NULL)`,
 ];
 
-const schema: SqlSchema = {
-  version: 1,
-  async migrate(tx) {
-    for (const table of tables) await tx.run(table);
-  },
-};
+const schema = steps(release1);
