@@ -72,8 +72,8 @@ export class BoardFlash {
     }
     const { incoming } = this;
     if (!incoming) return { rc: BAD_STATE };
-    if (off !== incoming.received || off + data.length > incoming.bytes.length)
-      return { rc: 0, off: incoming.received };
+    const isWanted = off === incoming.received && off + data.length <= incoming.bytes.length;
+    if (!isWanted || (off > 0 && this.board.faults.firmware === 'stuck')) return { rc: 0, off: incoming.received };
     incoming.bytes.set(data, off);
     incoming.received += data.length;
     return incoming.received < incoming.bytes.length ? { rc: 0, off: incoming.received } : this.store(incoming);

@@ -255,6 +255,11 @@ describe('firmware', () => {
     }
   });
 
+  it('is given up when the board asks for the same part for ever', async () => {
+    board.faults.firmware = 'stuck';
+    await expect(install(boardImage('Palvex v3', newer))).rejects.toMatchObject({ kind: 'rejected' });
+  });
+
   it.each([
     ['wrongVersion', true],
     ['neverBack', false],

@@ -19,7 +19,7 @@ export interface BoardMake {
   readonly totalShots: number;
 }
 
-export const firmwareFaults = ['none', 'rejected', 'wrongVersion', 'neverBack'] as const;
+export const firmwareFaults = ['none', 'rejected', 'stuck', 'wrongVersion', 'neverBack'] as const;
 
 /** What goes wrong between the board and whoever is connected to it. */
 export interface BoardFaults extends RadioFaults {

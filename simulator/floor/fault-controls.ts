@@ -46,6 +46,7 @@ export function faultControls(change: Change): Shown {
       select('Новая прошивка', 'firmware', [
         ['none', 'ставится'],
         ['rejected', 'не принимается'],
+        ['stuck', 'просит одно и то же'],
         ['wrongVersion', 'остаётся старая'],
         ['neverBack', 'плата не вернётся'],
       ]),

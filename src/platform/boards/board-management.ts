@@ -15,10 +15,12 @@ import { Answers } from './answers';
 import { answerMs } from './board-services';
 
 const attHeader = 3;
-/** Head of the packet, names and numbers of its fields, the digest of the first one. */
-const packetOverhead = 8 + 80;
-/** Where the machine does not tell the MTU. */
-const smallestPart = 24;
+/** Every board agrees on this much; a browser does not tell of more. */
+const leastMtu = 128;
+/** A length takes up to so many bytes more than that of an empty part. */
+const longerLength = 2;
+/** The board may ask for a part again that got lost, but not for ever: nobody can play meanwhile. */
+const mostRepeats = 10;
 
 type Command = (typeof managementCommands)[keyof typeof managementCommands];
 
@@ -47,21 +49,28 @@ export class BoardManagement {
 
   /** Goes on where an upload of the same image was broken off. */
   async upload(image: Uint8Array, progress: (fraction: number) => void): Promise<void> {
-    const partLength = Math.max(this.device.mtu - attHeader - packetOverhead, smallestPart);
-    const first = { image: 0, len: image.length, sha: sha256(image) };
     let offset = 0;
-    do {
-      const data = image.subarray(offset, offset + partLength);
-      const answer = await this.ask(managementCommands.imageUpload, 'write', {
-        ...(offset === 0 ? first : {}),
-        off: offset,
-        data,
-      });
+    let furthest = 0;
+    let repeats = 0;
+    while (furthest < image.length) {
+      const answer = await this.ask(managementCommands.imageUpload, 'write', this.partOf(image, offset));
       const next = answer.off;
       if (typeof next !== 'number' || next > image.length) throw new FormatError('The board lost its place.');
+      repeats = next > furthest ? 0 : repeats + 1;
+      if (repeats > mostRepeats) throw new GattError('The board takes no more of its firmware.');
       offset = next;
-      progress(offset / image.length);
-    } while (offset < image.length);
+      furthest = Math.max(furthest, next);
+      progress(furthest / image.length);
+    }
+  }
+
+  /** As much as fits into one packet. The first one says what is coming, too. */
+  private partOf(image: Uint8Array, off: number): ManagementFields {
+    const fields = { ...(off === 0 ? { image: 0, len: image.length, sha: sha256(image) } : {}), off };
+    const packet = { ...managementCommands.imageUpload, operation: managementOperations.write, sequence: 0 };
+    const head = ManagementPacket.encode({ ...packet, fields: { ...fields, data: new Uint8Array() } });
+    const room = Math.max(this.device.mtu, leastMtu) - attHeader - head.length - longerLength;
+    return { ...fields, data: image.subarray(off, off + room) };
   }
 
   /** The board starts the new image on trial. */
