@@ -1,3 +1,4 @@
+import { weathers } from '@/platform/sim/weather';
 import { BoardYard } from './boards/board-yard';
 import { controlBoards } from './boards/control';
 import { controlHubs } from './hub/control';
@@ -15,12 +16,18 @@ export class RangeWorld {
   readonly name: string;
   readonly server: RangeServer;
   readonly boards = new BoardYard();
-  readonly air = new RangeAir(this.boards, () => [this.hub.radio]);
+  readonly air = new RangeAir(
+    this.boards,
+    () => [this.hub.radio],
+    () => this.server.world.weather,
+  );
   hub = seedHub();
 
   constructor(name: string) {
     this.name = name;
-    this.server = new RangeServer(new ServerWorld(name), (...control) => this.control(...control));
+    const server = new ServerWorld(name);
+    server.usualWeather = weathers.ordinary;
+    this.server = new RangeServer(server, (...control) => this.control(...control));
   }
 
   handle(request: SimRequest): Promise<SimResponse | 'dropped'> {
@@ -29,11 +36,14 @@ export class RangeWorld {
 
   private control(...[world, method, name, body]: Parameters<typeof controlAnswer>): object {
     if (method === 'POST' && name === 'reset') this.reset();
-    return (
+    const before = world.weather;
+    const answer =
       controlBoards(this.boards, (address) => this.shootAt(address), method, name, body) ??
       controlHubs([this.hub], method, name, body) ??
-      controlAnswer(world, method, name, body)
-    );
+      controlAnswer(world, method, name, body);
+    // A link keeps the interval with which it began.
+    if (world.weather !== before) this.air.dropLinks();
+    return answer;
   }
 
   private reset(): void {

@@ -3,31 +3,70 @@ interface Parcel {
   readonly deliver: () => void;
 }
 
+/** Both sides take turns at each tick; neither a tablet nor a board sends much more. */
+const PACKETS_PER_TICK = 6;
+/** What arrives at a tick is answered at the next one at the earliest. */
+const TURNAROUND_MS = 1;
+
+/** When a link carries anything: at its ticks, or at any time when they are 0 ms apart. */
+export class LinkTicks {
+  private readonly intervalMs: number;
+  private readonly firstMs = performance.now();
+
+  constructor(intervalMs: number) {
+    this.intervalMs = intervalMs;
+  }
+
+  get isConstant(): boolean {
+    return this.intervalMs <= 0;
+  }
+
+  /** The first tick for what is ready at that moment. */
+  after(readyMs: number): number {
+    if (this.isConstant) return readyMs;
+    const ticks = Math.ceil((readyMs + TURNAROUND_MS - this.firstMs) / this.intervalMs);
+    return this.firstMs + ticks * this.intervalMs;
+  }
+}
+
 /**
- * One direction of a link: everything arrives after the same time and in the order in which it was sent, and whoever
+ * One direction of a link: everything arrives in the order in which it was sent, at the ticks of the link, and whoever
  * waited for one thing has dealt with it before the next arrives.
  */
 export class Airway {
   private readonly delayMs: () => number;
+  private readonly ticks: LinkTicks;
   private readonly parcels: Parcel[] = [];
   private travelling?: { readonly timer?: ReturnType<typeof setTimeout> };
+  private hasEnded = false;
 
-  constructor(delayMs: () => number) {
+  constructor(delayMs: () => number, ticks: LinkTicks) {
     this.delayMs = delayMs;
+    this.ticks = ticks;
   }
 
   /** Nothing is on its way, and the next thing would arrive at once. */
   get isImmediate(): boolean {
-    return this.parcels.length === 0 && this.delayMs() <= 0;
+    return this.ticks.isConstant && this.parcels.length === 0 && this.delayMs() <= 0;
   }
 
   send(deliver: () => void): void {
-    this.parcels.push({ dueMs: performance.now() + this.delayMs(), deliver });
+    this.parcels.push({ dueMs: this.dueMs(), deliver });
     this.travel();
+  }
+
+  private dueMs(): number {
+    if (this.hasEnded) return 0;
+    const dueMs = this.ticks.after(performance.now() + this.delayMs());
+    if (this.ticks.isConstant) return dueMs;
+    const lastMs = Math.max(dueMs, this.parcels.at(-1)?.dueMs ?? 0);
+    const isFull = this.parcels.filter((parcel) => parcel.dueMs === lastMs).length >= PACKETS_PER_TICK;
+    return isFull ? this.ticks.after(lastMs) : lastMs;
   }
 
   /** The way has ended: what is on it arrives now or never. */
   hurry(): void {
+    this.hasEnded = true;
     for (const parcel of this.parcels) parcel.dueMs = 0;
     const timer = this.travelling?.timer;
     if (!timer) return;

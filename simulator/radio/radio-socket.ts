@@ -2,6 +2,7 @@ import { messageOf } from '@/core/errors';
 import { GattError, type Unsubscribe } from '@/platform/ports';
 import type { AirDevice, RadioAir } from '@/platform/sim/radio-air';
 import { decodeRadio, encodeRadio, type RadioMessage, type RadioRequest } from '@/platform/sim/radio-protocol';
+import type { Weather } from '@/platform/sim/weather';
 
 export interface PageSocket {
   send(text: string): void;
@@ -15,6 +16,7 @@ export class RadioSocket {
   private readonly air: RadioAir;
   private readonly devices = new Map<string, AirDevice>();
   private endScan?: Unsubscribe;
+  private toldWeather?: Weather;
   private gone = false;
 
   constructor(socket: PageSocket, air: RadioAir) {
@@ -59,6 +61,16 @@ export class RadioSocket {
   }
 
   private send(message: RadioMessage): void {
-    if (!this.gone) this.socket.send(encodeRadio(message));
+    if (this.gone) return;
+    this.tellWeather();
+    this.socket.send(encodeRadio(message));
+  }
+
+  /** The page's storage lies in the same weather as the radio. */
+  private tellWeather(): void {
+    const { weather } = this.air;
+    if (weather === this.toldWeather) return;
+    this.toldWeather = weather;
+    this.socket.send(encodeRadio({ is: 'weather', value: weather }));
   }
 }

@@ -1,7 +1,8 @@
 import { StateError } from '@/core/errors';
 import { GattError } from '@/platform/ports';
 import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest } from '@/platform/sim/radio-air';
-import { Airway } from './airway';
+import { drawn, type Weather } from '@/platform/sim/weather';
+import { Airway, LinkTicks } from './airway';
 import type { Linked, Peripheral, ServedCharacteristic } from './peripheral';
 
 const CONNECT_POLL_MS = 50;
@@ -23,13 +24,15 @@ const ownMemory = {
 export class TabletLink implements AirDevice {
   private readonly find: () => Peripheral | undefined;
   private readonly hear: (event: AirEvent) => void;
+  private readonly weather: () => Weather;
   private session?: Session;
   private calling?: { readonly timer: ReturnType<typeof setInterval>; readonly answer: Answer };
 
   /** `find` gives the device at the address; there may be none. */
-  constructor(find: () => Peripheral | undefined, hear: (event: AirEvent) => void) {
+  constructor(find: () => Peripheral | undefined, hear: (event: AirEvent) => void, weather: () => Weather) {
     this.find = find;
     this.hear = hear;
+    this.weather = weather;
   }
 
   ask<R extends AirRequest>(request: R): Promise<AirAnswers[R['do']]> {
@@ -60,7 +63,7 @@ export class TabletLink implements AirDevice {
       if (!device?.takesLinks) return;
       clearInterval(timer);
       this.calling = undefined;
-      const session = new Session(device, this.hear, () => {
+      const session = new Session(device, this.hear, this.weather(), () => {
         if (this.session === session) this.session = undefined;
       });
       this.session = session;
@@ -98,16 +101,20 @@ class Session implements Linked {
   private readonly hear: (event: AirEvent) => void;
   private readonly ended: () => void;
   private readonly heard = new Set<string>();
+  private readonly breaking?: ReturnType<typeof setTimeout>;
   private lost = false;
 
-  constructor(device: Peripheral, hear: (event: AirEvent) => void, ended: () => void) {
+  constructor(device: Peripheral, hear: (event: AirEvent) => void, weather: Weather, ended: () => void) {
     this.device = device;
     this.hear = hear;
     this.ended = ended;
     const { wayMs: least = 1 } = device.make;
     const wayMs = () => least + device.faults.answerDelayMs / 2;
-    this.toDevice = new Airway(wayMs);
-    this.toTablet = new Airway(() => (this.lost ? 0 : wayMs()));
+    const ticks = new LinkTicks(drawn(weather, weather.intervalMs));
+    this.toDevice = new Airway(wayMs, ticks);
+    this.toTablet = new Airway(wayMs, ticks);
+    const { linkLastsMs } = weather;
+    if (linkLastsMs) this.breaking = setTimeout(() => this.lose(), drawn(weather, linkLastsMs));
     device.attach(this);
   }
 
@@ -130,6 +137,7 @@ class Session implements Linked {
   lose(): void {
     if (this.lost) return;
     this.lost = true;
+    clearTimeout(this.breaking);
     this.device.detach(this);
     this.ended();
     // At once: whatever is still on its way is lost.

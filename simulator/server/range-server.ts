@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { sleep } from '@/core/async';
+import { drawn } from '@/platform/sim/weather';
 import { holderOfAccessToken } from './accounts/sessions';
 import { actions } from './actions';
 import { controlAnswer } from './control';
@@ -85,6 +87,16 @@ export class RangeServer {
     const url = new URL(request.url, 'https://range.invalid');
     if (url.pathname.startsWith(CONTROL_PATH)) return this.control(request, url);
     if (this.world.switches.outage) return 'dropped';
+    const { weather } = this.world;
+    const ms = drawn(weather, weather.answerMs);
+    const thereMs = drawn(weather, [0, ms]);
+    await pass(thereMs);
+    const answer = await this.serve(request, url);
+    await pass(ms - thereMs);
+    return answer;
+  }
+
+  private async serve(request: SimRequest, url: URL): Promise<SimResponse | 'dropped'> {
     if (url.pathname === API_PATH) return this.api(request, url);
     if (url.pathname.startsWith(UPDATE_PATH)) return this.update(request, url);
     return htmlPage(404);
@@ -173,8 +185,7 @@ export class RangeServer {
 
   private async playedDelay(action: string): Promise<void> {
     const { delay } = this.world.switches;
-    const milliseconds = delay?.[action] ?? delay?.['*'] ?? 0;
-    if (milliseconds > 0) await new Promise<void>((resolve) => setTimeout(resolve, milliseconds));
+    await pass(delay?.[action] ?? delay?.['*'] ?? 0);
   }
 
   private log(entry: { action: string; method: string; fields: unknown; status: number | 'dropped'; code?: string }) {
@@ -182,6 +193,10 @@ export class RangeServer {
     requests.push({ at: new Date(this.world.now()).toISOString(), ...entry, fields: withoutSecrets(entry.fields) });
     if (requests.length > LOGGED_REQUESTS) requests.shift();
   }
+}
+
+async function pass(ms: number): Promise<void> {
+  if (ms > 0) await sleep(ms);
 }
 
 interface Answer {

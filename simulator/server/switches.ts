@@ -1,3 +1,4 @@
+import { type WeatherName, weathers } from '@/platform/sim/weather';
 import { Fields } from './fields';
 import { raisePresetVersions } from './games/presets';
 import { refuseField } from './server-error';
@@ -6,6 +7,8 @@ import type { ServerWorld } from './world';
 
 /** Faults and changes that a test or a person on the range floor plays on the server. */
 export interface Switches {
+  /** Of the whole range: its server, its radio and the storage of its tablets. */
+  weather?: WeatherName;
   /** The connection drops without an answer. */
   outage?: boolean;
   /** Milliseconds by which an answer comes late, per action or "*". */
@@ -41,6 +44,8 @@ export interface PlayedFailure {
 type SwitchSetter = (world: ServerWorld, value: Fields, name: string) => void;
 
 const SETTERS: Readonly<Record<string, SwitchSetter>> = {
+  weather: (world, value, name) =>
+    set(world, { weather: value.optionalOneOf(name, Object.keys(weathers) as WeatherName[]) }),
   outage: (world, value, name) => set(world, { outage: value.optionalFlag(name) }),
   delay: (world, value, name) => set(world, { delay: numbers(value.optionalObject(name)) }),
   lose: (world, value, name) => set(world, { lose: numbers(value.optionalObject(name)) }),

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { type Weather, weathers } from '@/platform/sim/weather';
 import type {
   SimCabinet,
   SimGame,
@@ -95,11 +96,18 @@ class Tables {
 /** Everything one range server knows. Worlds are apart: a test resets and breaks its own. */
 export class ServerWorld extends Tables {
   readonly name: string;
+  /** Unless a switch says otherwise. Most tests need exact times. */
+  usualWeather: Weather = weathers.fair;
 
   constructor(name = 'dev') {
     super();
     this.name = name;
     seedWorld(this);
+  }
+
+  get weather(): Weather {
+    const { weather } = this.switches;
+    return weather ? weathers[weather] : this.usualWeather;
   }
 
   /** The server's clock, in milliseconds. */

@@ -1,6 +1,6 @@
 import { GattBoardConnector } from './boards/gatt-board-connector';
 import type { HttpClient, Platform } from './ports';
-import { chosenWorld, simulatedRadio } from './sim';
+import { chosenWorld, SimCentral, simulatedAir, withWeatheredStorage } from './sim';
 import { createWebPlatform } from './web';
 
 /**
@@ -17,8 +17,13 @@ export function createDevelopmentPlatform(): Platform {
     links: { open: (url: string) => web.links.open(url.replace(__UPDATE_ORIGIN__, location.origin)) },
   };
   if (new URLSearchParams(location.search).get('radio') === 'browser') return machine;
-  const radio = simulatedRadio(world);
-  return { ...machine, ble: radio, boards: new GattBoardConnector(radio, radio.maxLinks) };
+  const air = simulatedAir(world);
+  const radio = new SimCentral(air);
+  return {
+    ...withWeatheredStorage(machine, () => air.weather),
+    ble: radio,
+    boards: new GattBoardConnector(radio, radio.maxLinks),
+  };
 }
 
 function inWorld(http: HttpClient, world: string): HttpClient {

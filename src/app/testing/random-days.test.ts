@@ -5,7 +5,7 @@ import { done } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
   drawPowerOnSetting,
-  drawWriteTimes,
+  drawWeather,
   hearLog,
   oneOf,
   requireWhatWasSold,
@@ -52,7 +52,7 @@ class Day {
 
   constructor(random: SeedRandom) {
     this.random = random;
-    this.tablet.writesTake(drawWriteTimes(random));
+    this.tablet.weather = drawWeather(random);
     for (const number of numbers) drawPowerOnSetting(random, this.tablet.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
   }

@@ -5,7 +5,6 @@ import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { RangeAir } from '@sim/radio/range-air';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
-import { sleep } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -14,16 +13,15 @@ import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { done } from '@/features/range/testing/game-tablet';
 import { KillablePage } from '@/features/range/testing/killable-page';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
-import { createMemoryPlatform, MemorySqlite, ServerHttp } from '@/platform/sim/memory';
+import { createMemoryPlatform, ServerHttp } from '@/platform/sim/memory';
 import { SimCentral } from '@/platform/sim/sim-central';
+import type { Weather } from '@/platform/sim/weather';
+import { withWeatheredStorage } from '@/platform/sim/weathered-storage';
 import { ApplicationRuntime } from '../application-runtime';
 import type { LocationRuntime } from '../location/location-runtime';
 import { RangeWork } from '../range-work';
 import { presentScreen } from '../screens/present-screen';
 import type { UserRuntime } from '../user/user-runtime';
-
-// The databases' engine takes real time to start: a test with a clock of its own would have given up on it by then.
-await new MemorySqlite().open('first.sqlite');
 
 /** The console from its root on, at a range of its own. Goes with the timers of the test. */
 export class WholeConsole {
@@ -38,7 +36,8 @@ export class WholeConsole {
   private killPage = async () => {};
 
   constructor() {
-    this.platform = createMemoryPlatform({ http: new ServerHttp(this.wire), clock: timerClock });
+    const platform = createMemoryPlatform({ http: new ServerHttp(this.wire), clock: timerClock });
+    this.platform = withWeatheredStorage(platform, () => this.weather);
     this.start();
   }
 
@@ -129,10 +128,13 @@ export class WholeConsole {
     await until(() => laneGames.isRunning(board) && !this.isBlocked(number), 'a running game');
   }
 
-  /** Every write from now on takes as long as the function says. */
-  writesTake(ms: () => number): void {
-    const durable = () => sleep(ms());
-    for (const disk of [this.platform.preferences, this.platform.sqlite]) disk.durable = durable;
+  /** Fair unless a test brings its own. Links keep the one in which they began. */
+  get weather(): Weather {
+    return this.wire.server.world.weather;
+  }
+
+  set weather(weather: Weather) {
+    this.wire.server.world.usualWeather = weather;
   }
 
   isBlocked(number: number): boolean {
@@ -143,7 +145,8 @@ export class WholeConsole {
   private start(): void {
     const { platform } = this;
     const page = new KillablePage();
-    const radio = new SimCentral(new RangeAir(this.yard, () => (this.hub ? [this.hub.radio] : [])));
+    const others = () => (this.hub ? [this.hub.radio] : []);
+    const radio = new SimCentral(new RangeAir(this.yard, others, () => this.weather));
     const sqlite = new KillableSqlite(platform.sqlite);
     const application = new ApplicationRuntime(
       {

@@ -1,7 +1,9 @@
 import type { BleAdvertisement, BleBondState, GattCharacteristic, Unsubscribe } from '@/platform/ports';
+import type { Weather } from './weather';
 
 /** What the radio hears of the simulated range: its devices themselves in Node, a socket to them in the browser. */
 export interface RadioAir {
+  readonly weather: Weather;
   /** Reports every device again and again until it is unsubscribed. */
   scan(listener: (advertisement: BleAdvertisement) => void): Unsubscribe;
   /** The way to one device. Nothing is sent before it is asked. */

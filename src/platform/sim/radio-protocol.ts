@@ -1,6 +1,7 @@
 import { base64url, bytesOfBase64url } from '@/core/bytes';
 import type { BleAdvertisement } from '@/platform/ports';
 import type { AirEvent, AirRequest } from './radio-air';
+import type { Weather } from './weather';
 
 // The simulated radio between the page and the development server: JSON texts over a WebSocket.
 
@@ -15,6 +16,7 @@ export type RadioRequest =
 export type RadioFailure = 'refused' | 'noLink';
 
 export type RadioMessage =
+  | { readonly is: 'weather'; readonly value: Weather }
   | { readonly is: 'advertisement'; readonly value: BleAdvertisement }
   | { readonly is: 'answer'; readonly call: number; readonly value?: unknown }
   | { readonly is: 'failure'; readonly call: number; readonly kind: RadioFailure; readonly message: string }

@@ -3,6 +3,7 @@ import { Broadcast, type Unsubscribe } from '@/core/state';
 import { type BleAdvertisement, GattError } from '@/platform/ports';
 import type { AirAnswers, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
 import { decodeRadio, encodeRadio, type RadioMessage, type RadioRequest } from './radio-protocol';
+import { type Weather, weathers } from './weather';
 
 const REOPEN_AFTER_MS = 500;
 
@@ -16,6 +17,8 @@ interface Waiting {
  * the page finds the way back to a server that was restarted.
  */
 export class SocketAir implements RadioAir {
+  /** As the range told it last. */
+  weather: Weather = weathers.fair;
   private readonly openSocket: () => WebSocket;
   private socket?: WebSocket;
   private reopening?: ReturnType<typeof setTimeout>;
@@ -73,6 +76,7 @@ export class SocketAir implements RadioAir {
 
   private receive(message: RadioMessage): void {
     if (message.is === 'advertisement') this.advertisements.emit(message.value);
+    else if (message.is === 'weather') this.weather = message.value;
     else if (message.is === 'event') this.devices.get(message.device)?.(message.event);
     else this.settle(message);
   }

@@ -12,6 +12,8 @@ import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import type { Clock } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import { SimCentral } from '@/platform/sim/sim-central';
+import { type Weather, weathers } from '@/platform/sim/weather';
+import { weatheredPreferences } from '@/platform/sim/weathered-storage';
 import { EquipmentMaintenanceGate } from '../application/equipment-maintenance-gate';
 import { MultiKeloFleetController } from '../application/fleet-controller';
 import { ArmedBoards } from '../data/armed-boards';
@@ -79,26 +81,31 @@ export class SimulatedFleet {
   /** Every shot that the fleet has published. */
   readonly shots: KeloSourceShotEvent[] = [];
 
-  /** `yard` and `preferences` of an earlier fleet: the console was started again. `links`: as many as the radio holds. */
+  /**
+   * `yard` and `preferences` of an earlier fleet: the console was started again. `links`: as many as the radio holds.
+   * The weather is fair unless it is given.
+   */
   constructor({
     yard = new BoardYard(),
     preferences = new MemoryPreferences(),
     links,
-  }: { yard?: BoardYard; preferences?: MemoryPreferences; links?: number } = {}) {
+    weather = () => weathers.fair,
+  }: { yard?: BoardYard; preferences?: MemoryPreferences; links?: number; weather?: () => Weather } = {}) {
     this.yard = yard;
     this.preferences = preferences;
-    this.air = new RangeAir(yard);
+    this.air = new RangeAir(yard, undefined, weather);
     this.radio = new SimCentral(this.air, links);
     const { serverClock } = this;
+    const openPreferences = weatheredPreferences(preferences.open, weather);
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,
       boards: new GattBoardConnector(this.radio, this.radio.maxLinks),
       clock: timerClock,
-      openPreferences: preferences.open,
+      openPreferences,
       firmwareCatalog: this.catalog,
       maintenanceGate: this.gate,
       pairingQuestions: new SerialQueue(),
-      armedBoards: new ArmedBoards(preferences.open),
+      armedBoards: new ArmedBoards(openPreferences),
       isServerClockUsable: () => serverClock.usable,
       serverNow: () => instantFromUs(timerClock.wallUs() + serverClock.aheadUs),
       serverClockUncertaintyUs: () => serverClock.uncertaintyUs,

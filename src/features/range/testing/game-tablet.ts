@@ -1,12 +1,12 @@
 import type { SimGame } from '@sim/server/games/game-records';
-import { sleep } from '@/core/async';
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
 import { SimulatedFleet, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { RangeOfflineScope } from '@/features/offline/domain';
 import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
-import { ManualClock } from '@/platform/sim/memory';
+import { ManualClock, MemorySqlite } from '@/platform/sim/memory';
+import { type Weather, weathers } from '@/platform/sim/weather';
 import type { GameCollaborators } from '../application/game/collaborators';
 import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
 import { type LaneGamesCollaborators, RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
@@ -18,6 +18,9 @@ import { SharedPreferencesRangeShotCheckpointStore } from '../data/shot-checkpoi
 import { GameRuleOverrides, RangeGameDraft, RangeGameFinanceDraft, RangeGameLaneDraft } from '../domain';
 import { KillablePage } from './killable-page';
 import { arena, SignedInTablet } from './signed-in-location';
+
+// The databases' engine takes real time to start: a test with a clock of its own would have given up on it by then.
+await new MemorySqlite().open('first.sqlite');
 
 /** Goes with the timers of the test. */
 class TimerClock extends ManualClock {
@@ -54,7 +57,7 @@ export async function failureOf(work: Promise<unknown>): Promise<unknown> {
 export class GameTablet {
   readonly tablet: SignedInTablet;
   readonly ownershipKey = 'game-tablet';
-  boards = new SimulatedFleet();
+  boards: SimulatedFleet;
   operations!: RangeOperationsController;
   outbox!: RangeOutboxService;
   coordinator!: RangeOfflineCoordinator;
@@ -67,13 +70,19 @@ export class GameTablet {
 
   private constructor(tablet: SignedInTablet) {
     this.tablet = tablet;
+    this.boards = new SimulatedFleet({ weather: () => tablet.world.weather });
   }
 
   /** Ready to play with these boards, with and without the server. */
-  static async open({ boards = [1, 2], user = 'operator' } = {}): Promise<GameTablet> {
+  static async open({
+    boards = [1, 2] as readonly number[],
+    user = 'operator',
+    weather = weathers.fair as Weather,
+  } = {}): Promise<GameTablet> {
     const opened = new GameTablet(await SignedInTablet.of(user, undefined, new TimerClock()));
-    await opened.start(boards);
-    await opened.coordinator.refreshBootstrap(offlineArena);
+    opened.tablet.world.usualWeather = weather;
+    await done(opened.start(boards));
+    await done(opened.coordinator.refreshBootstrap(offlineArena));
     return opened;
   }
 
@@ -111,7 +120,8 @@ export class GameTablet {
     await this.databases.kill();
     this.dispose();
     this.lanes = undefined;
-    this.boards = new SimulatedFleet({ yard: this.boards.yard, preferences: this.boards.preferences });
+    const { yard, preferences } = this.boards;
+    this.boards = new SimulatedFleet({ yard, preferences, weather: () => this.tablet.world.weather });
     await this.start(boards);
     await this.coordinator.loadBootstrap(offlineArena);
     await restoreOfflineActivePointers({
@@ -121,13 +131,6 @@ export class GameTablet {
       store: this.collaborators.activeGameStore,
       locationKey: this.ownershipKey,
     });
-  }
-
-  /** Every write from now on takes as long as the function says. */
-  writesTake(ms: () => number): void {
-    const durable = () => sleep(ms());
-    const { preferences, sqlite } = this.tablet.platform;
-    for (const disk of [preferences, sqlite, this.boards.preferences]) disk.durable = durable;
   }
 
   dispose(): void {

@@ -3,6 +3,7 @@ import type { SimGame } from '@sim/server/games/game-records';
 import { SeedRandom } from '@sim/server/seed/random';
 import type { ServerWorld } from '@sim/server/world';
 import { onTestFinished } from 'vitest';
+import { type Weather, weathers } from '@/platform/sim/weather';
 
 /** How fast a weapon fires while its trigger is held. */
 export const automaticMs = 77;
@@ -37,11 +38,13 @@ export function oneOf<T>(random: SeedRandom, things: readonly T[]): T {
   return things[random.between(0, things.length - 1)] as T;
 }
 
-/** A tablet's storage, from none to 50 ms for each write. Draws for itself, so that a write more changes no deed. */
-export function drawWriteTimes(random: SeedRandom): () => number {
+/**
+ * As at a real range, with a tablet's storage from none to 50 ms for each write. Draws for itself, so that a packet more
+ * changes no deed.
+ */
+export function drawWeather(random: SeedRandom): Weather {
   const slowestMs = oneOf(random, [0, 0, 10, 50]);
-  const own = new SeedRandom(random.between(1, 1_000_000));
-  return () => own.between(0, slowestMs);
+  return { ...weathers.ordinary, writeMs: [0, slowestMs], random: new SeedRandom(random.between(1, 1_000_000)) };
 }
 
 /** Some boards unlock themselves when they are switched on. The older ones cannot. */

@@ -4,6 +4,7 @@ import { type Switches, setSwitches } from '@sim/server/switches';
 import { ServerWorld } from '@sim/server/world';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
 import { createMemoryPlatform, ManualClock, ServerHttp } from '@/platform/sim/memory';
+import { withWeatheredStorage } from '@/platform/sim/weathered-storage';
 import { RangeOperationsController } from '../application/operations-controller';
 import { RangeLocationScope } from '../domain';
 
@@ -18,7 +19,8 @@ export class SignedInTablet {
 
   private constructor(server: RangeServer, clock: ManualClock) {
     this.server = server;
-    this.platform = createMemoryPlatform({ http: new ServerHttp(server), clock });
+    const platform = createMemoryPlatform({ http: new ServerHttp(server), clock });
+    this.platform = withWeatheredStorage(platform, () => server.world.weather);
     this.session = new RangeSessionController(this.platform);
   }
 

@@ -5,7 +5,7 @@ import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
   drawPowerOnSetting,
-  drawWriteTimes,
+  drawWeather,
   hearLog,
   oneOf,
   requireWhatWasSold,
@@ -40,7 +40,6 @@ class Evening {
     this.random = random;
     this.console_ = console_;
     this.game = console_.orchestrator();
-    console_.writesTake(drawWriteTimes(random));
     for (const lane of [1, 2]) drawPowerOnSetting(random, this.board(lane));
     hearLog((line) => this.history.push(`\n  ${Math.round(performance.now())} ! ${line}\n`));
   }
@@ -213,9 +212,10 @@ async function fitOlderBoard({ boards }: GameTablet): Promise<void> {
 it.each(seedsToPlay({ usual: 40 }))(
   'loses no shot and leaves no board armed, whatever happens: seed %i',
   async (seed) => {
-    const console_ = await GameTablet.open();
+    const random = new SeedRandom(seed);
+    const console_ = await GameTablet.open({ weather: drawWeather(random) });
     if (seed % 4 === 0) await fitOlderBoard(console_);
-    const evening = new Evening(new SeedRandom(seed), console_);
+    const evening = new Evening(random, console_);
     try {
       for (let game = 0; game < games; game += 1) await evening.playOne();
     } catch (error) {

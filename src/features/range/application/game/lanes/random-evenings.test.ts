@@ -8,7 +8,7 @@ import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
   drawPowerOnSetting,
-  drawWriteTimes,
+  drawWeather,
   hearLog,
   oneOf,
   requireWhatWasSold,
@@ -58,7 +58,6 @@ class Evening {
     this.isCalm = random.next() < 0.25;
     this.weapons = boards.map((number) => new WatchedWeapon(this.board(number)));
     if (random.next() < 0.3) this.board(3).fit('countersOnly');
-    console_.writesTake(drawWriteTimes(random));
     for (const number of boards) drawPowerOnSetting(random, this.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
   }
@@ -419,8 +418,9 @@ const serverActions = [
 it.each(seedsToPlay({ usual: 30 }))(
   'keeps money, shots and safety through an evening with every fault: seed %i',
   async (seed) => {
-    const console_ = await GameTablet.open({ boards });
-    const evening = new Evening(new SeedRandom(seed), console_);
+    const random = new SeedRandom(seed);
+    const console_ = await GameTablet.open({ boards, weather: drawWeather(random) });
+    const evening = new Evening(random, console_);
     try {
       await evening.play();
     } catch (error) {

@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { trialDevice } from '@/platform/contracts/ble-device';
+import { SimCentral } from '@/platform/sim/sim-central';
+import { trialId, trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
+import { type Weather, weathers } from '@/platform/sim/weather';
+import { BoardYard } from '../boards/board-yard';
+import { RangeAir } from './range-air';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+async function connected(weather: Weather) {
+  const peripheral = trialPeripheral();
+  const central = new SimCentral(
+    new RangeAir(
+      new BoardYard([]),
+      () => [peripheral],
+      () => weather,
+    ),
+  );
+  const device = central.device(trialId);
+  const ready = device.connect(9000).then(() => device.discover(9000));
+  await vi.advanceTimersByTimeAsync(200);
+  const found = await ready;
+  const echo = found.find(({ uuid }) => uuid === trialDevice.echo);
+  if (!echo) throw new Error('The device has no echo.');
+  return { device, peripheral, echo };
+}
+
+it('carries packets only at the ticks of the link, and only so many at each', async () => {
+  const { peripheral, echo } = await connected(weathers.ordinary);
+  const arrivals: number[] = [];
+  await Promise.all([
+    echo.notify(() => arrivals.push(performance.now()), vi.fn(), 9000),
+    vi.advanceTimersByTimeAsync(90),
+  ]);
+  const begin = performance.now();
+  for (let at = 0; at < 8; at += 1) peripheral.report(echo, Uint8Array.of(at));
+  await vi.advanceTimersByTimeAsync(100);
+  const ticks = [...new Set(arrivals)];
+  expect(ticks).toHaveLength(2);
+  expect((ticks[1] ?? 0) - (ticks[0] ?? 0)).toBeCloseTo(30);
+  expect((ticks[0] ?? 0) - begin).toBeLessThanOrEqual(31);
+
+  const asked = performance.now();
+  const answer = echo.read(9000).then(() => performance.now() - asked);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await answer).toBeGreaterThan(30);
+});
+
+it('breaks links in a storm', async () => {
+  const { device } = await connected(weathers.storm);
+  await vi.advanceTimersByTimeAsync(weathers.storm.linkLastsMs[1]);
+  expect(device.connected).toBe(false);
+});
