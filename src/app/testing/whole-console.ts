@@ -36,8 +36,7 @@ export class WholeConsole {
   private killPage = async () => {};
 
   constructor() {
-    const platform = createMemoryPlatform({ http: new ServerHttp(this.wire), clock: timerClock });
-    this.platform = withWeatheredStorage(platform, () => this.weather);
+    this.platform = createMemoryPlatform({ http: new ServerHttp(this.wire), clock: timerClock });
     this.start();
   }
 
@@ -143,7 +142,7 @@ export class WholeConsole {
   }
 
   private start(): void {
-    const { platform } = this;
+    const platform = withWeatheredStorage(this.platform, () => this.weather);
     const page = new KillablePage();
     const others = () => (this.hub ? [this.hub.radio] : []);
     const radio = new SimCentral(new RangeAir(this.yard, others, () => this.weather));

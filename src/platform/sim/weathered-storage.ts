@@ -3,11 +3,13 @@ import { StateError } from '@/core/errors';
 import type { OpenPreferences, Platform, Preferences, SqlDatabase } from '@/platform/ports';
 import { drawn, type Weather } from './weather';
 
+type Storage = Pick<Platform, 'openPreferences' | 'sqlite'>;
+
 /** The machine with a storage that is as slow as the weather, and that refuses as much. */
-export function withWeatheredStorage<P extends Pick<Platform, 'openPreferences' | 'sqlite'>>(
+export function withWeatheredStorage<P extends Storage>(
   machine: P,
   weather: () => Weather,
-): P {
+): Omit<P, keyof Storage> & Storage {
   const { openPreferences, sqlite } = machine;
   return {
     ...machine,

@@ -7,6 +7,7 @@ import { RangeOfflineScope } from '@/features/offline/domain';
 import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { ManualClock, MemorySqlite } from '@/platform/sim/memory';
 import { type Weather, weathers } from '@/platform/sim/weather';
+import { withWeatheredStorage } from '@/platform/sim/weathered-storage';
 import type { GameCollaborators } from '../application/game/collaborators';
 import { RangeGameOrchestrator } from '../application/game/game-orchestrator';
 import { type LaneGamesCollaborators, RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
@@ -56,6 +57,7 @@ export async function failureOf(work: Promise<unknown>): Promise<unknown> {
 /** A console in the arena with its boards in reach, its queue and its offline store, as one start of it makes them. */
 export class GameTablet {
   readonly tablet: SignedInTablet;
+  private readonly platform;
   readonly ownershipKey = 'game-tablet';
   boards: SimulatedFleet;
   operations!: RangeOperationsController;
@@ -70,7 +72,9 @@ export class GameTablet {
 
   private constructor(tablet: SignedInTablet) {
     this.tablet = tablet;
-    this.boards = new SimulatedFleet({ weather: () => tablet.world.weather });
+    const weather = () => tablet.world.weather;
+    this.platform = withWeatheredStorage(tablet.platform, weather);
+    this.boards = new SimulatedFleet({ weather });
   }
 
   /** Ready to play with these boards, with and without the server. */
@@ -87,7 +91,7 @@ export class GameTablet {
   }
 
   private async start(boards: readonly number[]): Promise<void> {
-    const { platform } = this.tablet;
+    const { platform } = this;
     this.page = new KillablePage();
     const session = this.page.reach(this.tablet.session);
     this.databases = new KillableSqlite(platform.sqlite);
@@ -141,7 +145,7 @@ export class GameTablet {
 
   /** What every game of this console works with. */
   private get collaborators() {
-    const { platform } = this.tablet;
+    const { platform } = this;
     const { page } = this;
     const openPreferences = async () => page.reach(await platform.openPreferences());
     return {

@@ -4,7 +4,6 @@ import { type Switches, setSwitches } from '@sim/server/switches';
 import { ServerWorld } from '@sim/server/world';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
 import { createMemoryPlatform, ManualClock, ServerHttp } from '@/platform/sim/memory';
-import { withWeatheredStorage } from '@/platform/sim/weathered-storage';
 import { RangeOperationsController } from '../application/operations-controller';
 import { RangeLocationScope } from '../domain';
 
@@ -19,8 +18,7 @@ export class SignedInTablet {
 
   private constructor(server: RangeServer, clock: ManualClock) {
     this.server = server;
-    const platform = createMemoryPlatform({ http: new ServerHttp(server), clock });
-    this.platform = withWeatheredStorage(platform, () => server.world.weather);
+    this.platform = createMemoryPlatform({ http: new ServerHttp(server), clock });
     this.session = new RangeSessionController(this.platform);
   }
 
