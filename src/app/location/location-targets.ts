@@ -1,5 +1,6 @@
 import { sleep, withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
+import { ChangeNotifier } from '@/core/state';
 import { OutboxKeyReusedError } from '@/core/sync/entry';
 import { parseUtcMilliseconds } from '@/core/time/instant';
 import { UpdateServer } from '@/core/update/update-server';
@@ -8,6 +9,7 @@ import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
+import type { HitCounting } from '@/features/range/application/hit-counting';
 import { ClientIdGenerator, type TargetHit } from '@/features/range/domain';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
 import { resolveTargetOperationId } from '@/features/targets/domain/operation-target';
@@ -58,11 +60,24 @@ type RetainedShot = Pick<
 >;
 type ClosedCapture = Parameters<SharedPreferencesTargetSourceShotEvidenceStore['markSourceCaptureClosed']>[0];
 
+class GameHits extends ChangeNotifier implements HitCounting {
+  readonly isCounting: (gameId: string) => boolean;
+
+  constructor(isCounting: (gameId: string) => boolean) {
+    super();
+    this.isCounting = isCounting;
+  }
+
+  readonly changed = () => this.notifySoon();
+}
+
 /** The targets of one location: their structure on the server, the hub that moves them, and the way of hits to the server. */
 export class LocationTargets {
   readonly management: TargetManagementController;
   readonly hub: TargetHubController;
   readonly demoSettings: SharedPreferencesTargetDemoSettingsStore;
+  /** Whether a game's result is final. */
+  readonly hits: HitCounting;
   /** Firmware may come from a file. */
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
@@ -88,6 +103,9 @@ export class LocationTargets {
       open: platform.openPreferences,
       mayHaveHub: () => !this.management.layout || this.hubSerials().size > 0,
     });
+    const hits = new GameHits((gameId) => this.evidence.holds(gameId));
+    this.hits = hits;
+    this.hub.correlationNews.listen(hits.changed);
     this.bridge = new TargetHardwarePersistenceBridge({
       controller: this.hub,
       evidenceStore: this.evidence,

@@ -87,6 +87,12 @@ export class SharedPreferencesTargetSourceShotEvidenceStore {
     return shot?.sourceCaptureClosedAtUtc;
   }
 
+  /** Some shot of the game may still turn out to be a hit. */
+  holds(gameId: string): boolean {
+    for (const shot of this.document?.items.values() ?? []) if (shot.gameId === gameId) return true;
+    return false;
+  }
+
   load(): Promise<readonly TargetSourceShotEvidence[]> {
     return this.inTurn(async ({ items }) => [...items.values()]);
   }
