@@ -184,11 +184,17 @@ it('new firmware is offered once, installed on all after a yes, and a failure st
   await expect.element(at('firmware-updates')).not.toBeInTheDocument();
   expect(hub.installFirmwareRelease).toHaveBeenCalledTimes(1);
 
+  // The console is of use meanwhile.
+  await button('Свернуть').click();
+  await expect.element(at('firmware-batch')).not.toBeInTheDocument();
   fail(new TargetHubException('Нет ответа'));
+  await expect.element(at('firmware-batch-card')).toHaveTextContent('Завершено с ошибками');
+  await at('firmware-batch-card').click();
   await expect.element(at('firmware-batch-failures')).toHaveTextContent('Мишень №1-1-1: Нет ответа');
   await expect.element(at('firmware-batch')).toHaveTextContent('Мишени1 из 2');
   await button('Закрыть').click();
   await expect.element(at('firmware-batch')).not.toBeInTheDocument();
+  await expect.element(at('firmware-batch-card')).not.toBeInTheDocument();
   hub.show({});
   expect(overlays.list).toEqual([]);
   await expect.element(page.getByText('обновлены и проверены')).not.toBeInTheDocument();

@@ -20,6 +20,8 @@ import { TargetCommandException, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
 import type { BindHardware, BoundTarget } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
+import { BatchCard } from '../firmware/batch/batch-dialogs';
+import { HubUpdates } from '../firmware/batch/hub-updates';
 import { useFirmwareBatch } from '../firmware/batch/use-firmware-batch';
 import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
@@ -48,6 +50,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   const alive = useAlive();
   useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
   const onUpdateTarget = useFirmwareBatch(hub, access, props.hasGamesNow);
+  const updates = HubUpdates.of(controller);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
   const mayBegin = isHubIdle(hub) && !boardFirmwareBusy;
 
@@ -117,6 +120,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
           onOpenFirmware={() => void openFirmware()}
           onUpdate={() => void openFirmware(undefined, true)}
         />
+        {updates.batch && <BatchCard progress={updates.batch} onOpen={() => updates.open()} />}
         {boardFirmwareBusy && (
           <Alert severity="warning">Обновление привода выполняется. Команды Target Hub временно приостановлены.</Alert>
         )}

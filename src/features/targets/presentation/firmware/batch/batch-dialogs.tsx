@@ -14,7 +14,7 @@ import Typography from '@mui/material/Typography';
 import type { ReactElement, ReactNode } from 'react';
 import { useNotifier, usePacedNotifier } from '@/core/state';
 import { elapsed, remaining } from '@/core/text';
-import { DialogFrame, useTick } from '@/core/ui';
+import { DialogFrame, SelectionCard, useTick } from '@/core/ui';
 import type { TargetHub } from '../../../hardware/application/target-hub';
 import { type BatchProgress, stageNames, stageOf } from './batch-progress';
 import { type FirmwareBatch, isStillAvailable } from './firmware-batch';
@@ -77,7 +77,7 @@ interface ProgressDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stays until every device is through. */
+/** The console can be used meanwhile: whoever puts it aside finds it again on the hub's screen. */
 export function BatchProgressDialog({ hub, progress, onClose }: ProgressDialogProps) {
   const { finished, failures, overall } = useNotifier(progress);
   useTick(1000, !finished);
@@ -93,9 +93,15 @@ export function BatchProgressDialog({ hub, progress, onClose }: ProgressDialogPr
             {hasFailed ? 'Закрыть' : 'Готово'}
           </Button>
         ) : (
-          <Typography variant="caption" color="textSecondary" sx={{ flex: 1, textAlign: 'center' }}>
-            Не выключайте питание и держите телефон рядом с оборудованием.
-          </Typography>
+          <>
+            <Typography variant="caption" color="textSecondary" sx={{ width: '100%', textAlign: 'center' }}>
+              Не выключайте питание и держите телефон рядом с оборудованием.
+            </Typography>
+            <Button color="inherit" onClick={onClose}>
+              Свернуть
+            </Button>
+            <StopAfterCurrent progress={progress} />
+          </>
         )
       }
     >
@@ -116,6 +122,35 @@ export function BatchProgressDialog({ hub, progress, onClose }: ProgressDialogPr
   );
 }
 
+function StopAfterCurrent({ progress }: { progress: BatchProgress }) {
+  if (progress.items.length < 2) return null;
+  return (
+    <Button
+      data-testid="firmware-batch-stop"
+      color="error"
+      disabled={progress.isStopRequested}
+      onClick={() => progress.stopAfterCurrent()}
+    >
+      {progress.isStopRequested ? 'Остановится после этого' : 'Остановить после этого'}
+    </Button>
+  );
+}
+
+/** A batch whose window was put aside. */
+export function BatchCard({ progress, onOpen }: { progress: BatchProgress; onOpen: () => void }) {
+  const { finished, failures, overall, items, currentIndex } = useNotifier(progress);
+  const current = items[currentIndex]?.offer.title ?? 'Подготовка';
+  return (
+    <SelectionCard
+      testId="firmware-batch-card"
+      icon={<StateIcon isFinished={finished} hasFailed={failures.length > 0} />}
+      title="Обновление оборудования"
+      subtitle={finished ? outcomeText(progress) : `${current} · ${percent(overall)}`}
+      onClick={onOpen}
+    />
+  );
+}
+
 function Counters({ progress: { items } }: { progress: BatchProgress }) {
   const count = (isHub: boolean) => {
     const kind = items.filter(({ offer }) => (offer.address === undefined) === isHub);
@@ -130,15 +165,20 @@ function Counters({ progress: { items } }: { progress: BatchProgress }) {
   );
 }
 
-function Outcome({ progress: { items, failures, elapsedSeconds } }: { progress: BatchProgress }) {
-  const hasFailed = failures.length > 0;
+function outcomeText({ succeeded, failures }: BatchProgress): string {
+  if (failures.length > 0) return 'Завершено с ошибками';
+  return succeeded ? 'Обновление завершено' : 'Обновление остановлено';
+}
+
+function Outcome({ progress }: { progress: BatchProgress }) {
+  const { items, succeeded, elapsedSeconds } = progress;
   const processed = items.filter(({ outcome }) => outcome !== 'pending' && outcome !== 'active').length;
   return (
     <Box role="status">
-      <Typography sx={{ fontWeight: 700 }}>{hasFailed ? 'Завершено с ошибками' : 'Обновление завершено'}</Typography>
+      <Typography sx={{ fontWeight: 700 }}>{outcomeText(progress)}</Typography>
       <Line left={`${processed} из ${items.length} устройств обработано`} right={elapsed(elapsedSeconds)} />
       <Typography variant="body2">
-        {hasFailed ? 'Некоторые устройства требуют повторного обновления' : 'Все версии установлены и подтверждены'}
+        {succeeded ? 'Все версии установлены и подтверждены' : 'Некоторые устройства требуют повторного обновления'}
       </Typography>
     </Box>
   );

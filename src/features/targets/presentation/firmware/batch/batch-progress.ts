@@ -41,6 +41,7 @@ export class BatchProgress extends ChangeNotifier {
   private shown: readonly BatchItem[];
   private index = -1;
   private texts: readonly string[] | undefined;
+  private endsEarly = false;
   private reachedOfCurrent = 0;
   private reached = 0;
   private readonly stopFollowing: () => void;
@@ -68,6 +69,20 @@ export class BatchProgress extends ChangeNotifier {
 
   get failures(): readonly string[] {
     return this.texts ?? [];
+  }
+
+  get succeeded(): boolean {
+    return this.finished && this.shown.every(({ outcome }) => outcome === 'completed');
+  }
+
+  /** Somebody wants no further device to be begun. */
+  get isStopRequested(): boolean {
+    return this.endsEarly;
+  }
+
+  stopAfterCurrent(): void {
+    this.endsEarly = true;
+    this.notify();
   }
 
   /** 0 to 1 */

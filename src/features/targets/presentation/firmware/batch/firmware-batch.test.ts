@@ -106,6 +106,26 @@ it.each<
   expect(progress.failures).toEqual(failures);
 });
 
+it('a link that is back soon costs one target its update, and whoever ends the batch lets the present one finish', async () => {
+  const hub = outdatedHub();
+  const batch = batchOf(hub);
+  const progress = new BatchProgress(hub, batch.offers);
+  hub.installFirmwareRelease.mockImplementationOnce(async () => {
+    hub.show({ session: undefined, phase: 'reconnecting' });
+    setTimeout(() => hub.show({ session: hubSession(), phase: 'ready' }), 100_000);
+    throw refusal;
+  });
+  hub.installFirmwareRelease.mockImplementationOnce(async () => {
+    progress.stopAfterCurrent();
+    return true;
+  });
+  const work = installBatch(hub, batch, progress);
+  await vi.advanceTimersByTimeAsync(101_000);
+  await work;
+  expect(progress.items.map(({ outcome }) => outcome).join(' ')).toBe('failed completed skipped');
+  expect(progress.succeeded).toBe(false);
+});
+
 it('a batch may start only while the same devices of the same session need it', () => {
   const hub = outdatedHub();
   const batch = batchOf(hub);

@@ -20,13 +20,16 @@ export interface FirmwareBatch {
   readonly signature: string;
 }
 
-/** Everything that has newer firmware, once the hub is idle and the update server has answered. */
-export function availableBatch(hub: TargetHub): FirmwareBatch | undefined {
+/** Everything that has newer firmware and is `wanted`, once the hub is idle and the update server has answered. */
+export function availableBatch(
+  hub: TargetHub,
+  wanted: (offer: FirmwareOffer) => boolean = () => true,
+): FirmwareBatch | undefined {
   const { session } = hub;
   const isChecked =
     !hub.firmwareCatalogCheck && hub.firmwareCatalogCheckedAt !== undefined && !hub.firmwareCatalogError;
   if (!session || !isChecked || !isHubIdle(hub) || hub.maintenanceGate.held) return undefined;
-  const offers = [...targetOffers(hub), ...hubOffer(hub)];
+  const offers = [...targetOffers(hub), ...hubOffer(hub)].filter(wanted);
   if (offers.length === 0) return undefined;
   const serial = hub.hubFleetInfo?.serialNumber ?? session.peripheral.remoteId;
   return { session, offers, signature: [serial, ...offers.map(signatureOf)].join('|') };
@@ -41,8 +44,9 @@ export function batchOfTarget(hub: TargetHub, address: number): FirmwareBatch | 
 }
 
 /** The operator may have thought about it for long. */
-export function isStillAvailable(hub: TargetHub, { session, signature }: FirmwareBatch): boolean {
-  return hub.session === session && availableBatch(hub)?.signature === signature;
+export function isStillAvailable(hub: TargetHub, { session, signature, offers }: FirmwareBatch): boolean {
+  const wanted = new Set(offers.map(signatureOf));
+  return hub.session === session && availableBatch(hub, (one) => wanted.has(signatureOf(one)))?.signature === signature;
 }
 
 function targetOffers(hub: TargetHub): FirmwareOffer[] {
@@ -59,6 +63,7 @@ function hubOffer({ session, hubFirmwareUpdate: release }: TargetHub): FirmwareO
   return [{ address: undefined, uid: undefined, title: 'Блок управления Target Hub', currentVersion, release }];
 }
 
-function signatureOf({ address, uid, currentVersion, release }: FirmwareOffer): string {
+/** This release for this device. */
+export function signatureOf({ address, uid, currentVersion, release }: FirmwareOffer): string {
   return `${address ?? 'hub'}:${uid ?? '-'}:${currentVersion}>${release.version}`;
 }

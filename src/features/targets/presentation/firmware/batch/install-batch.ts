@@ -1,19 +1,29 @@
+import { pollUntil } from '@/core/async';
 import type { TargetHub } from '../../../hardware/application/target-hub';
 import { TargetCatalogVersion, TargetHubException } from '../../../hardware/domain';
+import { isHubIdle } from '../../hub/hub-state';
 import { targetErrorText } from '../../target-error-text';
 import type { BatchProgress } from './batch-progress';
 import type { FirmwareBatch, FirmwareOffer } from './firmware-batch';
+
+const hubIsBack = { everyMs: 500, withinMs: 120_000 };
 
 /** One device after another. A failed one does not stop the other targets, but the hub is then left as it is. */
 export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progress: BatchProgress): Promise<void> {
   const failures: string[] = [];
   for (const offer of batch.offers) {
-    if (offer.address === undefined && failures.length > 0) {
+    const isHubAfterFailure = offer.address === undefined && failures.length > 0;
+    if (isHubAfterFailure || progress.isStopRequested) {
       progress.end(offer, 'skipped');
       continue;
     }
     progress.start(offer);
     try {
+      await untilHubIsBack(hub, batch, progress);
+      if (progress.isStopRequested) {
+        progress.end(offer, 'skipped');
+        continue;
+      }
       await install(hub, batch, offer);
       progress.end(offer, 'completed');
     } catch (error) {
@@ -24,10 +34,19 @@ export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progres
   progress.finish(failures);
 }
 
-async function install(hub: TargetHub, { session }: FirmwareBatch, offer: FirmwareOffer): Promise<void> {
+/** A link that breaks for a moment ends no batch. Whoever is not back in time fails by itself. */
+async function untilHubIsBack(hub: TargetHub, batch: FirmwareBatch, progress: BatchProgress): Promise<void> {
+  const isDecided = () => isHubIdle(hub) || isOtherHub(hub, batch) || progress.isStopRequested || undefined;
+  await pollUntil(isDecided, hubIsBack).catch(() => undefined);
+}
+
+function isOtherHub(hub: TargetHub, { session }: FirmwareBatch): boolean {
+  return hub.session !== undefined && hub.session.peripheral.remoteId !== session.peripheral.remoteId;
+}
+
+async function install(hub: TargetHub, batch: FirmwareBatch, offer: FirmwareOffer): Promise<void> {
   const { address, uid, release } = offer;
-  const isOtherHub = hub.session !== undefined && hub.session.peripheral.remoteId !== session.peripheral.remoteId;
-  if (isOtherHub) throw new TargetHubException('подключён другой Target Hub');
+  if (isOtherHub(hub, batch)) throw new TargetHubException('подключён другой Target Hub');
   const identity = address === undefined ? undefined : hub.nodes.get(address)?.identity;
   if (identity?.uidHex !== uid) throw new TargetHubException('плата на адресе RS-485 изменилась');
 
