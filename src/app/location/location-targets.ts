@@ -12,6 +12,8 @@ import type { RangeLaneGamesController } from '@/features/range/application/game
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import { ClientIdGenerator, type TargetHit } from '@/features/range/domain';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
+import { UntoldPlaces } from '@/features/targets/application/untold-places';
+import { UntoldPlaceStore } from '@/features/targets/data/untold-place-store';
 import { resolveTargetOperationId } from '@/features/targets/domain/operation-target';
 import type { HubBinding } from '@/features/targets/hardware/application/hub/hub-options';
 import { TargetHardwarePersistenceBridge } from '@/features/targets/hardware/application/persistence/hardware-persistence-bridge';
@@ -75,6 +77,7 @@ class GameHits extends ChangeNotifier implements HitCounting {
 export class LocationTargets {
   readonly management: TargetManagementController;
   readonly hub: TargetHubController;
+  readonly places: UntoldPlaces;
   readonly demoSettings: SharedPreferencesTargetDemoSettingsStore;
   /** Whether a game's result is final. */
   readonly hits: HitCounting;
@@ -97,6 +100,14 @@ export class LocationTargets {
     this.files = platform.files;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
+    this.places = new UntoldPlaces({
+      hub: this.hub,
+      structure: this.management,
+      store: new UntoldPlaceStore(platform.openPreferences, {
+        organization_id: organizationId,
+        location_id: locationId,
+      }),
+    });
     this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);
     this.evidence = new SharedPreferencesTargetSourceShotEvidenceStore({
       scopeKey: key,
@@ -142,6 +153,7 @@ export class LocationTargets {
       firmwareCatalog: new TargetFirmwareCatalogClient(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
       targetBootWord: __TARGET_BOOT_WORD__,
       placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences),
+      placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
       recordTargetOperation: (event) => this.queueOperation(event),
     });
@@ -186,6 +198,7 @@ export class LocationTargets {
     this.hub.attachSourceShotEvents(fleet.sourceShotEvents);
     this.bridge.start();
     await this.restoreEvidence();
+    await this.places.start();
     if (this.management.state === 'idle') await this.management.load();
     this.hub.start();
   }
@@ -205,7 +218,9 @@ export class LocationTargets {
 
   /** The server is there. Somebody else may have hung targets elsewhere meanwhile. */
   async refresh(): Promise<void> {
-    if (this.management.state !== 'idle') await this.management.load();
+    if (this.management.state === 'idle') return;
+    await this.management.load();
+    await this.places.tell();
   }
 
   /** The console is in front again: perhaps the hub is, too. */
@@ -221,6 +236,7 @@ export class LocationTargets {
 
   private async closeNow(): Promise<void> {
     const settled = this.bridge.dispose();
+    this.places.dispose();
     this.management.dispose();
     try {
       await withTimeout(Promise.all([this.hub.shutdown(), settled]), closeWithinMs);

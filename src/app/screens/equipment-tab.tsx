@@ -50,6 +50,7 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
       fleet={fleet}
       targetManagement={location.targets.management}
       targetHub={location.targets.hub}
+      targetPlaces={location.targets.places}
       demoSettingsStore={location.targets.demoSettings}
       files={location.targets.files}
       hasGamesNow={() => hasGames(location)}

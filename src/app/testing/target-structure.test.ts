@@ -1,5 +1,10 @@
+import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { hexUpper } from '@/core/bytes';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
+import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
+import { TargetPlacement } from '@/features/targets/hardware/domain';
 import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
@@ -39,3 +44,42 @@ it('a location whose targets the server could not name at first finds its hub la
   const shown = tablet.location.targets.management.layout?.cabinets[0]?.shelves[1]?.targets[2];
   expect(shown?.hardwareUid).toBe(after.hardwareUid);
 });
+
+/** Each way of placing a board, for one that hangs in the first cabinet. */
+const at = (shelf: number, position: number) => new TargetPlacement({ cabinet: 2, shelf, position });
+const ways: Readonly<Record<string, (hub: TargetHubController) => Promise<unknown>>> = {
+  'is hung elsewhere': (hub) => hub.setPlacement(1, at(1, 1)),
+  'gets another address': (hub) => hub.changeTargetAddress(1, 9),
+  'is numbered with its shelf': (hub) =>
+    hub.applyAutoNumberingShelf({ cabinet: 2, shelf: 1, placements: new Map([[1, at(1, 2)]]) }),
+  'is taken into use': (hub) => hub.provisionFactoryTarget(7, at(2, 2)),
+};
+
+it.each(Object.keys(ways))(
+  'the server learns of a target that %s without it, though the page is killed meanwhile',
+  async (way) => {
+    await tablet.signIn('tech');
+    await tablet.atLocation('loc_arena');
+    const { bus } = await tablet.withHub();
+    const board = way === 'is taken into use' ? newTarget(7) : bus.targets[0];
+    if (!board) throw new Error('The hub has no targets.');
+    if (!bus.targets.includes(board)) bus.connect(board);
+    board.switchPower(true);
+    tablet.play({ outage: true });
+    await done(ways[way]?.(tablet.location.targets.hub) ?? expect.fail());
+    await passTime(30_000);
+    expect(tablet.location.targets.places.open).toHaveLength(1);
+
+    await tablet.crash();
+    tablet.play({ outage: false });
+    await tablet.atLocation('loc_arena');
+    await tablet.withHub();
+    await passTime(30_000);
+    expect(tablet.location.targets.places.open).toEqual([]);
+    const cabinet = [...tablet.wire.server.world.cabinets.values()].find(
+      ({ number }) => number === board.location?.cabinet,
+    );
+    const place = cabinet?.shelves[(board.location?.shelf ?? 0) - 1]?.targets[(board.location?.position ?? 0) - 1];
+    expect(place).toMatchObject({ hardwareUid: hexUpper(board.uid), busAddress: board.address });
+  },
+);

@@ -78,9 +78,14 @@ describe('the structure of a location', () => {
 });
 
 describe('a board at its place', () => {
+  /** Fails with what the server, or the console, has against it. */
+  async function bind(targets: TargetManagementController, board = place): Promise<void> {
+    for (const failure of (await targets.bindHardware([board])).values()) throw failure;
+  }
+
   it('is bound, and the new structure shows it', async () => {
     const { targets } = await open();
-    await targets.bindHardware(place);
+    await bind(targets);
     const target = targets.layout?.cabinets[0]?.shelves[0]?.targets[0];
     expect(target).toMatchObject({ hardwareUid: '0102030405060708090A0B0C', controllerChannel: '9' });
   });
@@ -93,7 +98,7 @@ describe('a board at its place', () => {
     [{ targetNumber: 65 }, 'targetNumber'],
   ])('%j is refused before anything is sent', async (fault, argument) => {
     const { tablet, targets } = await open();
-    await expect(targets.bindHardware({ ...place, ...fault })).rejects.toMatchObject({ argument });
+    await expect(bind(targets, { ...place, ...fault })).rejects.toMatchObject({ argument });
     expect(tablet.wire.sent).not.toContain('target.hardware.bind');
   });
 
@@ -102,24 +107,20 @@ describe('a board at its place', () => {
     tablet.wire.change('target.hardware.bind', (envelope) => {
       envelope.data.binding.hub_serial_number = 'kth-0001';
     });
-    await expect(targets.bindHardware(place)).rejects.toThrow('Server returned a different target hardware binding.');
+    await expect(bind(targets)).rejects.toThrow('Server returned a different target hardware binding.');
     tablet.wire.change('target.hardware.bind', () => {});
     tablet.wire.change('target.layout', (envelope) => {
       envelope.data = undefined;
     });
-    await expect(targets.bindHardware(place)).rejects.toMatchObject({ code: 'binding_refresh_failed' });
-    expect(targets.errorMessage).toContain('Повторите синхронизацию');
+    await expect(bind(targets)).rejects.toMatchObject({ code: 'binding_refresh_failed' });
   });
 
-  it('is bound by technicians alone, one at a time, and never from a location that was left', async () => {
-    await expect((await open('operator')).targets.bindHardware(place)).rejects.toMatchObject({ code: 'forbidden' });
+  it('is bound by technicians alone, and never from a location that was left', async () => {
+    await expect(bind((await open('operator')).targets)).rejects.toMatchObject({ code: 'forbidden' });
     const { tablet, targets } = await open();
-    const first = targets.bindHardware(place);
-    await expect(targets.bindHardware(place)).rejects.toMatchObject({ code: 'operation_in_progress' });
-    await first;
     targets.dispose();
     const sent = tablet.wire.sent.length;
-    await expect(targets.bindHardware(place)).rejects.toMatchObject({ code: 'location_closed' });
+    await expect(bind(targets)).rejects.toMatchObject({ code: 'location_closed' });
     expect(tablet.wire.sent).toHaveLength(sent);
   });
 });

@@ -1,4 +1,4 @@
-import { RangeApiException, type RangeServerCalls, refusal } from '@/core/api';
+import { isUnreachable, RangeApiException, type RangeServerCalls, refusal } from '@/core/api';
 import { Epoch, ExclusiveGuard, type Work } from '@/core/async';
 import { ArgumentError } from '@/core/errors';
 import { logFailure } from '@/core/log';
@@ -29,7 +29,15 @@ export interface TargetManagementInit {
   readonly outbox?: TargetOutbox | undefined;
 }
 
+export type BoardPlace = ConstructorParameters<typeof TargetHardwareBinding>[0];
+
 const maxCommands = 500;
+
+const notConfirmed = () =>
+  refusal(
+    'binding_refresh_failed',
+    'Привязка записана на сервере, но обновлённая структура её не подтвердила. Повторите синхронизацию.',
+  );
 
 /** The structure of a location's targets as the range server keeps it. The hub is somebody else's. */
 export class TargetManagementController extends ChangeNotifier {
@@ -120,19 +128,36 @@ export class TargetManagementController extends ChangeNotifier {
     });
   }
 
-  /** Tells the server which board hangs at a place. */
-  bindHardware(place: ConstructorParameters<typeof TargetHardwareBinding>[0]): Promise<void> {
-    return this.mutate(async () => {
-      this.requireConfigure();
-      const binding = new TargetHardwareBinding(place);
-      await this.server.bind(binding);
-      const layout = await this.reload();
-      if (layout && binding.isRecordedIn(layout)) return;
-      throw refusal(
-        'binding_refresh_failed',
-        'Привязка записана на сервере, но обновлённая структура её не подтвердила. Повторите синхронизацию.',
-      );
-    });
+  /**
+   * Tells the server which boards hang where; its structure must show them afterwards. Gives what went wrong, by the
+   * board's UID. Nobody has to wait for it: it is no operation of the person who taps on something meanwhile.
+   */
+  async bindHardware(places: readonly BoardPlace[]): Promise<ReadonlyMap<string, unknown>> {
+    const failures = new Map<string, unknown>();
+    const sent = new Map<string, TargetHardwareBinding>();
+    let outage: unknown;
+    for (const place of places) {
+      try {
+        if (outage !== undefined) throw outage;
+        sent.set(place.hardwareUid, await this.bind(place));
+      } catch (error) {
+        logFailure('tell the server where a target hangs', error, '[Target] ');
+        if (isUnreachable(error)) outage = error;
+        failures.set(place.hardwareUid, error);
+      }
+    }
+    if (sent.size === 0) return failures;
+    const layout = await this.reload();
+    for (const [uid, binding] of sent) if (!layout || !binding.isRecordedIn(layout)) failures.set(uid, notConfirmed());
+    return failures;
+  }
+
+  private async bind(place: BoardPlace): Promise<TargetHardwareBinding> {
+    this.requireOpen();
+    this.requireConfigure();
+    const binding = new TargetHardwareBinding(place);
+    await this.server.bind(binding);
+    return binding;
   }
 
   /** Queues the commands: the server passes them on when it is reached. */
@@ -187,6 +212,11 @@ export class TargetManagementController extends ChangeNotifier {
     }
   }
 
+  /** A button of a screen that is gone must not change another location's targets. */
+  private requireOpen(): void {
+    if (this.disposed) throw refusal('location_closed', 'Эта точка уже закрыта на устройстве.');
+  }
+
   private requireConfigure(): void {
     if (!this.canConfigure) throw refusal('forbidden', 'Настройка мишеней доступна владельцу и технику.', 403);
   }
@@ -198,8 +228,7 @@ export class TargetManagementController extends ChangeNotifier {
     };
     return this.mutations.run(async () => {
       try {
-        // A button of a screen that is gone must not change another location's targets.
-        if (this.disposed) throw refusal('location_closed', 'Эта точка уже закрыта на устройстве.');
+        this.requireOpen();
         return await work();
       } catch (error) {
         if (error instanceof RangeApiException) this.lastError = error.message;

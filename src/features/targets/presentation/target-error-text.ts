@@ -1,4 +1,6 @@
-import { messageOf, TimeoutError } from '@/core/errors';
+import { ArgumentError, messageOf, TimeoutError } from '@/core/errors';
+import { verdictOf } from '@/core/sync/refusals';
+import { operatorText } from '@/core/ui';
 import { TargetFleetException, type TargetGatewayStatus } from '@/platform/hub-wire';
 import { TargetCommandException, TargetHubBusyException } from '../hardware/domain';
 
@@ -25,4 +27,11 @@ export function targetErrorText(error: unknown): string {
   if (linkIsLost.has(gatewayStatus)) return 'Связь с мишенью восстанавливается. Команда не повторена.';
   if (gatewayStatus === 'queueFull' || gatewayStatus === 'inProgress') return lineIsBusy;
   return notConfirmed;
+}
+
+/** What keeps the server from learning where a target hangs, and what helps. */
+export function untoldReason(error: unknown): string {
+  if (error instanceof ArgumentError) return 'В структуре этой точки такого места не может быть.';
+  if (verdictOf(error) === 'refused') return operatorText(error, '');
+  return 'Проверьте сеть и нажмите «Повторить».';
 }

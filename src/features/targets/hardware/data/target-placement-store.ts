@@ -3,6 +3,7 @@ import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
 import { TargetPlacement } from '../domain';
 
+const newBoardKey = 'kelo.target.new-board';
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 
 /**
@@ -30,6 +31,20 @@ export class SharedPreferencesTargetPlacementStore {
 
   async remove(uid: string): Promise<void> {
     await this.attempt('forget the place of a target', (preferences) => preferences.remove(keyOf(uid)));
+  }
+
+  readNewBoard(): Promise<string | undefined> {
+    return this.attempt('read which new target is being taken into use', async (preferences) => {
+      const uid = await preferences.get(newBoardKey);
+      return typeof uid === 'string' ? uid : undefined;
+    });
+  }
+
+  async writeNewBoard(uid: string | undefined): Promise<void> {
+    await this.attempt('remember which new target is being taken into use', async (preferences) => {
+      if (uid === undefined) await preferences.remove(newBoardKey);
+      else await preferences.set(newBoardKey, uid);
+    });
   }
 
   private async attempt<T>(what: string, work: (preferences: Preferences) => Promise<T>): Promise<T | undefined> {

@@ -101,6 +101,14 @@ export class TargetPlacement {
   }
 }
 
+/** A board with its address on the hub's bus and its place, as they are or are about to be. */
+export interface PlacedBoard {
+  /** 24 hexadecimal digits. */
+  readonly uid: string;
+  readonly address: number;
+  readonly placement: TargetPlacement | undefined;
+}
+
 /** One target as the console holds and shows it. */
 export interface TargetNode {
   readonly identity: TargetIdentity;

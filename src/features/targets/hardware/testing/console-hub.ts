@@ -17,6 +17,7 @@ export class ConsoleHub {
   readonly range: SimulatedHub;
   readonly audits: TargetOperationAuditEvent[] = [];
   readonly placements = new Map<string, TargetPlacement>();
+  private newBoard: string | undefined;
   /** The structure of the location's targets, as far as the hub's binding goes. */
   readonly structure = { isLoaded: true, hubSerials: ['KTH-0001'] as readonly string[] };
   readonly boards = { areUpdating: false };
@@ -38,7 +39,12 @@ export class ConsoleHub {
         read: async (uid) => placements.get(uid),
         write: async (uid, placement) => void placements.set(uid, placement),
         remove: async (uid) => void placements.delete(uid),
+        readNewBoard: async () => this.newBoard,
+        writeNewBoard: async (uid) => {
+          this.newBoard = uid;
+        },
       },
+      placing: async () => {},
       externalBleBusy: () => this.boards.areUpdating,
       hubBindingReady: () => structure.isLoaded,
       hubBindingErrorText: () => undefined,

@@ -4,13 +4,16 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays } from '@/core/ui';
+import type { BoardPlace } from '../../application/target-management-controller';
+import type { UntoldPlaces } from '../../application/untold-places';
 import { TargetHubException, TargetLighting, type TargetMotorSpeedCalibrationStatus } from '../../hardware/domain';
 import { type FakeTargetHub, hubSession, targetNode, targetStatus } from '../../hardware/testing/fake-target-hub';
-import type { BindHardware } from './placement/target-relocation';
+import { placedBoard, placesOf } from '../../testing/told-places';
 import { showTargetDetailsSheet } from './target-details-sheet';
 import { calibration, configuration, detailsHub } from './testing';
 
-const bind = vi.fn<BindHardware>();
+const bind = vi.fn<(place: BoardPlace) => Promise<void>>();
+let places: UntoldPlaces;
 let mayConfigure = true;
 
 beforeEach(async () => {
@@ -32,7 +35,8 @@ const at = (testId: string) => page.getByTestId(testId);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const problem = () => at('target-operation-error');
 
-function open(hub: FakeTargetHub): FakeTargetHub {
+async function open(hub: FakeTargetHub): Promise<FakeTargetHub> {
+  places = await placesOf(hub, bind);
   void showTargetDetailsSheet({
     controller: hub,
     address: 1,
@@ -40,7 +44,8 @@ function open(hub: FakeTargetHub): FakeTargetHub {
     canConfigureNow: () => mayConfigure,
     boardFirmwareBusyNow: () => false,
     onOpenFirmware: async () => {},
-    onBindHardware: bind,
+    places,
+    rebuildSources: [places],
   });
   return hub;
 }
@@ -54,7 +59,7 @@ function held<T>() {
 }
 
 it('a target is stopped while another command still runs, and nothing else can be started meanwhile', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   const raising = held<void>();
   hub.runTargetCommand.mockReturnValueOnce(raising.work);
   await at('target-1-raise').click();
@@ -75,7 +80,7 @@ it('a target is stopped while another command still runs, and nothing else can b
 it('while the hub plays with its targets one of them can only be stopped', async () => {
   const hub = detailsHub();
   hub.demoRunning = true;
-  open(hub);
+  await open(hub);
   await expect.element(at('target-1-stop')).toBeEnabled();
   await expect.element(at('target-1-raise')).toBeDisabled();
   await expect.element(at('target-1-front-light')).toBeDisabled();
@@ -84,7 +89,7 @@ it('while the hub plays with its targets one of them can only be stopped', async
 });
 
 it('nothing is sent to another board that answers at the address', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await expect.element(at('target-1-raise')).toBeEnabled();
   hub.showTargets([targetNode({ uid: 'ab'.repeat(12) })]);
   await expect.element(page.getByText('Подключено другое устройство.')).toBeVisible();
@@ -93,7 +98,7 @@ it('nothing is sent to another board that answers at the address', async () => {
 });
 
 it('a command that a new connection overtook is neither called done nor repeated', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   const lowering = held<void>();
   hub.runTargetCommand.mockReturnValueOnce(lowering.work);
   await at('target-1-lower').click();
@@ -107,7 +112,7 @@ it('a command that a new connection overtook is neither called done nor repeated
 
 it('each light is switched without touching the others', async () => {
   const lighting = new TargetLighting({ front: 120, red: 255, green: 255, blue: 255 });
-  const hub = open(detailsHub(targetNode({ lighting, status: targetStatus({ redLed: true }) })));
+  const hub = await open(detailsHub(targetNode({ lighting, status: targetStatus({ redLed: true }) })));
   await at('target-1-backlight-white').click();
   expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 120, red: 0, green: 0, blue: 0 }));
   await at('target-1-backlight-blue').click();
@@ -124,7 +129,7 @@ it('each light is switched without touching the others', async () => {
 });
 
 it('a series of test cycles is started with a number that the target can count', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await at('target-1-cycle').click();
   await page.getByLabelText('Количество циклов').fill('50001');
   await at('target-1-cycle-start').click();
@@ -141,7 +146,7 @@ it('a series of test cycles is started with a number that the target can count',
 });
 
 it('the calibration of the drive stays on the screen until its stop is accepted', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await at('target-details-tab-settings').click();
   await button('Калибровать').click();
   const calibrating = held<TargetMotorSpeedCalibrationStatus>();
@@ -166,7 +171,7 @@ it('the calibration of the drive stays on the screen until its stop is accepted'
 });
 
 it('a setting that was not saved stays on the screen, and the search limit is not removed unasked', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await at('target-details-tab-settings').click();
   await page.getByText('Быстрый участок').click();
   await userEvent.fill(at('target-number-field'), '10001');
@@ -191,7 +196,7 @@ it('a setting that was not saved stays on the screen, and the search limit is no
 });
 
 it('a number of steps is tried, corrected and saved', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await at('target-details-tab-settings').click();
   await button('Проверить и довести').first().click();
   await button('Уменьшить значение на один шаг').click();
@@ -220,7 +225,7 @@ it('a Hall calibration goes on where it was left, begins anew after its end, and
     stageFlags = { 9: 1, 10: 3, 11: 15 }[command] ?? 0;
     return { ...calibration, stageFlags };
   });
-  open(hub);
+  await open(hub);
   await at('target-details-tab-sensors').click();
   await at('target-1-calibrate').click();
   await at('target-1-capture-neutral').click();
@@ -235,10 +240,12 @@ it('a Hall calibration goes on where it was left, begins anew after its end, and
 });
 
 it('after a lost connection to the server only the place is told again, not written again', async () => {
-  const hub = open(detailsHub());
-  hub.setPlacement.mockImplementation(async (address, { cabinet, shelf, position }) =>
-    hub.showTargets([targetNode({ address, place: [cabinet, shelf, position] })]),
-  );
+  const hub = await open(detailsHub());
+  hub.setPlacement.mockImplementation(async (address, { cabinet, shelf, position }) => {
+    const moved = targetNode({ address, place: [cabinet, shelf, position] });
+    await places.note(placedBoard(moved));
+    hub.showTargets([moved]);
+  });
   bind.mockRejectedValueOnce(new Error('offline'));
   await at('target-details-tab-settings').click();
   await at('target-settings-tab-placement').click();
@@ -249,16 +256,17 @@ it('after a lost connection to the server only the place is told again, not writ
   await button('Повторить').click();
   await expect.element(problem()).not.toBeInTheDocument();
   expect(hub.setPlacement).toHaveBeenCalledTimes(1);
-  expect(bind.mock.calls.map(([{ address, placement }]) => [address, placement.key])).toEqual([
-    [1, '1:1:7'],
-    [1, '1:1:7'],
+  expect(bind.mock.calls.map(([{ rs485Address, targetNumber }]) => [rs485Address, targetNumber])).toEqual([
+    [1, 7],
+    [1, 7],
   ]);
 });
 
 it('a target stays open under its new address, and the server learns it', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   const moved = targetNode({ address: 9, uid: '1'.padStart(24, '0'), place: [1, 1, 1] });
   hub.changeTargetAddress.mockImplementation(async () => {
+    await places.note(placedBoard(moved));
     hub.showTargets([moved]);
     return moved;
   });
@@ -271,11 +279,11 @@ it('a target stays open under its new address, and the server learns it', async 
   await userEvent.fill(at('target-address-field'), '009');
   await at('target-address-save').click();
   await expect.element(page.getByText('На связи · RS-485 №9')).toBeVisible();
-  await expect.poll(() => bind.mock.lastCall?.[0].address).toBe(9);
+  await expect.poll(() => bind.mock.lastCall?.[0].rs485Address).toBe(9);
 });
 
 it('a right that is lost while the sheet is open is lost at once', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await at('target-details-tab-settings').click();
   await expect.element(button('Калибровать')).toBeEnabled();
   mayConfigure = false;

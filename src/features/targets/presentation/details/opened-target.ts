@@ -26,6 +26,8 @@ export interface TargetAccess {
 export interface OperationError {
   readonly text: string;
   readonly retry?: () => Promise<unknown>;
+  /** Asked whenever it is shown: it may be mended elsewhere. */
+  readonly isStillTrue?: () => boolean;
 }
 
 export interface OperationOptions {
@@ -33,6 +35,8 @@ export interface OperationOptions {
   readonly configure?: boolean;
   /** The operator may repeat it after a failure. */
   readonly retrySafe?: boolean;
+  /** For its failure; see `OperationError`. */
+  readonly isStillTrue?: () => boolean;
 }
 
 const uidLength = 24;
@@ -105,7 +109,8 @@ export class OpenedTarget extends ChangeNotifier {
   }
 
   get error(): OperationError | undefined {
-    return this.operationError;
+    const error = this.operationError;
+    return error?.isStillTrue?.() === false ? undefined : error;
   }
 
   get identityState(): TargetIdentityState {
@@ -188,7 +193,8 @@ export class OpenedTarget extends ChangeNotifier {
       return true;
     } catch (error) {
       const isRepeatable = options.retrySafe && this.hub.session === session;
-      this.explain(error, session, isRepeatable ? () => this.perform(work, options) : undefined);
+      const retry = isRepeatable ? () => this.perform(work, options) : undefined;
+      this.explain(error, session, { retry, isStillTrue: options.isStillTrue });
       return false;
     } finally {
       this.operationRuns = false;
@@ -239,12 +245,12 @@ export class OpenedTarget extends ChangeNotifier {
     if (!this.isVerified) throw new TargetHubException('Подключение изменилось. Откройте мишень заново.');
   }
 
-  private explain(error: unknown, session: TargetHub['session'], retry: OperationError['retry']): void {
+  private explain(error: unknown, session: TargetHub['session'], more: Omit<OperationError, 'text'>): void {
     if (error instanceof TargetCommandException) {
       logLine(`Target ${this.address} command failed: ${error}`);
       this.showError({ text: targetErrorText(error) });
     } else {
-      this.showError({ text: this.hub.session === session ? targetErrorText(error) : restarted, retry });
+      this.showError({ text: this.hub.session === session ? targetErrorText(error) : restarted, ...more });
     }
   }
 

@@ -21,20 +21,17 @@ import {
 import { DeviceSection } from './device-section';
 import type { OpenedTarget, TargetAccess } from './opened-target';
 import { PlacementSection } from './placement/placement-section';
-import type { BindHardware } from './placement/target-relocation';
+import type { PlaceReports } from './placement/target-relocation';
 import { TargetSensorsPanel } from './sensors/sensors-panel';
 import { ConfigurationEditor } from './settings/configuration-editor';
 import { useOpenedDetails } from './target-details';
-
-export type { BoundTarget } from './placement/target-relocation';
 
 export interface TargetDetailsProps extends TargetAccess {
   readonly controller: TargetHub;
   readonly address: number;
   /** Opens the firmware of the shown target. */
   readonly onOpenFirmware: (node: TargetNode) => Promise<unknown>;
-  /** Tells the server where this board hangs now. */
-  readonly onBindHardware: BindHardware;
+  readonly places: PlaceReports;
 }
 
 const sheetHeight = 0.9;
@@ -45,13 +42,7 @@ export async function showTargetDetailsSheet(props: TargetDetailsProps): Promise
 }
 
 /** All that is done to one target by hand. */
-export function TargetDetailsSheet({
-  controller,
-  address,
-  onOpenFirmware,
-  onBindHardware,
-  ...access
-}: TargetDetailsProps) {
+export function TargetDetailsSheet({ controller, address, onOpenFirmware, places, ...access }: TargetDetailsProps) {
   const details = useOpenedDetails(controller, address, access);
   const [section, setSection] = useState<TargetDetailsSection>('control');
   const [settingsSection, setSettingsSection] = useState<TargetSettingsSection>('motor');
@@ -72,7 +63,7 @@ export function TargetDetailsSheet({
       settingsSection === 'motor' ? (
         <ConfigurationEditor details={details} />
       ) : (
-        <PlacementSection node={node} details={details} onBindHardware={onBindHardware} />
+        <PlacementSection node={node} details={details} places={places} />
       ),
     device: () => (
       <DeviceSection

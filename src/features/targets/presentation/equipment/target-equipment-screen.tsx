@@ -2,7 +2,6 @@ import Box from '@mui/material/Box';
 import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import { useCallback, useState, useSyncExternalStore } from 'react';
-import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { useNotifier, usePacedNotifier } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
@@ -10,21 +9,23 @@ import type { RangeTarget } from '@/features/range/domain';
 import { hubCapabilities } from '@/platform/hub-wire';
 import type { FilePicker } from '@/platform/ports';
 import type { TargetManagementController } from '../../application/target-management-controller';
+import type { UntoldPlaces } from '../../application/untold-places';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { hubSerial, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
-import { type BoundTarget, showTargetDetailsSheet } from '../details/target-details-sheet';
+import { showTargetDetailsSheet } from '../details/target-details-sheet';
 import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { TargetHubHardwareScreen } from '../hub/hub-screen';
 import { type DemoSettingsStore, type HubDemo, TargetManagementScreen } from '../structure/structure-screen';
-import { useServerRecord } from './server-record';
 import { targetDemoAddressesForStructure } from './target-demo';
 import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
+import { UntoldPlacesNotice } from './untold-notice';
 
 export interface TargetEquipmentScreenProps {
   readonly fleet: MultiKeloFleetController;
   readonly targetManagement: TargetManagementController;
   readonly targetHub: TargetHub;
+  readonly targetPlaces: UntoldPlaces;
   readonly demoSettingsStore: DemoSettingsStore;
   readonly files: FilePicker;
   readonly hasGamesNow: () => boolean;
@@ -37,15 +38,13 @@ const views = [
 
 /** The location's targets: as the hub reaches them, and as the server keeps them. */
 export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
-  const { targetHub, targetManagement, fleet } = props;
+  const { targetHub, targetManagement, targetPlaces, fleet } = props;
   const [view, setView] = useState<(typeof views)[number][0]>('hub');
   const hub = usePacedNotifier(targetHub);
   useNotifier(targetManagement);
   // Boards tell of every shot; here only their updates count.
   const followBoards = useCallback((listener: () => void) => fleet.listen(listener), [fleet]);
   useSyncExternalStore(followBoards, () => fleet.firmwareUpdateInProgress);
-  const bind = (bound: BoundTarget) => bindHardware(targetManagement, targetHub, bound);
-  const server = useServerRecord(targetManagement, targetHub, bind);
   return (
     <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
       <Tabs
@@ -58,7 +57,7 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
           <Tab key={value} data-testid={`targets-${value}`} value={value} label={label} />
         ))}
       </Tabs>
-      {server.notice}
+      <UntoldPlacesNotice places={targetPlaces} canConfigure={targetManagement.canConfigure} />
       <Box sx={{ flex: 1, minHeight: 0 }}>
         {view === 'hub' ? (
           <TargetHubHardwareScreen
@@ -67,12 +66,11 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
               canControlNow: () => targetManagement.canSendCommands,
               canConfigureNow: () => targetManagement.canConfigure,
               boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
-              rebuildSources: [targetManagement, fleet],
+              rebuildSources: [targetManagement, targetPlaces, fleet],
             }}
             files={props.files}
             hasGamesNow={props.hasGamesNow}
-            onBindHardware={bind}
-            onPlaced={server.record}
+            places={targetPlaces}
           />
         ) : (
           <TargetManagementScreen
@@ -124,7 +122,7 @@ async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenP
 }
 
 function openTarget(
-  { fleet, targetManagement, targetHub: hub, files }: TargetEquipmentScreenProps,
+  { fleet, targetManagement, targetPlaces: places, targetHub: hub, files }: TargetEquipmentScreenProps,
   target: RangeTarget,
   node: TargetNode,
 ): Promise<void> {
@@ -134,31 +132,13 @@ function openTarget(
     canControlNow: () => canControlBoundTarget(targetManagement, hub, { targetId: target.id, uid }),
     canConfigureNow: () => canConfigureHardwareTarget(targetManagement, hub, opened),
     boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
-    rebuildSources: [targetManagement, fleet],
+    rebuildSources: [targetManagement, places, fleet],
   };
   return showTargetDetailsSheet({
     ...access,
     controller: hub,
     address,
     onOpenFirmware: (shown) => showTargetFirmwareSheet({ hub, access, files, address: shown.identity.address }),
-    onBindHardware: (bound) => bindHardware(targetManagement, hub, bound),
-  });
-}
-
-/** Tells the server which board hangs at a place now. */
-export async function bindHardware(
-  management: TargetManagementController,
-  hub: Pick<TargetHub, 'hubFleetInfo'>,
-  { uid, address, placement }: BoundTarget,
-): Promise<void> {
-  const serial = hub.hubFleetInfo?.serialNumber;
-  if (!serial) throw new StateError('Target Hub serial is unavailable after hardware verification');
-  await management.bindHardware({
-    cabinetNumber: placement.cabinet,
-    shelfNumber: placement.shelf,
-    targetNumber: placement.position,
-    rs485Address: address,
-    hardwareUid: [...uid].map((byte) => byte.toString(16).padStart(2, '0')).join(''),
-    hubSerialNumber: serial,
+    places,
   });
 }

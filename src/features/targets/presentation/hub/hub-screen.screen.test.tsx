@@ -1,19 +1,20 @@
 import { ThemeProvider } from '@mui/material/styles';
-import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppTheme } from '@/core/theme/app-theme';
 import { instantFromMs } from '@/core/time/instant';
 import { OverlayHost, overlays } from '@/core/ui';
-import type { TargetManagementController } from '../../application/target-management-controller';
+import type { BoardPlace } from '../../application/target-management-controller';
+import type { UntoldPlaces } from '../../application/untold-places';
 import { TargetFirmwareRelease, TargetHubException } from '../../hardware/domain';
 import { FakeTargetHub, targetNode, targetStatus } from '../../hardware/testing/fake-target-hub';
-import type { BindHardware } from '../details/placement/target-relocation';
-import { useServerRecord } from '../equipment/server-record';
+import { placedBoard, placesOf } from '../../testing/told-places';
+import { UntoldPlacesNotice } from '../equipment/untold-notice';
 import { TargetHubHardwareScreen } from './hub-screen';
 
-const bind = vi.fn<BindHardware>();
+const bind = vi.fn<(place: BoardPlace) => Promise<void>>();
+let places: UntoldPlaces;
 
 beforeEach(() => {
   vi.spyOn(console, 'debug').mockImplementation(() => {});
@@ -26,8 +27,13 @@ afterEach(() => {
 
 const at = (testId: string) => page.getByTestId(testId);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const places = () =>
-  bind.mock.calls.map(([{ address, placement }]) => [address, placement.cabinet, placement.shelf, placement.position]);
+const told = () =>
+  bind.mock.calls.map(([{ rs485Address, ...place }]) => [
+    rs485Address,
+    place.cabinetNumber,
+    place.shelfNumber,
+    place.targetNumber,
+  ]);
 
 const release = new TargetFirmwareRelease({
   kind: 'target',
@@ -43,18 +49,15 @@ const release = new TargetFirmwareRelease({
 const hasGames = vi.fn(() => false);
 
 function Screen({ hub }: { hub: FakeTargetHub }) {
-  const [management] = useState(() => ({}) as TargetManagementController);
-  const { record, notice } = useServerRecord(management, hub, bind);
   return (
     <ThemeProvider theme={AppTheme.dark}>
-      {notice}
+      <UntoldPlacesNotice places={places} canConfigure />
       <TargetHubHardwareScreen
         controller={hub}
         access={{ canControlNow: () => true, canConfigureNow: () => true, boardFirmwareBusyNow: () => false }}
         files={{ pick: async () => null }}
         hasGamesNow={hasGames}
-        onBindHardware={bind}
-        onPlaced={record}
+        places={places}
       />
       <OverlayHost />
     </ThemeProvider>
@@ -62,6 +65,7 @@ function Screen({ hub }: { hub: FakeTargetHub }) {
 }
 
 async function show(hub: FakeTargetHub): Promise<FakeTargetHub> {
+  places = await placesOf(hub, bind);
   await render(<Screen hub={hub} />);
   return hub;
 }
@@ -72,7 +76,11 @@ it('a new target is written first and then told to the server, which alone is re
   const placed = targetNode({ address: 7, place: [2, 1, 3] });
   hub.provisionFactoryTarget
     .mockRejectedValueOnce(new TargetHubException('Новая мишень не отвечает'))
-    .mockResolvedValue(placed);
+    .mockImplementation(async () => {
+      await places.note(placedBoard(placed));
+      hub.showTargets([placed]);
+      return placed;
+    });
   bind.mockRejectedValueOnce(new Error('offline'));
 
   await button('Назначить новую плату').click();
@@ -93,13 +101,13 @@ it('a new target is written first and then told to the server, which alone is re
   await button('Повторить').click();
   await expect.element(at('targets-unrecorded')).not.toBeInTheDocument();
   expect(hub.provisionFactoryTarget).toHaveBeenCalledTimes(2);
-  expect(places()).toEqual([
+  expect(told()).toEqual([
     [7, 2, 1, 3],
     [7, 2, 1, 4],
   ]);
 });
 
-it('a shelf is numbered in the order in which its targets are lowered, and the server learns of each', async () => {
+it('a shelf is numbered in the order in which its targets are lowered', async () => {
   const hub = await show(new FakeTargetHub([1, 2, 3].map((address) => targetNode({ address }))));
   const lowered = new Set<number>();
   hub.readTargetStatus.mockImplementation(async (address) => targetStatus({ raised: !lowered.has(address) }));
@@ -122,10 +130,13 @@ it('a shelf is numbered in the order in which its targets are lowered, and the s
   expect(hub.applyAutoNumberingShelf).not.toHaveBeenCalled();
   lowered.add(3);
   await at('target-auto-numbering-finish').click();
-  await expect.poll(places).toEqual([
-    [3, 1, 2, 1],
-    [1, 1, 2, 2],
-  ]);
+  const written = () => [...(hub.applyAutoNumberingShelf.mock.lastCall?.[0].placements ?? [])];
+  await expect
+    .poll(() => written().map(([address, { key }]) => [address, key]))
+    .toEqual([
+      [3, '1:2:1'],
+      [1, '1:2:2'],
+    ]);
 });
 
 it('a target is brought to its newest firmware at once, to an older one after a yes, and never another board', async () => {

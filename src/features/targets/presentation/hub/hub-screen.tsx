@@ -15,10 +15,11 @@ import { unawaited } from '@/core/log';
 import { usePacedNotifier } from '@/core/state';
 import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { FilePicker } from '@/platform/ports';
+import type { UntoldPlaces } from '../../application/untold-places';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { TargetCommandException, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
-import type { BindHardware, BoundTarget } from '../details/placement/target-relocation';
+import type { PlaceReports } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
 import { BatchCard } from '../firmware/batch/batch-dialogs';
 import { HubUpdates } from '../firmware/batch/hub-updates';
@@ -37,15 +38,12 @@ export interface TargetHubHardwareScreenProps {
   readonly files: FilePicker;
   /** Somebody plays at the location: new firmware is not offered meanwhile. */
   readonly hasGamesNow: () => boolean;
-  /** Tells the server where a board hangs now. */
-  readonly onBindHardware: BindHardware;
-  /** The same for boards that were just given their places. It keeps what fails; true when nothing did. */
-  readonly onPlaced: (targets: readonly BoundTarget[]) => Promise<boolean>;
+  readonly places: PlaceReports & Pick<UntoldPlaces, 'tell'>;
 }
 
 /** The location's hub and everything that hangs on its line. */
 export function TargetHubHardwareScreen({ controller, access, files, ...props }: TargetHubHardwareScreenProps) {
-  const { onBindHardware, onPlaced } = props;
+  const { places } = props;
   const hub = usePacedNotifier(controller);
   const alive = useAlive();
   useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
@@ -66,15 +64,20 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
     if (!hub.session) await run(() => hub.retryNow());
     else if (mayBegin) await run(() => hub.refreshInventory());
   };
+  /** What keeps the server from it stands above the screen. */
+  const isTold = (uid: string) =>
+    places.told(uid).then(
+      () => true,
+      () => false,
+    );
   const provision = async () => {
-    const target = await provisionNewTarget(hub);
-    if (target && (await onPlaced([target]))) showSnack('Мишень назначена и проверена', { tone: 'success' });
+    const uid = await provisionNewTarget(hub);
+    if (uid && (await isTold(uid))) showSnack('Мишень назначена и проверена', { tone: 'success' });
   };
   const number = async () => {
-    const targets = await showTargetAutoNumberingSheet(hub);
-    if (!targets) return;
+    if (!(await showTargetAutoNumberingSheet(hub))) return;
     showSnack('Нумерация выбранной полки записана и проверена', { tone: 'success' });
-    await onPlaced(targets);
+    await places.tell();
   };
   const openFirmware = (address?: number, onlyUpdates = false) =>
     showTargetFirmwareSheet({ hub, access, files, address, onlyUpdates, onUpdateTarget });
@@ -84,7 +87,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
       controller,
       address: identity.address,
       onOpenFirmware: (shown) => openFirmware(shown.identity.address),
-      onBindHardware,
+      places,
     });
     unawaited(sheet, 'show a target');
   };

@@ -8,7 +8,6 @@ import { FormatError } from '@/core/errors';
 import { openSheet, SavingDialog } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { TargetHubException, TargetPlacement } from '../../hardware/domain';
-import type { BoundTarget } from '../details/placement/target-relocation';
 import { targetErrorText } from '../target-error-text';
 
 /** What the server can record. */
@@ -20,14 +19,14 @@ const fields = [
 
 type Entries = Readonly<Record<(typeof fields)[number][0], string>>;
 
-/** Takes a new board into use. Gives where it hangs now, or nothing when nothing was written. */
-export async function provisionNewTarget(hub: TargetHub): Promise<BoundTarget | undefined> {
+/** Takes a new board into use. Gives its UID, or nothing when nothing was written. */
+export async function provisionNewTarget(hub: TargetHub): Promise<string | undefined> {
   const address = hub.suggestFreeTargetAddress();
   if (address === undefined) throw new TargetHubException('Все RS-485 адреса 1…254 уже заняты');
-  let written: BoundTarget | undefined;
+  let written: string | undefined;
   const write = async (placement: TargetPlacement) => {
     const { identity } = await hub.provisionFactoryTarget(address, placement);
-    written = { uid: identity.uid.slice(), address: identity.address, placement };
+    written = identity.uidHex;
   };
   await openSheet(() => <ProvisionDialog address={address} onWrite={write} />);
   return written;

@@ -16,18 +16,18 @@ import { fonts, surfaces } from '@/core/theme/app-theme';
 import { openSheet, ProgressButton, Sheet, useOverlay } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetAutoNumberingPlan } from '../../hardware/domain';
-import type { BoundTarget } from '../details/placement/target-relocation';
 import { DialogStop } from '../details/settings/dialog-stop';
 import { ShelfNumbering } from './shelf-numbering';
 
-/** Gives the targets of the shelf with their new places, or nothing when nothing was written. */
-export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<readonly BoundTarget[] | undefined> {
+/** True when the targets of the shelf have their new places. */
+export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<boolean> {
   const numbering = new ShelfNumbering(hub);
   const release = hub.keepTargetsStill();
   try {
-    return await openSheet<readonly BoundTarget[]>((close) => (
-      <TargetAutoNumberingSheet numbering={numbering} onDone={close} />
+    const isDone = await openSheet<true>((close) => (
+      <TargetAutoNumberingSheet numbering={numbering} onDone={() => close(true)} />
     ));
+    return isDone === true;
   } finally {
     numbering.dispose();
     release();
@@ -36,7 +36,7 @@ export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<read
 
 interface TargetAutoNumberingSheetProps {
   readonly numbering: ShelfNumbering;
-  readonly onDone: (targets: readonly BoundTarget[]) => void;
+  readonly onDone: () => void;
 }
 
 /** What the server can record. */
@@ -52,8 +52,7 @@ function TargetAutoNumberingSheet({ numbering, onDone }: TargetAutoNumberingShee
   const [cabinet, setCabinet] = useState(1);
   const [shelf, setShelf] = useState(1);
   const finish = async () => {
-    const targets = await numbering.finish();
-    if (targets) onDone(targets);
+    if (await numbering.finish()) onDone();
   };
   return (
     <Sheet

@@ -12,7 +12,6 @@ import {
   type TargetStatus,
   targetAutoNumberingPlacements,
 } from '../../hardware/domain';
-import type { BoundTarget } from '../details/placement/target-relocation';
 import { targetErrorText } from '../target-error-text';
 
 const pollMs = 300;
@@ -80,35 +79,32 @@ export class ShelfNumbering extends ChangeNotifier {
     return failures.length === 0;
   }
 
-  /** Writes the places. Gives them when all of them are written. */
-  async finish(): Promise<readonly BoundTarget[] | undefined> {
+  /** Writes the places. True when all of them are written. */
+  async finish(): Promise<boolean> {
     const { plan } = this;
-    if (!plan || this.captures.length === 0) return undefined;
+    if (!plan || this.captures.length === 0) return false;
     this.stopPolling();
-    const written = await this.during('finishing', async () => {
+    const isWritten = await this.during('finishing', async () => {
       // The line serves one question at a time.
       await this.poll;
       for (const address of this.expected.keys()) await this.requireSettled(address);
       const placements = targetAutoNumberingPlacements(plan, this.captures);
-      const targets = [...placements].map(([address, placement]) => {
-        return { uid: this.present(address).identity.uid.slice(), address, placement };
-      });
       await this.hub.applyAutoNumberingShelf({ cabinet: plan.cabinet, shelf: plan.shelf, placements });
-      return targets;
     });
-    if (!written) this.startPolling();
-    return written;
+    if (!isWritten) this.startPolling();
+    return isWritten;
   }
 
-  private async during<T>(work: 'preparing' | 'finishing', run: () => Promise<T>): Promise<T | undefined> {
-    if (this.work) return undefined;
+  private async during(work: 'preparing' | 'finishing', run: () => Promise<void>): Promise<boolean> {
+    if (this.work) return false;
     this.work = work;
     this.showError(undefined);
     try {
-      return await run();
+      await run();
+      return true;
     } catch (error) {
       this.errorText = targetErrorText(error);
-      return undefined;
+      return false;
     } finally {
       this.work = undefined;
       this.notify();

@@ -1,6 +1,7 @@
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type {
   MicrosecondClock,
+  PlacedBoard,
   TargetFirmwareCatalog,
   TargetFirmwareRelease,
   TargetHubClient,
@@ -13,6 +14,9 @@ export interface TargetPlacements {
   read(uidHex: string): Promise<TargetPlacement | undefined>;
   write(uidHex: string, placement: TargetPlacement): Promise<void>;
   remove(uidHex: string): Promise<void>;
+  /** The UID of the new board that is being taken into use: it may answer at its address already and have no place yet. */
+  readNewBoard(): Promise<string | undefined>;
+  writeNewBoard(uidHex: string | undefined): Promise<void>;
 }
 
 export interface TargetFirmwareCatalogSource {
@@ -44,6 +48,8 @@ export interface TargetHubOptions extends HubBinding {
   /** Opens the bootloader of a target: four characters. */
   readonly targetBootWord: string;
   readonly placements: TargetPlacements;
+  /** Called before the board is told: the server has to learn of it, whatever breaks off then. It never fails. */
+  readonly placing: (board: PlacedBoard) => Promise<void>;
   /** A board's firmware update has the tablet's radio for itself. */
   readonly externalBleBusy: () => boolean;
   readonly recordTargetOperation: (event: TargetOperationAuditEvent) => Promise<void>;

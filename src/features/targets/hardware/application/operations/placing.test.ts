@@ -36,6 +36,21 @@ it('takes a board from the factory into use, which keeps its address without pow
   expect(controller.busyTargetAddress).toBeUndefined();
 });
 
+it('a new board whose link broke half-way is finished by trying again, and by nothing else', async () => {
+  const { controller, range } = console;
+  const board = newTarget(6);
+  range.hub.bus.connect(board);
+  board.switchPower(true);
+  const first = outcome(controller.provisionFactoryTarget(6, at(1, 3, 1)));
+  await console.until(() => board.address === 6);
+  range.hub.radio.dropLink();
+  expect(await first).toEqual(expect.any(String));
+  await console.until(() => controller.phase === 'ready');
+  expect(await outcome(controller.provisionFactoryTarget(7, at(1, 3, 1)))).toMatchObject({ placement: at(1, 3, 1) });
+  expect([board.address, board.serial]).toEqual([7, controller.nodes.get(7)?.identity.serialNumber]);
+  expect(await outcome(controller.provisionFactoryTarget(8, at(1, 3, 2)))).toMatch(/^Новая мишень .* не отвечает/);
+});
+
 it('moves a target to another address, also when an answer is lost on the way', async () => {
   const { controller, range } = console;
   const board = range.target(5);

@@ -2,7 +2,11 @@ import { newTarget } from '@sim/hub/seed-hub';
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { refusal } from '@/core/api';
+import { hexUpper } from '@/core/bytes';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import type { UntoldPlaces } from '../../../application/untold-places';
+import { placesOf } from '../../../testing/told-places';
 import { TargetPlacement } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -51,13 +55,22 @@ afterEach(() => {
 });
 
 it.each(seedsToPlay({ usual: 4 }))(
-  'range %i: what is said to be done outlives a loss of power, and the console knows where every board hangs',
+  'range %i: what is said to be done outlives a loss of power, and console and server know where every board hangs',
   async (seed) => {
     hearLog();
     const random = new SeedRandom(seed);
-    const console = await ConsoleHub.open();
+    const server = new Map<string, string>();
+    const record = (board: VirtualTarget) => `№${board.address} ${placeOf(board)}`;
+    let places: UntoldPlaces | undefined;
+    const console = await ConsoleHub.open({ placing: async (board) => places?.note(board) });
     const { controller, range } = console;
+    places = await placesOf(controller, async (place) => {
+      if (random.next() < 0.2) throw refusal('transport_error', 'Нет связи с сервером.');
+      const { cabinetNumber, shelfNumber, targetNumber, rs485Address, hardwareUid } = place;
+      server.set(hardwareUid, `№${rs485Address} ${cabinetNumber}:${shelfNumber}:${targetNumber}`);
+    });
     const { bus } = range.hub;
+    for (const board of bus.targets) server.set(hexUpper(board.uid), record(board));
     const log: string[] = [];
     for (let round = 0; round < 6; round += 1) {
       range.hub.radio.faults.answerDelayMs = 25;
@@ -77,6 +90,20 @@ it.each(seedsToPlay({ usual: 4 }))(
       const real = () => hung(bus.targets).map((board) => [board.address, true, placeOf(board)]);
       const isShown = () => controller.phase === 'ready' && `${shown().sort()}` === `${real().sort()}`;
       await console.until(isShown, 120_000).catch(() => expect(shown().sort(), log.join(', ')).toEqual(real().sort()));
+      for (let i = 0; places.open.length > 0 && i < 50; i++) await outcome(places.tell());
+      if (places.open.length > 0)
+        throw new Error(
+          log.join(', ') +
+            JSON.stringify([
+              places.open,
+              shown(),
+              controller.busyTargetAddress,
+              bus.targets.map((b) => [hexUpper(b.uid), b.address, b.location]),
+            ]),
+        );
+      for (const board of hung(bus.targets)) {
+        if (placeOf(board)) expect(server.get(hexUpper(board.uid)), log.join(', ')).toBe(record(board));
+      }
     }
     expect(controller.busyTargetAddress).toBeUndefined();
     await outcome(console.end());

@@ -133,6 +133,7 @@ export class TargetAddresses {
       throw new TargetHubException('По текущему адресу отвечает другая мишень. Повторите опрос.');
     }
     await this.requireMovable(session, previous, identity, 'Остановите мишень перед сменой RS-485 адреса');
+    await this.hub.options.placing({ uid: uidHex, address: next, placement: node.placement });
     try {
       await this.give(session, identity, {
         from: previous,

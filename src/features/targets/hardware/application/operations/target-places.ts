@@ -56,6 +56,7 @@ export class TargetPlaces {
         `Шкаф ${cabinet}, полка ${shelf}, позиция ${position} уже заняты мишенью №${other.identity.address}`,
       );
     }
+    await this.hub.options.placing({ uid: pin.uidHex, address, placement });
     const written = await pinned(pin, targets.setLocation(address, placement));
     if (written?.key !== placement.key) {
       throw new TargetHubException('Мишень вернула несовпадающее размещение после SET_LOCATION');

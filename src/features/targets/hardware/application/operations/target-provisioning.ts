@@ -50,11 +50,13 @@ export class TargetProvisioning {
       return this.hub.door.hold(
         newAddress,
         async (session) => {
-          const identity = await this.findFactoryBoard(session);
+          const identity = await this.findNewBoard(session, placement);
           const { uid, uidHex } = identity;
+          await this.hub.options.placements.writeNewBoard(uidHex);
           const target = { address: newAddress, placement, uid, uidHex, serialNumber: commissioningSerial(identity) };
           isHandedOver = true;
           await this.audited(target, (board) => this.write(session, board));
+          await this.hub.options.placements.writeNewBoard(undefined);
           const node = this.hub.nodes.get(newAddress);
           if (node?.identity.uidHex === uidHex) return node;
           throw new TargetHubException('Мишень записана, но не появилась по новому адресу после опроса');
@@ -81,30 +83,30 @@ export class TargetProvisioning {
 
   // --- The board from the factory
 
-  private async findFactoryBoard(session: TargetHubSession): Promise<TargetIdentity> {
-    const { inventory, nodes } = this.hub;
-    await inventory.refresh();
-    const listed = nodes.get(factoryAddress);
-    const identity = (await this.addresses.probe(session, factoryAddress)) ?? (await this.leaveBootloader(session));
-    if (identity?.uid.length !== 12) {
+  private async findNewBoard(session: TargetHubSession, placement: TargetPlacement): Promise<TargetIdentity> {
+    await this.hub.inventory.refresh();
+    const identity = (await this.addresses.probe(session, factoryAddress)) ?? (await this.halfWay(placement));
+    const found = identity ?? (await this.leaveBootloader(session));
+    if (found?.uid.length !== 12) {
       throw new TargetHubException(
         'Новая мишень с заводским адресом RS-485 №0 не отвечает. Подключите только одну новую плату и повторите опрос.',
       );
     }
-    if (listed?.placement) {
-      const { cabinet, shelf, position } = listed.placement;
-      throw new TargetHubException(
-        `Заводской адрес 0 уже занят назначенной мишенью ${cabinet}-${shelf}-${position}. Сначала измените её RS-485 адрес.`,
-      );
-    }
-    if (listed && listed.identity.uid.length > 0 && listed.identity.uidHex !== identity.uidHex) {
-      throw new TargetHubException(
-        'На адресе 0 обнаружены конфликтующие ответы. Оставьте подключённой только одну новую мишень.',
-      );
-    }
+    const { address } = found;
+    const listed = this.hub.nodes.get(address);
+    if (address === factoryAddress) requireAlone(listed, found);
     const standStill = 'Остановите мишень перед назначением RS-485 адреса';
-    await this.addresses.requireMovable(session, factoryAddress, identity, standStill);
-    return listed?.identity.uidHex === identity.uidHex ? listed.identity : identity;
+    await this.addresses.requireMovable(session, address, found, standStill);
+    return listed?.identity.uidHex === found.uidHex ? listed.identity : found;
+  }
+
+  /** The board whose link broke after it got its address: it answers there, and waits for the rest. */
+  private async halfWay(wanted: TargetPlacement): Promise<TargetIdentity | undefined> {
+    const uid = await this.hub.options.placements.readNewBoard();
+    const node = [...this.hub.nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+    // Since then somebody may have hung it by hand.
+    const isUnfinished = !node?.placement || node.placement.key === wanted.key;
+    return isUnfinished ? node?.identity : undefined;
   }
 
   private async leaveBootloader(session: TargetHubSession): Promise<TargetIdentity | undefined> {
@@ -142,6 +144,7 @@ export class TargetProvisioning {
       },
     );
     await targets.setSerialNumber(address, serialNumber);
+    await options.placing({ uid: uidHex.toUpperCase(), address, placement });
     const written = await targets.setLocation(address, placement);
     if (written?.key !== placement.key) {
       throw new TargetHubException('Мишень не подтвердила запись шкафа, полки и позиции');
@@ -176,6 +179,21 @@ export class TargetProvisioning {
     if (answer && !sameUid(answer.uidHex, uidHex)) {
       throw new TargetHubException(`GET_INFO: адрес ${address} отвечает с другим UID; запись отменена`);
     }
+  }
+}
+
+/** Only one new board at a time can be told from the others. */
+function requireAlone(listed: TargetNode | undefined, { uidHex }: TargetIdentity): void {
+  if (listed?.placement) {
+    const { cabinet, shelf, position } = listed.placement;
+    throw new TargetHubException(
+      `Заводской адрес 0 уже занят назначенной мишенью ${cabinet}-${shelf}-${position}. Сначала измените её RS-485 адрес.`,
+    );
+  }
+  if (listed && listed.identity.uid.length > 0 && listed.identity.uidHex !== uidHex) {
+    throw new TargetHubException(
+      'На адресе 0 обнаружены конфликтующие ответы. Оставьте подключённой только одну новую мишень.',
+    );
   }
 }
 

@@ -11,18 +11,18 @@ import type { TargetNode } from '../../../hardware/domain';
 import { DialogTitleWithSubtitle } from '../settings/field-help';
 import type { TargetDetails } from '../target-details';
 import { TargetPlacementEditor } from './placement-editor';
-import { type BindHardware, TargetRelocation } from './target-relocation';
+import { type PlaceReports, TargetRelocation } from './target-relocation';
 
 interface PlacementSectionProps {
   readonly node: TargetNode;
   readonly details: TargetDetails;
-  readonly onBindHardware: BindHardware;
+  readonly places: PlaceReports;
 }
 
 /** The target's address on the line, and its place in the cabinets. */
-export function PlacementSection({ node, details, onBindHardware }: PlacementSectionProps) {
+export function PlacementSection({ node, details, places }: PlacementSectionProps) {
   const { target } = details;
-  const relocation = new TargetRelocation(details, onBindHardware);
+  const relocation = new TargetRelocation(details, places);
   const changeAddress = async () => {
     const free = target.hub.suggestFreeTargetAddress({ excludingAddress: target.address });
     const address = await openSheet<number>((close) => (

@@ -1,40 +1,30 @@
-import { logFailure } from '@/core/log';
-import { operatorText } from '@/core/ui';
-import { TargetHubException, type TargetNode, type TargetPlacement } from '../../../hardware/domain';
+import type { UntoldPlaces } from '../../../application/untold-places';
+import { TargetHubException, type TargetPlacement } from '../../../hardware/domain';
+import { untoldReason } from '../../target-error-text';
 import type { TargetDetails } from '../target-details';
 
-/** Where a board hangs, as the server has to know it. */
-export interface BoundTarget {
-  readonly uid: Uint8Array;
-  readonly address: number;
-  readonly placement: TargetPlacement;
-}
-
-export type BindHardware = (target: BoundTarget) => Promise<void>;
+/** Takes care that the server learns where boards hang. */
+export type PlaceReports = Pick<UntoldPlaces, 'note' | 'told' | 'isUntold'>;
 
 /** First the board learns where it is, then the server; the operator may repeat the second step alone. */
 export class TargetRelocation {
   private readonly details: TargetDetails;
-  private readonly bindHardware: BindHardware;
+  private readonly places: PlaceReports;
 
-  constructor(details: TargetDetails, bindHardware: BindHardware) {
+  constructor(details: TargetDetails, places: PlaceReports) {
     this.details = details;
-    this.bindHardware = bindHardware;
+    this.places = places;
   }
 
   async saveAddress(address: number): Promise<void> {
     const { target, readings } = this.details;
     const isWritten = await this.write(async () => {
       if (target.address !== address) await this.changeAddress(address);
+      else await this.noteAnew();
       if (!target.isVerified) throw new TargetHubException('Мишень не подтвердила новый RS-485 адрес.');
     });
-    const { node } = target;
-    if (isWritten && node?.placement) {
-      await this.bind(
-        node,
-        node.placement,
-        'Новый RS-485 адрес сохранён в мишени, но серверная привязка не обновлена. Проверьте сеть и нажмите «Повторить».',
-      );
+    if (isWritten && target.node?.placement) {
+      await this.tell('Новый RS-485 адрес сохранён в мишени, но серверная привязка не обновлена.');
     }
     await readings.refresh({ full: true });
   }
@@ -44,18 +34,18 @@ export class TargetRelocation {
     const isThere = () => target.isVerified && target.node?.placement?.key === placement.key;
     const isWritten = await this.write(async () => {
       if (target.node?.placement?.key !== placement.key) await target.hub.setPlacement(target.address, placement);
+      else await this.noteAnew();
       if (!isThere()) throw new TargetHubException('Мишень не подтвердила новое размещение.');
     });
     if (!isWritten) return;
-    const { node } = target;
-    if (!node || !isThere()) {
-      return target.showError({ text: 'Подключение изменилось. Серверная привязка не обновлена.' });
-    }
-    await this.bind(
-      node,
-      placement,
-      'Размещение сохранено в мишени, но серверная привязка не обновлена. Проверьте сеть и нажмите «Повторить».',
-    );
+    if (!isThere()) return target.showError({ text: 'Подключение изменилось. Серверная привязка не обновлена.' });
+    await this.tell('Размещение сохранено в мишени, но серверная привязка не обновлена.');
+  }
+
+  /** Nothing is written to the board, but who asks for it wants the server to agree. */
+  private async noteAnew(): Promise<void> {
+    const { uid, node } = this.details.target;
+    if (uid && node) await this.places.note({ uid, address: node.identity.address, placement: node.placement });
   }
 
   private async changeAddress(address: number): Promise<void> {
@@ -72,17 +62,18 @@ export class TargetRelocation {
     return this.details.target.perform(work, { configure: true });
   }
 
-  private async bind({ identity }: TargetNode, placement: TargetPlacement, failure: string): Promise<void> {
-    const binding = { uid: identity.uid.slice(), address: identity.address, placement };
+  /** It is told also when this sheet is closed meanwhile. */
+  private async tell(failure: string): Promise<void> {
+    const { target } = this.details;
+    const { uid = '' } = target;
     const send = async () => {
       try {
-        await this.bindHardware(binding);
+        await this.places.told(uid);
       } catch (error) {
-        logFailure('tell the server where a target hangs', error);
-        // A place that the server does not have is no matter of the network.
-        throw new TargetHubException(`${failure} ${operatorText(error, '')}`.trim());
+        throw new TargetHubException(`${failure} ${untoldReason(error)}`);
       }
     };
-    await this.details.target.perform(send, { configure: true, retrySafe: true });
+    const isStillTrue = () => this.places.isUntold(uid);
+    await target.perform(send, { configure: true, retrySafe: true, isStillTrue });
   }
 }

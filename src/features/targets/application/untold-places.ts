@@ -1,0 +1,156 @@
+import { refusal } from '@/core/api';
+import { SingleFlight } from '@/core/async';
+import { unawaited } from '@/core/log';
+import { ChangeNotifier, type Watchable } from '@/core/state';
+import type { UntoldPlaceStore } from '../data/untold-place-store';
+import type { TargetHub } from '../hardware/application/target-hub';
+import type { PlacedBoard, TargetNode } from '../hardware/domain';
+import type { BoardPlace, TargetManagementController } from './target-management-controller';
+
+export interface UntoldBoard extends PlacedBoard {
+  /** Why the server does not have it; nothing before it was asked. */
+  readonly failure?: unknown;
+}
+
+interface UntoldPlacesInit {
+  readonly hub: Watchable & Pick<TargetHub, 'phase' | 'busyTargetAddress' | 'hubFleetInfo' | 'orderedTargets'>;
+  readonly structure: Pick<TargetManagementController, 'bindHardware'>;
+  readonly store: Pick<UntoldPlaceStore, 'read' | 'write'>;
+}
+
+/**
+ * What the server has still to learn of where boards hang. A board is noted before it is told another place or address,
+ * so nothing that breaks off in between is forgotten. Where it hangs then, only the board itself can say: the server is
+ * told when it and the hub are both in reach, and an older wish never overtakes a newer place.
+ */
+export class UntoldPlaces extends ChangeNotifier {
+  private readonly init: UntoldPlacesInit;
+  private readonly pass = new SingleFlight<void>();
+  private boards: ReadonlyMap<string, UntoldBoard> = new Map();
+
+  constructor(init: UntoldPlacesInit) {
+    super();
+    this.init = init;
+  }
+
+  /** Takes up what earlier runs of the console have left. */
+  async start(): Promise<void> {
+    const left = await this.init.store.read();
+    this.boards = new Map([...left.map((board) => [board.uid, board] as const), ...this.boards]);
+    this.init.hub.listen(() => this.follow());
+    this.follow();
+    this.notify();
+  }
+
+  /** What the operator should know of: not those that are being placed or told at this moment. */
+  get open(): readonly UntoldBoard[] {
+    const isAtWork = this.pass.busy || this.init.hub.busyTargetAddress !== undefined;
+    return [...this.boards.values()].filter(({ failure }) => failure !== undefined || !isAtWork);
+  }
+
+  isUntold(uid: string): boolean {
+    return this.boards.has(uid);
+  }
+
+  /** The board is about to hang, or to answer, elsewhere. Whoever was said to hang there does no more. */
+  async note(board: PlacedBoard): Promise<void> {
+    const others = [...this.boards].filter(([uid, other]) => uid !== board.uid && !isSamePlace(other, board));
+    await this.keep(new Map([...others, [board.uid, board]]));
+  }
+
+  /** Completes when the server knows where the board hangs, and fails with what keeps it from that. */
+  async told(uid: string): Promise<void> {
+    await this.tell();
+    const board = this.boards.get(uid);
+    if (!board) return;
+    // It was noted while others were being told.
+    if (this.isDue(board)) return this.told(uid);
+    throw board.failure ?? refusal('target_hub_away', 'Target Hub или мишень не на связи.');
+  }
+
+  /** Tells the server whatever it does not know yet. */
+  async tell(): Promise<void> {
+    await this.pass.run(() => this.tellAll());
+    this.notify();
+    this.follow();
+  }
+
+  private follow(): void {
+    if (this.pass.busy || ![...this.boards.values()].some((board) => this.isDue(board))) return;
+    unawaited(this.tell(), 'tell the server where the targets hang', '[Target] ');
+  }
+
+  /** The server was not asked yet, and can be. */
+  private isDue(board: UntoldBoard): boolean {
+    return board.failure === undefined && this.seen(board) !== undefined;
+  }
+
+  /** The board as the hub sees it. */
+  private seen({ uid }: PlacedBoard): TargetNode | undefined {
+    return this.settledTargets.find(({ identity }) => identity.uidHex === uid);
+  }
+
+  /** None while a board is being placed, or the hub is still looking for them. */
+  private get settledTargets(): readonly TargetNode[] {
+    const { phase, busyTargetAddress, orderedTargets } = this.init.hub;
+    if (phase !== 'ready' || busyTargetAddress !== undefined) return [];
+    return orderedTargets.filter(({ online }) => online);
+  }
+
+  /** Another board hangs in its place, and nobody sees this one any more. */
+  private isReplaced(board: PlacedBoard): boolean {
+    const isThere = (node: TargetNode) => node.placement?.key === board.placement?.key;
+    return board.placement !== undefined && !this.seen(board) && this.settledTargets.some(isThere);
+  }
+
+  private async tellAll(): Promise<void> {
+    if ([...this.boards.values()].some((board) => this.isReplaced(board))) {
+      await this.keep(new Map([...this.boards].filter(([, board]) => !this.isReplaced(board))));
+    }
+    const present = new Map([...this.boards.values()].map((board) => [board, this.seen(board)] as const));
+    if (![...present.values()].some((node) => node !== undefined)) return;
+    this.notify();
+    const places = [...present.values()].flatMap((node) => this.placeOf(node));
+    await this.settle(present, await this.init.structure.bindHardware(places));
+  }
+
+  private placeOf(node: TargetNode | undefined): readonly BoardPlace[] {
+    if (!node?.placement) return [];
+    const { cabinet, shelf, position } = node.placement;
+    return [
+      {
+        hubSerialNumber: this.init.hub.hubFleetInfo?.serialNumber ?? '',
+        hardwareUid: node.identity.uidHex,
+        rs485Address: node.identity.address,
+        cabinetNumber: cabinet,
+        shelfNumber: shelf,
+        targetNumber: position,
+      },
+    ];
+  }
+
+  /** A board that hangs nowhere now has nothing to be told. What was noted anew meanwhile is still to be told. */
+  private async settle(
+    asked: ReadonlyMap<UntoldBoard, TargetNode | undefined>,
+    failures: ReadonlyMap<string, unknown>,
+  ): Promise<void> {
+    const next = new Map(this.boards);
+    for (const [board, node] of asked) {
+      if (!node || next.get(board.uid) !== board) continue;
+      const failure = failures.get(board.uid);
+      if (failure === undefined) next.delete(board.uid);
+      else next.set(board.uid, { uid: board.uid, address: node.identity.address, placement: node.placement, failure });
+    }
+    await this.keep(next);
+  }
+
+  private async keep(boards: ReadonlyMap<string, UntoldBoard>): Promise<void> {
+    this.boards = boards;
+    this.notify();
+    await this.init.store.write([...boards.values()]);
+  }
+}
+
+function isSamePlace(a: PlacedBoard, b: PlacedBoard): boolean {
+  return a.placement !== undefined && a.placement.key === b.placement?.key;
+}
