@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { looksOffline, RangeApiException } from '@/core/api';
 import { BoundedMap, Limiter } from '@/core/async';
 import { FormatError, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
@@ -78,7 +78,7 @@ export class GameShots extends ChangeNotifier {
     if (this.isGameShotDurationResolved(row)) return;
     const key = stateKey(row);
     try {
-      const shots = await this.limiter.run(async () => (isWanted() ? this.shotsOf(row) : undefined));
+      const shots = await this.limiter.run(async () => (isWanted() ? this.timedShots(row) : undefined));
       if (!shots) return;
       this.durations.set(key, shootingTime(row, shots));
     } catch (error) {
@@ -88,13 +88,34 @@ export class GameShots extends ChangeNotifier {
     this.notify();
   }
 
-  /** Fails with the server's RangeApiException, a FormatError, or a StateError for a game that is gone. */
+  /**
+   * A game that the server has is read there: only it knows the hits. The tablet's own account serves the others, and all
+   * while the server cannot be reached. Fails with the server's RangeApiException, a FormatError, or a StateError for a
+   * game that is gone.
+   */
   async loadGameDetails(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
-    const offline = await this.offlineGame(row);
-    if (offline) return { detail: offline.detail, shots: shotsOfOfflineGame(offline, row.game.id) };
+    const isWithServer = row.serverGameId !== undefined && !row.pendingUpload;
+    const mayAsk = isWithServer && this.needs.picture()?.isOffline !== true;
+    const own = mayAsk ? undefined : await this.ownAccount(row);
+    if (own) return own;
     if (row.isOffline && row.serverGameId === undefined) {
       throw new StateError('Локальная история игры недоступна.');
     }
+    try {
+      return await this.serverAccount(row);
+    } catch (error) {
+      const instead = looksOffline(error) ? await this.ownAccount(row) : undefined;
+      if (instead) return instead;
+      throw error;
+    }
+  }
+
+  private async ownAccount(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails | undefined> {
+    const offline = await this.offlineGame(row);
+    return offline && { detail: offline.detail, shots: shotsOfOfflineGame(offline, row.game.id) };
+  }
+
+  private async serverAccount(row: RangeStatisticsGame): Promise<RangeStatisticsGameDetails> {
     const [detail, shots] = await Promise.all([
       this.needs.games.gameDetail(this.scopeOf(row), row.serverGameId ?? row.game.id),
       this.shotsOf(row),
@@ -119,11 +140,15 @@ export class GameShots extends ChangeNotifier {
   }
 
   private async loadShots(row: RangeStatisticsGame): Promise<Shots> {
-    const offline = await this.offlineGame(row);
-    if (offline) return shotsOfOfflineGame(offline, row.game.id);
-    if (row.isOffline && row.serverGameId === undefined) return [];
     const shots = await this.needs.requests.gameShots(this.scopeOf(row), row.serverGameId ?? row.game.id);
     return shotsWithRecovery(shots, this.recoveryOf(row), row.game.id);
+  }
+
+  /** When each shot was fired this tablet knows of its own games as well as the server. */
+  private async timedShots(row: RangeStatisticsGame): Promise<Shots> {
+    const own = await this.ownAccount(row);
+    if (own) return own.shots;
+    return row.isOffline && row.serverGameId === undefined ? [] : this.shotsOf(row);
   }
 
   /** The tablet's own account of a game that it has played. One that is gone from the tablet is read from the server. */
@@ -165,7 +190,23 @@ function shootingTime({ game }: RangeStatisticsGame, shots: Shots): number | und
 
 /** Names the game together with the figures that change when it is played on or corrected. */
 function stateKey({ locationId, game }: RangeStatisticsGame): string {
-  const { status, shotsCount, endedAt, extraShotsGranted, extraTimeGrantedMs, limitAllowanceAdjustmentCount } = game;
-  const state = [status, shotsCount, endedAt, extraShotsGranted, extraTimeGrantedMs, limitAllowanceAdjustmentCount];
+  const {
+    status,
+    shotsCount,
+    hitsCount,
+    endedAt,
+    extraShotsGranted,
+    extraTimeGrantedMs,
+    limitAllowanceAdjustmentCount,
+  } = game;
+  const state = [
+    status,
+    shotsCount,
+    hitsCount,
+    endedAt,
+    extraShotsGranted,
+    extraTimeGrantedMs,
+    limitAllowanceAdjustmentCount,
+  ];
   return [gameKey(locationId, game.id), ...state].join('\0');
 }

@@ -303,6 +303,24 @@ describe('a game', () => {
     await expect(statistics.gameShots.loadGameDetails(other)).rejects.toThrow('Invalid stats.shots cursor.');
   });
 
+  it('that this tablet has handed over opens with the hits that the server knows, without it with what the tablet saw', async () => {
+    const offline = new TabletGames();
+    const statistics = await open({ offline });
+    await statistics.activate();
+    const known = statistics.games.find(({ game }) => game.hitsCount > 0)?.game;
+    if (!known?.clientRequestId) throw new Error('Nobody has hit anything today.');
+    const { id: serverGameId, clientRequestId, startedAt } = known;
+    const own = { game: { clientRequestId, startedAt, hitsCount: 0 }, shots: known.shotsCount };
+    offline.games = [tabletGame('a', { ...own, clientRequestId, serverGameId, pendingUpload: false })];
+    await statistics.refresh();
+    const row = statistics.games.find(({ game }) => game.id === serverGameId);
+    if (!row?.isOffline) throw new Error('The game of the tablet is not listed.');
+    const hitsOf = async () => (await statistics.gameShots.loadGameDetails(row)).detail.game.hitsCount;
+    expect(await hitsOf()).toBe(known.hitsCount);
+    desk.tablet.play({ outage: true });
+    expect(await hitsOf()).toBe(0);
+  });
+
   it('that only this tablet had and has no more cannot be opened', async () => {
     const offline = new TabletGames();
     const statistics = await open({ offline });
