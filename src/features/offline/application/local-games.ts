@@ -103,6 +103,10 @@ export class LocalGames implements RangeOfflineGameGateway {
     return this.context.store.appendAdjustment(gameId, adjustment);
   }
 
+  async serverGameId(gameId: string): Promise<string | undefined> {
+    return (await this.context.store.find(gameId))?.serverGameId;
+  }
+
   async requiresTerminalRecovery(gameId: string): Promise<boolean> {
     const game = await this.context.store.find(gameId);
     if (!game?.scope.equals(this.context.scope())) return false;

@@ -50,6 +50,8 @@ export interface RangeOfflineGameGateway {
     readonly gameId: string;
   }): Promise<void>;
 
+  /** Under which id the server has the ended game; nothing before it does. */
+  serverGameId(gameId: string): Promise<string | undefined>;
   /** True when the game was left while it was being ended. */
   requiresTerminalRecovery(gameId: string): Promise<boolean>;
 }

@@ -8,15 +8,23 @@ export async function refreshActiveGameScoreboard(game: GameRuntime): Promise<vo
   if (detail && canRefresh(game, detail)) await game.scoreboardRefreshes.run(() => refresh(game, detail));
 }
 
-async function refresh({ played, collaborators }: GameRuntime, shown: RangeGameDetail): Promise<void> {
+async function refresh(game: GameRuntime, shown: RangeGameDetail): Promise<void> {
+  const { played, collaborators } = game;
   const { phase } = played;
   try {
-    const loaded = await collaborators.operations.loadGameDetailInBackground(shown.game.id);
+    const gameId = await serverIdOf(game, shown);
+    if (gameId === undefined) return;
+    const loaded = await collaborators.operations.loadGameDetailInBackground(gameId);
     const isCurrent = played.phase === phase && played.detail?.game.id === shown.game.id;
     if (isCurrent && fits(loaded, shown, phase === 'finished')) played.update(loaded);
   } catch (error) {
     logLine(`Could not refresh live duel scoreboard: ${error}`, error instanceof Error ? error.stack : '');
   }
+}
+
+/** A game that was played without the server gets another id there, once it has ended. */
+async function serverIdOf({ records, collaborators }: GameRuntime, { game: { id } }: RangeGameDetail) {
+  return records.isLocal(id) ? collaborators.offlineGameGateway?.serverGameId(id) : id;
 }
 
 /** An answer of the server that is behind the console, or ahead of it, is left to the game's own procedures. */
@@ -31,7 +39,7 @@ function canRefresh(game: GameRuntime, shown: RangeGameDetail): boolean {
     !scoreboardRefreshes.busy &&
     operations.idle &&
     collaborators.operations.canPerformServerMutations &&
-    !records.isLocal(shown.game.id) &&
+    (played.phase === 'finished' || !records.isLocal(shown.game.id)) &&
     played.phase !== 'idle' &&
     played.phase !== 'error'
   );
