@@ -8,6 +8,7 @@ import { RangeDeviceAutoBinder } from '@/features/range/application/binding/devi
 import { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '@/features/range/application/game/operation-gate';
+import type { HitCounting } from '@/features/range/application/hit-counting';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
@@ -44,6 +45,7 @@ export class LocationRuntime {
   readonly statistics: RangeStatisticsController;
   readonly autoBinder: RangeDeviceAutoBinder;
   readonly targets: LocationTargets;
+  readonly hits: HitCounting;
   hasFreshOfflineAccess: boolean;
   private disposed = false;
   private silence = () => {};
@@ -54,6 +56,7 @@ export class LocationRuntime {
     const { session } = run;
     const { clock } = run.platform;
     this.targets = new LocationTargets({ ...needs, ...place });
+    this.hits = byAnyId(this.targets.hits, needs.offline);
     const games = {
       ...this.targets.evidenceOfGames,
       activeGameStore: run.activeGameStore,
@@ -85,6 +88,7 @@ export class LocationRuntime {
       games: new RangeOperationsRepository(session),
       offline: offlineStatistics(needs.offline, workspace),
       outbox: needs.outbox,
+      hits: this.hits,
     });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
     this.followWithSound(run.shotSound, fleet);
@@ -158,4 +162,15 @@ export class LocationRuntime {
     this.statistics.attachOutbox(outbox);
     this.targets.attachOutbox(outbox);
   }
+}
+
+/** A game that was played on this tablet has another id at the server, and its hits are counted under the first one. */
+function byAnyId(hits: HitCounting, offline: Pick<RangeOfflineCoordinator, 'playedAs'>): HitCounting {
+  return {
+    get version() {
+      return hits.version;
+    },
+    listen: (listener) => hits.listen(listener),
+    isCounting: (gameId) => hits.isCounting(gameId) || hits.isCounting(offline.playedAs(gameId) ?? gameId),
+  };
 }

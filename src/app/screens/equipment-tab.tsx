@@ -20,11 +20,11 @@ interface EquipmentTabProps {
 
 /** The tab "Управление": the location's boards with their games, the way into duels, and its targets. */
 export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
-  const { gameProfiles, laneGames, orchestrator } = location;
+  const { gameProfiles, laneGames, orchestrator, hits } = location;
   const operations = useNotifier(location.operations);
   const duels = useMemo(
-    () => ({ operations, orchestrator, gameProfiles, fleet, laneGames }),
-    [operations, orchestrator, gameProfiles, fleet, laneGames],
+    () => ({ operations, orchestrator, gameProfiles, fleet, laneGames, hits }),
+    [operations, orchestrator, gameProfiles, fleet, laneGames, hits],
   );
   const setUpDuel = useCallback(
     (board: KeloDeviceSnapshot, profile: GameProfile) => openDuelSetup(duels, board, profile),

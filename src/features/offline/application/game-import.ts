@@ -1,5 +1,5 @@
 import { RangeApiException } from '@/core/api';
-import { SerialQueue, type Work } from '@/core/async';
+import { BoundedMap, SerialQueue, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Backoff } from '@/core/sync/backoff';
@@ -27,6 +27,7 @@ const lastingRefusals = [
   'bad_request',
 ];
 const shotsPerRequest = 500;
+const keptIds = 200;
 
 /** Read and marked together: what costs time is the disk, not the game. */
 const gamesAtOnce = 25;
@@ -52,6 +53,8 @@ export class GameImport {
   private readonly session: ImportSession;
   private readonly runs = new SerialQueue();
   private readonly backoff = new Backoff();
+  /** The local ids of the games that were handed over lately, by those of the server. */
+  readonly playedAs = new BoundedMap<string, string>(keptIds);
 
   constructor(store: ImportStore, client: ImportClient, session: ImportSession) {
     this.store = store;
@@ -125,6 +128,7 @@ export class GameImport {
   private async handOver(gameId: string, request: ImportRequest | undefined): Promise<Handover> {
     if (!request) throw new StateError('The stored game cannot be read.');
     const serverGameId = await this.client.importGame(request);
+    this.playedAs.set(serverGameId, gameId);
     return { gameId, request, serverGameId, sentShots: new Set(request.shots.map((shot) => shot.client_event_id)) };
   }
 

@@ -154,6 +154,11 @@ export class RangeOfflineCoordinator extends LocalGames {
     return this.imports.run({ forcePending });
   }
 
+  /** The id under which this console has played a game that it handed over just now. */
+  playedAs(serverGameId: string): string | undefined {
+    return this.imports.playedAs.get(serverGameId);
+  }
+
   // --- Statistics
 
   /** Ended games that were created or started in the interval, newest first; without shots that the server has. */

@@ -2,6 +2,7 @@ import type { MultiKeloFleetController } from '@/features/devices/application/fl
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeGameOrchestrator } from '../application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
+import type { HitCounting } from '../application/hit-counting';
 import type { RangeOperationsController } from '../application/operations-controller';
 
 /** What a duel is set up, played and looked at with. */
@@ -12,4 +13,5 @@ export interface DuelControllers {
   readonly gameProfiles: GameProfilesController;
   readonly fleet: MultiKeloFleetController;
   readonly laneGames: RangeLaneGamesController;
+  readonly hits: HitCounting;
 }

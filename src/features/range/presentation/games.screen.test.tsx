@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import { ChangeNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays } from '@/core/ui';
-import { RangeGameDetail, RangeServerGame } from '@/features/range/domain';
+import { RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { DuelControllers } from './duel-controllers';
 import { DuelLaunchPanel } from './duel-entry/duel-launch-panel';
 import { RangeGamesScreen } from './games-screen';
@@ -50,12 +50,32 @@ class Location extends ChangeNotifier {
   }
 }
 
+class Hits extends ChangeNotifier {
+  counting: string | undefined;
+
+  isCounting(gameId: string): boolean {
+    return gameId === this.counting;
+  }
+
+  count(gameId: string | undefined): void {
+    this.counting = gameId;
+    this.notify();
+  }
+}
+
+const lane = (laneNumber: number, scoreTotal: number) =>
+  new RangeServerGameLane({
+    ...{ id: `lan_${laneNumber}`, deviceId: `dev_${laneNumber}`, serialNumber: `PLX-000${laneNumber}` },
+    ...{ deviceDisplayName: `Привод ${laneNumber}`, laneNumber, status: 'finished', scoreTotal },
+  });
+
 function controllers(mayOperate = true) {
   const orchestrator = new PlayedDuel();
   const operations = new Location(mayOperate);
   const gameProfiles = Object.assign(new ChangeNotifier(), { isInitialized: false });
-  const duels = { operations, orchestrator, gameProfiles } as unknown as DuelControllers;
-  return { duels, orchestrator, operations };
+  const hits = new Hits();
+  const duels = { operations, orchestrator, gameProfiles, hits } as unknown as DuelControllers;
+  return { duels, orchestrator, operations, hits };
 }
 
 function draw(screen: ReactNode) {
@@ -139,4 +159,18 @@ it('the boards lead to the running duel, and to its result once it has ended', a
   await expect.element(panel).not.toBeInTheDocument();
   await page.getByRole('button', { name: 'Результат' }).click();
   await expect.element(page.getByTestId('game-result')).toBeVisible();
+});
+
+it('nobody is named the winner of a duel while its hits are being counted', async () => {
+  const { duels, orchestrator, operations, hits } = controllers();
+  orchestrator.activeGame = new RangeGameDetail({ ...orchestrator.activeGame, lanes: [lane(1, 0), lane(2, 3)] });
+  hits.count('gam_1');
+  await draw(<RangeGamesScreen {...duels} launchEnabled />);
+  orchestrator.enter('finished');
+  await expect.element(page.getByTestId('game-result')).toHaveTextContent('попадания ещё считаются');
+  await expect.element(page.getByTestId('duel-outcome')).not.toBeInTheDocument();
+  operations.refresh.mockClear();
+  hits.count(undefined);
+  await expect.element(page.getByTestId('duel-outcome')).toHaveTextContent('Привод 2 победил · 3 очков');
+  expect(operations.refresh).toHaveBeenCalledTimes(1);
 });

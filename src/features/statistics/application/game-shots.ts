@@ -2,8 +2,9 @@ import { looksOffline, RangeApiException } from '@/core/api';
 import { BoundedMap, Limiter } from '@/core/async';
 import { FormatError, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { ChangeNotifier } from '@/core/state';
+import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { RangeGamesSource } from '@/features/range/application/games-source';
+import type { HitCounting } from '@/features/range/application/hit-counting';
 import { RangeLocationScope } from '@/features/range/domain';
 import type { StatisticsRequests } from '../data/statistics-requests';
 import {
@@ -25,6 +26,7 @@ interface GameShotsNeeds {
   readonly requests: StatisticsRequests;
   readonly games: RangeGamesSource;
   readonly offline: RangeOfflineStatisticsSource | undefined;
+  readonly hits: HitCounting | undefined;
   /** What is on screen. */
   readonly picture: () => StatisticsPicture | undefined;
 }
@@ -45,15 +47,23 @@ export class GameShots extends ChangeNotifier {
   /** In milliseconds; nothing where it cannot be told. */
   private readonly durations = new BoundedMap<string, number | undefined>(keptDurations);
   private readonly failed = new Set<string>();
+  private readonly leaveHits: Unsubscribe | undefined;
 
   constructor(needs: GameShotsNeeds) {
     super();
     this.needs = needs;
+    this.leaveHits = needs.hits?.listen(() => this.notify());
   }
 
   override dispose(): void {
+    this.leaveHits?.();
     this.limiter.close();
     super.dispose();
+  }
+
+  /** Not all hits of the game are known yet. */
+  isCounting({ clientGameId, game }: RangeStatisticsGame): boolean {
+    return this.needs.hits?.isCounting(clientGameId ?? game.id) === true;
   }
 
   /** A failure says nothing of the game: the next reload asks again. */

@@ -5,6 +5,7 @@ import type { Instant } from '@/core/time/instant';
 import type { RangeServerClock } from '@/core/time/server-clock';
 import type { RangeSessionState, RangeUser } from '@/features/auth/domain';
 import type { RangeGamesSource } from '@/features/range/application/games-source';
+import type { HitCounting } from '@/features/range/application/hit-counting';
 import type { RangeLocation } from '@/features/workspace/domain';
 import { StatisticsRequests } from '../data/statistics-requests';
 import {
@@ -38,6 +39,7 @@ export interface StatisticsNeeds {
   readonly games: RangeGamesSource;
   readonly offline?: RangeOfflineStatisticsSource;
   readonly outbox?: StatisticsOutbox;
+  readonly hits?: HitCounting;
 }
 
 /** The statistics of one day, week or month, at one location or at all of them. */
@@ -56,10 +58,12 @@ export class RangeStatisticsController extends ChangeNotifier {
   private failure: Failure | undefined;
   private locationId: string | undefined;
   private showsPresent = true;
+  /** Games on screen whose hits are not all known yet. */
+  private counting: ReadonlySet<string> = new Set();
   /** The newest load, until it ends. Only its result counts. */
   private load: Load | undefined;
 
-  constructor({ session, workspace, games, offline, outbox }: StatisticsNeeds) {
+  constructor({ session, workspace, games, offline, outbox, hits }: StatisticsNeeds) {
     super();
     this.session = session;
     this.places = new VisiblePlaces(workspace, session);
@@ -68,7 +72,8 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.server = new StatisticsServer(requests, games, now);
     this.loader = new IntervalLoader({ server: this.server, offline, now }, outbox);
     this.cache = new PictureCache(this.loader, now);
-    this.gameShots = new GameShots({ requests, games, offline, picture: () => this.picture });
+    this.gameShots = new GameShots({ requests, games, offline, hits, picture: () => this.picture });
+    this.gameShots.listen(() => this.followHits());
     this.locationId = this.places.first;
   }
 
@@ -77,6 +82,14 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.cache.close();
     this.gameShots.dispose();
     super.dispose();
+  }
+
+  /** The server knows all hits of a game on screen now. */
+  private followHits(): void {
+    const wasCounting = this.counting;
+    const rows = this.games.filter((row) => this.gameShots.isCounting(row));
+    this.counting = new Set(rows.map(({ game }) => game.id));
+    if ([...wasCounting].some((id) => !this.counting.has(id))) unawaited(this.activate(), 'load the hits of a game');
   }
 
   attachOutbox(outbox: StatisticsOutbox): void {

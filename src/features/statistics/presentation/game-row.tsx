@@ -24,6 +24,7 @@ interface GameRowProps {
 export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: GameRowProps) => {
   const frame = useRef<HTMLButtonElement>(null);
   const duration = useShootingTime(gameShots, row, frame);
+  const isCounting = useIsCounting(gameShots, row);
   const { game } = row;
   const { word, colour } = statusMarks[game.status];
   const at = gameTime(game);
@@ -33,7 +34,7 @@ export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: 
       ref={frame}
       type="button"
       data-testid={`statistics-game-row-${game.id}`}
-      aria-label={spokenGame(row, typeof duration === 'number' ? duration : undefined)}
+      aria-label={spokenGame(row, typeof duration === 'number' ? duration : undefined, isCounting)}
       data-modified={isModified || undefined}
       onClick={() => open(row)}
     >
@@ -65,7 +66,7 @@ export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: 
         <span className="facts">
           <span className="lanes">{`${game.laneCount ?? 0} рубеж.`}</span>
           <span className="shots">{`${game.shotsCount} выстр.`}</span>
-          <span className="hits">{`${game.hitsCount} попад.`}</span>
+          <span className="hits">{isCounting ? 'попадания считаются' : `${game.hitsCount} попад.`}</span>
           <span className="duration" data-testid={`statistics-game-duration-${game.id}`}>
             {typeof duration === 'number' ? shooting(duration) : duration}
           </span>
@@ -74,6 +75,11 @@ export const GameRow = memo(({ gameShots, row, interval, showsLocation, open }: 
     </RowFrame>
   );
 });
+
+export function useIsCounting(gameShots: Pick<GameShots, 'listen' | 'isCounting'>, row: RangeStatisticsGame): boolean {
+  const subscribe = useCallback((listener: () => void) => gameShots.listen(listener), [gameShots]);
+  return useSyncExternalStore(subscribe, () => gameShots.isCounting(row));
+}
 
 /** Rows that only pass by ask the server for nothing. */
 const settledAfterMs = 250;

@@ -52,13 +52,17 @@ export function ratioText({ hits, shots }: { readonly hits: number; readonly sho
 }
 
 /** What a screen reader says of a game in the list. */
-export function spokenGame({ game, ...row }: RangeStatisticsGame, durationMs: number | undefined): string {
+export function spokenGame(
+  { game, ...row }: RangeStatisticsGame,
+  durationMs: number | undefined,
+  isCounting = false,
+): string {
   const { extraShotsGranted: shots, extraTimeGrantedMs: timeMs } = game;
   const parts = [
     game.title ?? 'Игра',
     statusMarks[game.status].word,
     `${game.shotsCount} выстрелов`,
-    `${game.hitsCount} попаданий`,
+    isCounting ? 'попадания ещё считаются' : `${game.hitsCount} попаданий`,
     durationMs !== undefined && `длительность ${shooting(durationMs)}`,
     isAdjusted(game) && 'игра изменена вручную',
     shots > 0 && `добавлено ${shots} выстрелов`,

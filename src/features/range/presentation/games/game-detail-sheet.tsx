@@ -1,14 +1,35 @@
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
+import { useEffect, useRef, useState } from 'react';
+import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
 import { Sheet } from '@/core/ui';
 import type { RangeGameDetail, RangeServerGame } from '@/features/range/domain';
+import type { HitCounting } from '../../application/hit-counting';
+import type { RangeOperationsController } from '../../application/operations-controller';
 import { GameResult } from './game-result';
 import { launchTexts, statusWords } from './game-texts';
 import { LaneRows } from './lane-row';
 
+interface GameDetailSheetProps {
+  /** As it was when the sheet was opened. */
+  readonly detail: RangeGameDetail;
+  readonly operations: Pick<RangeOperationsController, 'loadGameDetailInBackground'>;
+  readonly hits: HitCounting;
+}
+
 /** A game of the history with the results of its lanes. */
-export function GameDetailSheet({ detail }: { detail: RangeGameDetail }) {
+export function GameDetailSheet({ detail: opened, operations, hits }: GameDetailSheetProps) {
+  const [detail, setDetail] = useState(opened);
   const { game, lanes } = detail;
+  const isCounting = useNotifier(hits).isCounting(game.id);
+  const wasCounting = useRef(isCounting);
+  useEffect(() => {
+    if (!isCounting && wasCounting.current) {
+      unawaited(operations.loadGameDetailInBackground(game.id).then(setDetail), 'show the hits of a game');
+    }
+    wasCounting.current = isCounting;
+  }, [isCounting, game.id, operations]);
   return (
     <Sheet
       testId="game-detail-sheet"
@@ -18,11 +39,11 @@ export function GameDetailSheet({ detail }: { detail: RangeGameDetail }) {
     >
       <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <GameLaunchMetadata game={game} />
-        <GameResult detail={detail} />
+        <GameResult detail={detail} isCounting={isCounting} />
         <Typography variant="h3" component="h3">
           ДОРОЖКИ
         </Typography>
-        <LaneRows lanes={lanes} isOver />
+        <LaneRows lanes={lanes} isOver isCounting={isCounting} />
       </Box>
     </Sheet>
   );

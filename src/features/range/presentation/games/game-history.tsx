@@ -6,6 +6,7 @@ import { useCallback, useState } from 'react';
 import { RangeApiException } from '@/core/api';
 import { unawaited } from '@/core/log';
 import { EmptyCard, openSheet, showSnack, useAlive } from '@/core/ui';
+import type { HitCounting } from '../../application/hit-counting';
 import type { RangeOperationsController } from '../../application/operations-controller';
 import { GameDetailSheet } from './game-detail-sheet';
 import { HistoryRow } from './history-row';
@@ -13,12 +14,13 @@ import { HistoryRow } from './history-row';
 interface GameHistoryProps {
   readonly title: string;
   readonly operations: RangeOperationsController;
+  readonly hits: HitCounting;
 }
 
 /** The location's games, the newest first; a tap opens one. */
-export function GameHistory({ title, operations }: GameHistoryProps) {
+export function GameHistory({ title, operations, hits }: GameHistoryProps) {
   const { games, hasMoreGames, isMutating } = operations;
-  const { openingId, openGame, loadMore } = useHistoryActions(operations);
+  const { openingId, openGame, loadMore } = useHistoryActions(operations, hits);
   const mayLoadMore = hasMoreGames && !isMutating;
   return (
     <>
@@ -35,7 +37,13 @@ export function GameHistory({ title, operations }: GameHistoryProps) {
       )}
       <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))' }}>
         {games.map((game) => (
-          <HistoryRow key={game.id} game={game} isOpening={game.id === openingId} onOpen={openGame} />
+          <HistoryRow
+            key={game.id}
+            game={game}
+            isCounting={hits.isCounting(game.id)}
+            isOpening={game.id === openingId}
+            onOpen={openGame}
+          />
         ))}
       </Box>
       {mayLoadMore && (
@@ -47,7 +55,7 @@ export function GameHistory({ title, operations }: GameHistoryProps) {
   );
 }
 
-function useHistoryActions(operations: RangeOperationsController) {
+function useHistoryActions(operations: RangeOperationsController, hits: HitCounting) {
   const alive = useAlive();
   const [openingId, setOpeningId] = useState<string>();
 
@@ -73,13 +81,13 @@ function useHistoryActions(operations: RangeOperationsController) {
         });
         if (alive())
           unawaited(
-            openSheet(() => <GameDetailSheet detail={detail} />),
+            openSheet(() => <GameDetailSheet detail={detail} operations={operations} hits={hits} />),
             'show a game',
           );
       };
       unawaited(tellRefusal(open()), 'open a game of the history');
     },
-    [operations, alive, tellRefusal],
+    [operations, hits, alive, tellRefusal],
   );
 
   const loadMore = () => unawaited(tellRefusal(operations.loadMoreGames()), 'load more games');

@@ -3,12 +3,19 @@ import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import type { RangeGameDetail } from '@/features/range/domain';
-import { duelOutcome } from './game-texts';
+import { duelOutcome, hitsAreCounted } from './game-texts';
+
+interface GameResultProps {
+  readonly detail: RangeGameDetail;
+  /** Its hits are not all known yet: nobody has won, and nobody has drawn. */
+  readonly isCounting: boolean;
+}
 
 /** What came out of a game; of a duel, who won. */
-export function GameResult({ detail }: { detail: RangeGameDetail }) {
+export function GameResult({ detail, isCounting }: GameResultProps) {
   const { game, lanes } = detail;
-  const outcome = duelOutcome(lanes);
+  const outcome = isCounting ? undefined : duelOutcome(lanes);
+  const hits = isCounting ? hitsAreCounted : `${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`;
   return (
     <Box
       data-testid="game-result"
@@ -26,7 +33,7 @@ export function GameResult({ detail }: { detail: RangeGameDetail }) {
         </Box>
       )}
       <Typography variant="body2" color="textSecondary">
-        {`${game.shotsCount} выстрелов • ${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`}
+        {`${game.shotsCount} выстрелов • ${hits}`}
       </Typography>
       {game.isModified && (
         <Typography variant="body2" color="warning">

@@ -35,6 +35,9 @@ export function soleLeader(lanes: readonly RangeServerGameLane[]): RangeServerGa
   return top > 0 && others.length === 0 ? leader : undefined;
 }
 
+/** In place of hits, score and winner. */
+export const hitsAreCounted = 'попадания ещё считаются';
+
 /** Who won; nothing for a game that is no duel. */
 export function duelOutcome(lanes: readonly RangeServerGameLane[]): string | undefined {
   const [first, second] = lanes;

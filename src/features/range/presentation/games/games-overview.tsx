@@ -4,7 +4,9 @@ import SwapHorizIcon from '@mui/icons-material/SwapHoriz';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
+import { useEffect, useRef } from 'react';
 import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
 import { surfaces } from '@/core/theme/app-theme';
 import { PullToRefresh, useAlive } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
@@ -21,6 +23,8 @@ interface GamesOverviewProps {
 /** No game over several lanes is running: the last result, the way to the next duel, and the history. */
 export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
   const { operations, orchestrator } = duels;
+  const hits = useNotifier(duels.hits);
+  useCountedGames(duels);
   const { activeGame, phase } = orchestrator;
   return (
     <PullToRefresh testId="games-overview" onRefresh={() => operations.refresh()}>
@@ -33,12 +37,27 @@ export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
               : 'Все запуски рубежей выбранной точки.'}
           </Typography>
         </Box>
-        {phase === 'finished' && activeGame && <GameResult detail={activeGame} />}
+        {phase === 'finished' && activeGame && (
+          <GameResult detail={activeGame} isCounting={hits.isCounting(activeGame.game.id)} />
+        )}
         {launchEnabled && <LaunchCard duels={duels} />}
-        <GameHistory title={launchEnabled ? 'ИСТОРИЯ ИГР' : 'ИГРЫ ТОЧКИ'} operations={operations} />
+        <GameHistory title={launchEnabled ? 'ИСТОРИЯ ИГР' : 'ИГРЫ ТОЧКИ'} operations={operations} hits={hits} />
       </Box>
     </PullToRefresh>
   );
+}
+
+/** Has the games read again when all hits of one are known. */
+function useCountedGames({ operations, orchestrator, hits }: DuelControllers): void {
+  const shown = [orchestrator.activeGame?.game, ...operations.games].flatMap((game) => game?.id ?? []);
+  const counting = shown.filter((id) => hits.isCounting(id)).join(' ');
+  const before = useRef(counting);
+  useEffect(() => {
+    const present = counting.split(' ');
+    const isOneCounted = before.current.split(' ').some((id) => id !== '' && !present.includes(id));
+    before.current = counting;
+    if (isOneCounted) unawaited(operations.refresh(), 'show the hits of a game');
+  }, [counting, operations]);
 }
 
 interface LaunchState {

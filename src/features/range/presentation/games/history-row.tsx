@@ -11,7 +11,7 @@ import Typography from '@mui/material/Typography';
 import { memo } from 'react';
 import { oneDecimal } from '@/core/text';
 import type { GameStatus, RangeServerGame } from '@/features/range/domain';
-import { launchLine, statusWords } from './game-texts';
+import { hitsAreCounted, launchLine, statusWords } from './game-texts';
 
 const statusIcons: Readonly<Record<GameStatus, typeof ScheduleIcon>> = {
   created: ScheduleIcon,
@@ -24,12 +24,13 @@ const statusIcons: Readonly<Record<GameStatus, typeof ScheduleIcon>> = {
 
 export interface HistoryRowProps {
   readonly game: RangeServerGame;
+  readonly isCounting: boolean;
   /** Its results are on their way. */
   readonly isOpening: boolean;
   readonly onOpen: (gameId: string) => void;
 }
 
-export const HistoryRow = memo(({ game, isOpening, onOpen }: HistoryRowProps) => {
+export const HistoryRow = memo(({ game, isCounting, isOpening, onOpen }: HistoryRowProps) => {
   const StatusIcon = statusIcons[game.status];
   const launch = launchLine(game);
   return (
@@ -55,6 +56,7 @@ export const HistoryRow = memo(({ game, isOpening, onOpen }: HistoryRowProps) =>
         </Typography>
         <Typography variant="body2" color="textSecondary">
           {`${statusWords[game.status]} • ${game.laneCount ?? 0} дорожек • ${game.shotsCount} выстрелов`}
+          {isCounting && ` • ${hitsAreCounted}`}
         </Typography>
         {launch && (
           <Typography variant="body2" color="textSecondary" noWrap>
@@ -67,7 +69,7 @@ export const HistoryRow = memo(({ game, isOpening, onOpen }: HistoryRowProps) =>
           </Typography>
         )}
       </Box>
-      <Typography sx={{ fontWeight: 700 }}>{oneDecimal(game.scoreTotal)}</Typography>
+      {!isCounting && <Typography sx={{ fontWeight: 700 }}>{oneDecimal(game.scoreTotal)}</Typography>}
       {isOpening ? <CircularProgress size={24} /> : <ChevronRightIcon sx={{ color: 'text.secondary' }} />}
     </ButtonBase>
   );

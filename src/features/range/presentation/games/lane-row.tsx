@@ -14,9 +14,16 @@ const besideEachOther = {
   gridTemplateColumns: 'repeat(auto-fit, minmax(min(100%, 340px), 1fr))',
 } as const;
 
+interface LaneRowsProps {
+  readonly lanes: readonly RangeServerGameLane[];
+  readonly isOver: boolean;
+  /** The game is over, and not all of its hits are known yet. */
+  readonly isCounting?: boolean;
+}
+
 /** The lanes of a game with what each has shot; who leads stands out. */
-export function LaneRows({ lanes, isOver }: { lanes: readonly RangeServerGameLane[]; isOver: boolean }) {
-  const leader = soleLeader(lanes);
+export function LaneRows({ lanes, isOver, isCounting = false }: LaneRowsProps) {
+  const leader = isCounting ? undefined : soleLeader(lanes);
   return (
     <Box sx={besideEachOther}>
       {lanes.map((lane) => (

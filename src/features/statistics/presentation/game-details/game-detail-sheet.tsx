@@ -16,12 +16,13 @@ import {
   type RangeStatisticsGame,
   type RangeStatisticsGameDetails,
 } from '../../domain';
+import { useIsCounting } from '../game-row';
 import { Chip } from '../pieces';
 import { statusMarks } from '../texts';
 import { GameDetailsBody } from './game-details-body';
 
 interface SheetProps {
-  readonly gameShots: Pick<GameShots, 'loadGameDetails'>;
+  readonly gameShots: Pick<GameShots, 'loadGameDetails' | 'listen' | 'isCounting'>;
   readonly row: RangeStatisticsGame;
   readonly interval: RangeStatisticsCalendarInterval;
 }
@@ -37,7 +38,7 @@ export async function showStatisticsGameDetails(
 
 type Loading = { readonly details?: RangeStatisticsGameDetails; readonly failure?: string };
 
-function useGameDetails({ gameShots, row }: SheetProps): Loading & { readonly load: () => void } {
+function useGameDetails({ gameShots, row }: SheetProps, isCounting: boolean): Loading & { readonly load: () => void } {
   const [loading, setLoading] = useState<Loading>({});
   const latest = useRef(0);
   const load = useCallback(() => {
@@ -46,7 +47,6 @@ function useGameDetails({ gameShots, row }: SheetProps): Loading & { readonly lo
     const show = (result: Loading) => {
       if (latest.current === mine) setLoading(result);
     };
-    show({});
     unawaited(
       gameShots.loadGameDetails(row).then(
         (details) => show({ details }),
@@ -58,13 +58,19 @@ function useGameDetails({ gameShots, row }: SheetProps): Loading & { readonly lo
       'show the details of a game',
     );
   }, [gameShots, row]);
+  // Once more when all hits are known.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     load();
     return () => {
       latest.current += 1;
     };
-  }, [load]);
-  return { ...loading, load };
+  }, [load, isCounting]);
+  const retry = () => {
+    setLoading({});
+    load();
+  };
+  return { ...loading, load: retry };
 }
 
 function explain(error: unknown): string {
@@ -76,7 +82,8 @@ function explain(error: unknown): string {
 /** One game with its lanes, every shot and the money. */
 export function StatisticsGameDetailSheet(props: SheetProps) {
   const { row, interval } = props;
-  const { details, failure, load } = useGameDetails(props);
+  const isCounting = useIsCounting(props.gameShots, row);
+  const { details, failure, load } = useGameDetails(props, isCounting);
   const game = details?.detail.game ?? row.game;
   const { word, colour } = statusMarks[game.status];
   const at = gameTime(game);
@@ -109,7 +116,7 @@ export function StatisticsGameDetailSheet(props: SheetProps) {
         </Box>
       }
     >
-      {details && <GameDetailsBody details={details} zone={interval.zone} />}
+      {details && <GameDetailsBody details={details} isCounting={isCounting} zone={interval.zone} />}
       {failure !== undefined && <ErrorCard testId="statistics-game-detail-error" text={failure} retry={load} />}
       {!details && failure === undefined && (
         <Box data-testid="statistics-game-detail-loading" sx={{ display: 'grid', placeItems: 'center', py: 8 }}>

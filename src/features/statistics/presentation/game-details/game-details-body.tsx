@@ -15,15 +15,21 @@ import { ShotCard } from './shot-card';
 
 interface BodyProps {
   readonly details: RangeStatisticsGameDetails;
+  /** Not all hits are known yet. */
+  readonly isCounting: boolean;
   readonly zone: Zone;
 }
 
-export function GameDetailsBody({ details: { detail, shots }, zone }: BodyProps) {
+export function GameDetailsBody({ details: { detail, shots }, isCounting, zone }: BodyProps) {
   const { game, lanes, limitAllowanceAdjustments } = detail;
   const laneOf = useMemo(() => new Map(lanes.map((lane) => [lane.id, lane])), [lanes]);
   return (
     <Box sx={{ display: 'grid', gap: 1.25 }}>
-      <GameSummary game={game} linkedShots={shots.filter(({ targetId }) => targetId !== undefined).length} />
+      <GameSummary
+        game={game}
+        linkedShots={shots.filter(({ targetId }) => targetId !== undefined).length}
+        isCounting={isCounting}
+      />
       {isAdjusted(game) && (
         <LimitAllowanceAdjustments game={game} adjustments={limitAllowanceAdjustments} laneOf={laneOf} zone={zone} />
       )}
@@ -44,7 +50,7 @@ export function GameDetailsBody({ details: { detail, shots }, zone }: BodyProps)
       <SectionHeader text="РУБЕЖИ И УСТРОЙСТВА" count={lanes.length} />
       {lanes.length === 0 && <EmptyCard title="В этой игре нет данных о рубежах." />}
       {lanes.map((lane) => (
-        <LaneCard key={lane.id} lane={lane} />
+        <LaneCard key={lane.id} lane={lane} isCounting={isCounting} />
       ))}
       <SectionHeader text="ВЫСТРЕЛЫ В ИГРЕ" count={shots.length} />
       <Caption sx={{ fontWeight: 400 }}>
@@ -61,13 +67,19 @@ export function GameDetailsBody({ details: { detail, shots }, zone }: BodyProps)
   );
 }
 
-function GameSummary({ game, linkedShots }: { readonly game: RangeServerGame; readonly linkedShots: number }) {
+interface GameSummaryProps extends Pick<BodyProps, 'isCounting'> {
+  readonly game: RangeServerGame;
+  readonly linkedShots: number;
+}
+
+function GameSummary({ game, linkedShots, isCounting }: GameSummaryProps) {
   const { shotsCount: shots, hitsCount: hits } = game;
+  const counted = (figure: number | string) => (isCounting ? '…' : figure);
   const cells = [
     [shots, 'выстрелов'],
-    [hits, 'попаданий'],
-    [`${oneDecimal(accuracyOf({ shots, hits }))}%`, 'точность'],
-    [linkedShots, 'связано с мишенью'],
+    [counted(hits), isCounting ? 'попадания ещё считаются' : 'попаданий'],
+    [counted(`${oneDecimal(accuracyOf({ shots, hits }))}%`), 'точность'],
+    [counted(linkedShots), 'связано с мишенью'],
   ] as const;
   return (
     <Card
@@ -96,7 +108,7 @@ function GameTiming({ game, zone }: { readonly game: RangeServerGame; readonly z
   );
 }
 
-function LaneCard({ lane }: { readonly lane: RangeServerGameLane }) {
+function LaneCard({ lane, isCounting }: Pick<BodyProps, 'isCounting'> & { readonly lane: RangeServerGameLane }) {
   const { extraShotsGranted, extraTimeGrantedMs } = lane;
   const player = lane.playerName ?? lane.playerLabel;
   const isExtended = extraShotsGranted > 0 || extraTimeGrantedMs > 0;
@@ -109,7 +121,8 @@ function LaneCard({ lane }: { readonly lane: RangeServerGameLane }) {
         <Caption sx={{ fontWeight: 400 }}>{`Серийный номер: ${lane.serialNumber}`}</Caption>
         {player !== undefined && <div>{`Игрок: ${player}`}</div>}
         <Box sx={{ color: 'primary.main', whiteSpace: 'pre-wrap' }}>
-          {`${lane.shotsCount} выстр.  ·  ${lane.hitsCount} попад.  ·  ${oneDecimal(lane.scoreTotal)} очк.`}
+          {`${lane.shotsCount} выстр.`}
+          {!isCounting && `  ·  ${lane.hitsCount} попад.  ·  ${oneDecimal(lane.scoreTotal)} очк.`}
         </Box>
         {isExtended && (
           <div data-testid={`statistics-game-detail-lane-adjustment-${lane.id}`}>
