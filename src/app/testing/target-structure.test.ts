@@ -1,7 +1,7 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
-import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
 import { TargetPlacement } from '@/features/targets/hardware/domain';
@@ -83,3 +83,25 @@ it.each(Object.keys(ways))(
     expect(place).toMatchObject({ hardwareUid: hexUpper(board.uid), busAddress: board.address });
   },
 );
+
+it('a shelf whose numbering was cut off by a killed page is named at the next start, and can be finished', async () => {
+  await tablet.signIn('tech');
+  await tablet.atLocation('loc_arena');
+  const { bus, radio } = await tablet.withHub();
+  radio.faults.answerDelayMs = 60;
+  const placements = new Map([2, 3, 1].map((address, index) => [address, at(1, index + 1)]));
+  const numbering = tablet.location.targets.hub.applyAutoNumberingShelf({ cabinet: 2, shelf: 1, placements });
+  numbering.catch(() => undefined);
+  await until(() => bus.targets.some(({ location }) => location === undefined), 'a target without a place');
+  await tablet.crash();
+  radio.faults.answerDelayMs = 0;
+
+  await tablet.atLocation('loc_arena');
+  await tablet.withHub();
+  const { hub } = tablet.location.targets;
+  expect(hub.unfinishedShelf).toMatchObject({ cabinet: 2, shelf: 1 });
+  await done(hub.finishShelf());
+  expect(hub.unfinishedShelf).toBeUndefined();
+  const places = [2, 3, 1].map((address) => bus.targets.find((target) => target.address === address)?.location);
+  expect(places).toEqual([1, 2, 3].map((position) => ({ cabinet: 2, shelf: 1, position })));
+});

@@ -125,16 +125,22 @@ describe('a board at its place', () => {
   });
 });
 
-it('commands wait in the queue of the tablet', async () => {
-  const { targets } = await open('operator');
+it('commands wait in the queue of the tablet, and what they have changed is read once the server has them', async () => {
+  const { tablet, targets } = await open('operator');
   const commands = ['a', 'b'].map((id) => new TargetCommand({ clientRequestId: id, targetId: 't', type: 'raise' }));
   await expect(targets.sendCommands(commands)).rejects.toMatchObject({ code: 'local_queue_unavailable' });
-  const enqueueTargetCommand = vi.fn();
-  targets.attachOutbox({ enqueueTargetCommand });
+  const enqueueTargetCommand = vi.fn().mockResolvedValue({ id: 7 });
+  const delivered = new Set<number>();
+  const nothing = { duplicateIds: delivered, needsAttentionIds: delivered };
+  targets.attachOutbox({ enqueueTargetCommand, synchronize: async () => ({ deliveredIds: delivered, ...nothing }) });
   expect(await targets.sendCommands(commands)).toEqual([{ clientRequestId: 'a' }, { clientRequestId: 'b' }]);
   expect(enqueueTargetCommand.mock.calls.map(([one]) => [one.command.clientRequestId, one.locationId])).toEqual([
     ['a', 'loc_arena'],
     ['b', 'loc_arena'],
   ]);
   await expect(targets.sendCommands([])).rejects.toMatchObject({ argument: 'commands' });
+  expect(tablet.wire.sent).not.toContain('target.layout');
+  delivered.add(7);
+  await targets.sendCommands(commands);
+  await vi.waitFor(() => expect(targets.state).toBe('ready'));
 });

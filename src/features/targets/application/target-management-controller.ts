@@ -1,7 +1,7 @@
 import { isUnreachable, RangeApiException, type RangeServerCalls, refusal } from '@/core/api';
 import { Epoch, ExclusiveGuard, type Work } from '@/core/async';
 import { ArgumentError } from '@/core/errors';
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import { RangeAccessPolicy, type RangeUser } from '@/features/auth/domain';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
@@ -17,7 +17,7 @@ export interface TargetCommandReceipt {
   readonly clientRequestId: string;
 }
 
-type TargetOutbox = Pick<RangeOutboxService, 'enqueueTargetCommand'>;
+type TargetOutbox = Pick<RangeOutboxService, 'enqueueTargetCommand' | 'synchronize'>;
 
 export interface TargetManagementInit {
   readonly openPreferences: OpenPreferences;
@@ -174,9 +174,19 @@ export class TargetManagementController extends ChangeNotifier {
         throw refusal('local_queue_unavailable', 'Локальная очередь ещё запускается. Повторите через секунду.');
       }
       const { organizationId, locationId } = this.init;
-      for (const command of commands) await outbox.enqueueTargetCommand({ command, organizationId, locationId });
+      const queued = new Set<number>();
+      for (const command of commands) {
+        queued.add((await outbox.enqueueTargetCommand({ command, organizationId, locationId })).id);
+      }
+      unawaited(this.followDelivery(outbox, queued), 'see what the commands have changed', '[Target] ');
       return commands.map(({ clientRequestId }) => ({ clientRequestId }));
     });
+  }
+
+  /** The server knows best what its targets do by then. Without it the structure is read again when it is back. */
+  private async followDelivery(outbox: TargetOutbox, queued: ReadonlySet<number>): Promise<void> {
+    const { deliveredIds } = await outbox.synchronize();
+    if (!this.disposed && [...queued].some((id) => deliveredIds.has(id))) await this.load();
   }
 
   /** Without the server the targets of the last day serve: they can be moved, and their hits count. */

@@ -1,7 +1,7 @@
-import { FormatError, parseJson } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences } from '@/platform/ports';
-import { type PlacedBoard, TargetPlacement } from '../hardware/domain';
+import { readBoards, writeBoards } from '../hardware/data/placed-boards';
+import type { PlacedBoard } from '../hardware/domain';
 import type { StructureScope } from './target-structure-repository';
 
 /** Keeps what the server has still to learn of a location's boards, whoever works there. It never fails. */
@@ -16,8 +16,7 @@ export class UntoldPlaceStore {
 
   async read(): Promise<readonly PlacedBoard[]> {
     try {
-      const stored = await (await this.open()).get(this.key);
-      return typeof stored === 'string' ? boardsOf(parseJson(stored)) : [];
+      return await readBoards(await this.open(), this.key);
     } catch (error) {
       logFailure('read which places the server has still to learn', error);
       return [];
@@ -26,20 +25,9 @@ export class UntoldPlaceStore {
 
   async write(boards: readonly PlacedBoard[]): Promise<void> {
     try {
-      const preferences = await this.open();
-      if (boards.length === 0) return await preferences.remove(this.key);
-      const records = boards.map(({ uid, address, placement }) => ({ uid, address, placement: placement?.toJson() }));
-      await preferences.set(this.key, JSON.stringify(records));
+      await writeBoards(await this.open(), this.key, boards);
     } catch (error) {
       logFailure('remember which places the server has still to learn', error);
     }
   }
-}
-
-function boardsOf(json: unknown): readonly PlacedBoard[] {
-  if (!Array.isArray(json)) throw new FormatError('The boards must be a list.');
-  return json.map(({ uid, address, placement }) => {
-    if (typeof uid !== 'string' || typeof address !== 'number') throw new FormatError('A board needs UID and address.');
-    return { uid, address, placement: placement && TargetPlacement.fromJson(placement) };
-  });
 }

@@ -1,5 +1,5 @@
-import type { RangeTarget, TargetCabinet, TargetShelf } from '@/features/range/domain';
-import { hubSerial, type TargetNode, uidForIndex } from '../hardware/domain';
+import type { RangeTarget, TargetCabinet, TargetLayout, TargetShelf } from '@/features/range/domain';
+import { hubSerial, type TargetNode, TargetPlacement, uidForIndex } from '../hardware/domain';
 
 /**
  * How sure it is which board hangs at a place of the structure. `exact`: server, hub and board agree. `provisional`: the
@@ -18,10 +18,40 @@ const unbound: TargetStructureBinding = { state: 'unbound' };
 const unavailable: TargetStructureBinding = { state: 'unavailable' };
 const conflict: TargetStructureBinding = { state: 'conflict' };
 
-interface Place {
+export interface StructurePlace {
   readonly cabinet: TargetCabinet;
   readonly shelf: TargetShelf;
   readonly target: RangeTarget;
+}
+
+/** In the order of their numbers. */
+export function placesOf(layout: TargetLayout | undefined): readonly StructurePlace[] {
+  const places = (layout?.cabinets ?? []).flatMap((cabinet) =>
+    cabinet.shelves.flatMap((shelf) => shelf.targets.map((target) => ({ cabinet, shelf, target }))),
+  );
+  return places.sort(
+    (a, b) =>
+      a.cabinet.cabinetNumber - b.cabinet.cabinetNumber ||
+      a.shelf.shelfNumber - b.shelf.shelfNumber ||
+      a.target.targetNumber - b.target.targetNumber,
+  );
+}
+
+/** The first place of the structure where a new board can hang: neither server nor hub know one there. */
+export function freePlace(
+  layout: TargetLayout | undefined,
+  serial: string | undefined,
+  nodes: readonly TargetNode[],
+): TargetPlacement | undefined {
+  const taken = new Set(nodes.map(({ placement }) => placement?.key));
+  const isOfThisHub = ({ controllerReference }: TargetCabinet) =>
+    ['', hubSerial(serial)].includes(hubSerial(controllerReference));
+  for (const { cabinet, shelf, target } of placesOf(layout)) {
+    const place = { cabinet: cabinet.cabinetNumber, shelf: shelf.shelfNumber, position: target.targetNumber };
+    if (target.hardwareUid?.trim() || !isOfThisHub(cabinet)) continue;
+    if (!taken.has(`${place.cabinet}:${place.shelf}:${place.position}`)) return new TargetPlacement(place);
+  }
+  return undefined;
 }
 
 /** The boards of one hub, looked up for one drawing of the structure. */
@@ -38,7 +68,7 @@ export class StructureIndex {
     this.byPlace = lookup(nodes, ({ placement }) => placement?.key);
   }
 
-  resolve({ cabinet, shelf, target }: Place): TargetStructureBinding {
+  resolve({ cabinet, shelf, target }: StructurePlace): TargetStructureBinding {
     const place = `${cabinet.cabinetNumber}:${shelf.shelfNumber}:${target.targetNumber}`;
     const cabinetHub = hubSerial(cabinet.controllerReference);
     const channel = target.controllerChannel?.trim() ?? '';
@@ -75,7 +105,7 @@ export class StructureIndex {
 
 /** For a single target; whoever asks for many builds one index. */
 export function resolveTargetStructureBinding(
-  question: Place & { readonly hubSerial: string | undefined; readonly nodes: readonly TargetNode[] },
+  question: StructurePlace & { readonly hubSerial: string | undefined; readonly nodes: readonly TargetNode[] },
 ): TargetStructureBinding {
   return new StructureIndex(question.hubSerial, question.nodes).resolve(question);
 }

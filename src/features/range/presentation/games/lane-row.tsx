@@ -6,7 +6,7 @@ import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { surfaces } from '@/core/theme/app-theme';
 import type { RangeServerGameLane } from '@/features/range/domain';
-import { laneName, soleLeader } from './game-texts';
+import { hitsAreCounted, laneName, soleLeader } from './game-texts';
 
 const besideEachOther = {
   display: 'grid',
@@ -27,7 +27,7 @@ export function LaneRows({ lanes, isOver, isCounting = false }: LaneRowsProps) {
   return (
     <Box sx={besideEachOther}>
       {lanes.map((lane) => (
-        <LaneRow key={lane.id} lane={lane} isLeader={lane === leader} isOver={isOver} />
+        <LaneRow key={lane.id} lane={lane} isLeader={lane === leader} isOver={isOver} isCounting={isCounting} />
       ))}
     </Box>
   );
@@ -37,9 +37,10 @@ interface LaneRowProps {
   readonly lane: RangeServerGameLane;
   readonly isLeader: boolean;
   readonly isOver: boolean;
+  readonly isCounting: boolean;
 }
 
-function LaneRow({ lane, isLeader, isOver }: LaneRowProps) {
+function LaneRow({ lane, isLeader, isOver, isCounting }: LaneRowProps) {
   const { shotLimit, shotsCount, hitsCount } = lane;
   return (
     <Box
@@ -65,12 +66,14 @@ function LaneRow({ lane, isLeader, isOver }: LaneRowProps) {
         </Box>
         {shotLimit !== undefined && <ShotsLeft share={1 - shotsCount / shotLimit} />}
         <Typography variant="body2" color="textSecondary">
-          {`${shotsCount}/${shotLimit ?? '∞'} выстрелов • ${hitsCount} попаданий`}
+          {`${shotsCount}/${shotLimit ?? '∞'} выстрелов • ${isCounting ? hitsAreCounted : `${hitsCount} попаданий`}`}
         </Typography>
       </Box>
-      <Typography variant="h1" component="span">
-        {oneDecimal(lane.scoreTotal)}
-      </Typography>
+      {!isCounting && (
+        <Typography variant="h1" component="span">
+          {oneDecimal(lane.scoreTotal)}
+        </Typography>
+      )}
     </Box>
   );
 }

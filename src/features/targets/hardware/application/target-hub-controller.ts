@@ -247,6 +247,14 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     return this.places.number(shelf);
   }
 
+  get unfinishedShelf(): TargetPlacement | undefined {
+    return this.places.unfinishedShelf;
+  }
+
+  finishShelf(): Promise<void> {
+    return this.places.finishShelf();
+  }
+
   // --- Firmware
 
   get firmwareCatalog() {

@@ -134,6 +134,9 @@ export interface TargetPlacing {
     readonly shelf: number;
     readonly placements: ReadonlyMap<number, TargetPlacement>;
   }): Promise<void>;
+  /** A place on the shelf whose numbering broke off, by a lost link or the end of the console. */
+  readonly unfinishedShelf: TargetPlacement | undefined;
+  finishShelf(): Promise<void>;
 }
 
 export interface ProvisionedTarget {

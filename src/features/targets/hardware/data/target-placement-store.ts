@@ -1,9 +1,11 @@
 import { parseJson } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
-import { TargetPlacement } from '../domain';
+import { type PlacedBoard, TargetPlacement } from '../domain';
+import { readBoards, writeBoards } from './placed-boards';
 
 const newBoardKey = 'kelo.target.new-board';
+const numberingKey = 'kelo.target.numbering';
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 
 /**
@@ -45,6 +47,17 @@ export class SharedPreferencesTargetPlacementStore {
       if (uid === undefined) await preferences.remove(newBoardKey);
       else await preferences.set(newBoardKey, uid);
     });
+  }
+
+  async readNumbering(): Promise<readonly PlacedBoard[]> {
+    const read = (preferences: Preferences) => readBoards(preferences, numberingKey);
+    return (await this.attempt('read which shelf was being numbered', read)) ?? [];
+  }
+
+  async writeNumbering(shelf: readonly PlacedBoard[]): Promise<void> {
+    await this.attempt('remember which shelf is being numbered', (preferences) =>
+      writeBoards(preferences, numberingKey, shelf),
+    );
   }
 
   private async attempt<T>(what: string, work: (preferences: Preferences) => Promise<T>): Promise<T | undefined> {

@@ -5,6 +5,7 @@ import { EquipmentMaintenanceGate } from '@/features/devices/application/equipme
 import type { TargetHubOptions } from '../application/hub/hub-options';
 import { TargetHubController } from '../application/target-hub-controller';
 import {
+  type PlacedBoard,
   TargetFirmwareCatalog,
   type TargetOperationAuditEvent,
   type TargetPlacement,
@@ -18,6 +19,7 @@ export class ConsoleHub {
   readonly audits: TargetOperationAuditEvent[] = [];
   readonly placements = new Map<string, TargetPlacement>();
   private newBoard: string | undefined;
+  private numbering: readonly PlacedBoard[] = [];
   /** The structure of the location's targets, as far as the hub's binding goes. */
   readonly structure = { isLoaded: true, hubSerials: ['KTH-0001'] as readonly string[] };
   readonly boards = { areUpdating: false };
@@ -42,6 +44,10 @@ export class ConsoleHub {
         readNewBoard: async () => this.newBoard,
         writeNewBoard: async (uid) => {
           this.newBoard = uid;
+        },
+        readNumbering: async () => this.numbering,
+        writeNumbering: async (shelf) => {
+          this.numbering = shelf;
         },
       },
       placing: async () => {},

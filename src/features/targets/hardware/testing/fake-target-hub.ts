@@ -57,6 +57,7 @@ class ShownState extends ChangeNotifier {
   demoError: unknown = undefined;
   supportsExhibitionDemo = true;
   supportsRandomRangeDemo = true;
+  unfinishedShelf: TargetPlacement | undefined = undefined;
 }
 
 /**
@@ -100,6 +101,7 @@ export class FakeTargetHub extends ShownState implements TargetHub {
   readonly setPlacement = operation('setPlacement', async () => undefined);
   readonly prepareTargetsForAutoNumbering = operation('prepareTargetsForAutoNumbering', async () => undefined);
   readonly applyAutoNumberingShelf = operation('applyAutoNumberingShelf', async () => undefined);
+  readonly finishShelf = operation('finishShelf', async () => undefined);
   readonly checkFirmwareUpdates = operation('checkFirmwareUpdates', async () => undefined);
   readonly targetFirmwareReleases = operation('targetFirmwareReleases', () => []);
   readonly targetFirmwareUpdate = operation('targetFirmwareUpdate', () => undefined);

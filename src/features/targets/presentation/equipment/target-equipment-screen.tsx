@@ -10,6 +10,7 @@ import { hubCapabilities } from '@/platform/hub-wire';
 import type { FilePicker } from '@/platform/ports';
 import type { TargetManagementController } from '../../application/target-management-controller';
 import type { UntoldPlaces } from '../../application/untold-places';
+import { freePlace } from '../../domain/structure-binding';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { hubSerial, type TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
@@ -71,6 +72,9 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
             files={props.files}
             hasGamesNow={props.hasGamesNow}
             places={targetPlaces}
+            freePlace={() =>
+              freePlace(targetManagement.layout, hub.hubFleetInfo?.serialNumber, targetHub.orderedTargets)
+            }
           />
         ) : (
           <TargetManagementScreen

@@ -1,5 +1,5 @@
 import type { TargetManagementController } from '../../application/target-management-controller';
-import { StructureIndex } from '../../domain/structure-binding';
+import { placesOf, StructureIndex } from '../../domain/structure-binding';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { hubSerial, type TargetNode } from '../../hardware/domain';
 
@@ -16,15 +16,10 @@ export function canControlBoundTarget(
 ): boolean {
   if (!management.canSendCommands) return false;
   const index = new StructureIndex(hub.hubFleetInfo?.serialNumber, hub.orderedTargets);
-  for (const cabinet of management.layout?.cabinets ?? []) {
-    for (const shelf of cabinet.shelves) {
-      const target = shelf.targets.find(({ id }) => id === bound.targetId);
-      if (!target) continue;
-      const node = index.resolve({ cabinet, shelf, target }).localControlTarget;
-      return target.status === 'active' && node !== undefined && sameUid(node, bound.uid);
-    }
-  }
-  return false;
+  const place = placesOf(management.layout).find(({ target }) => target.id === bound.targetId);
+  if (place?.target.status !== 'active') return false;
+  const node = index.resolve(place).localControlTarget;
+  return node !== undefined && sameUid(node, bound.uid);
 }
 
 /** The board may be set up: it is the same hub as when its sheet was opened, and nobody else claims its address or place. */

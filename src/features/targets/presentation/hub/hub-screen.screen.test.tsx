@@ -7,7 +7,7 @@ import { instantFromMs } from '@/core/time/instant';
 import { OverlayHost, overlays } from '@/core/ui';
 import type { BoardPlace } from '../../application/target-management-controller';
 import type { UntoldPlaces } from '../../application/untold-places';
-import { TargetFirmwareRelease, TargetHubException } from '../../hardware/domain';
+import { TargetFirmwareRelease, TargetHubException, TargetPlacement } from '../../hardware/domain';
 import { FakeTargetHub, targetNode, targetStatus } from '../../hardware/testing/fake-target-hub';
 import { placedBoard, placesOf } from '../../testing/told-places';
 import { UntoldPlacesNotice } from '../equipment/untold-notice';
@@ -58,6 +58,7 @@ function Screen({ hub }: { hub: FakeTargetHub }) {
         files={{ pick: async () => null }}
         hasGamesNow={hasGames}
         places={places}
+        freePlace={() => new TargetPlacement({ cabinet: 1, shelf: 1, position: 3 })}
       />
       <OverlayHost />
     </ThemeProvider>
@@ -89,7 +90,6 @@ it('a new target is written first and then told to the server, which alone is re
   await expect.element(at('provision-target-error')).toHaveTextContent('Номер шкафа должен быть от 1 до 32');
   expect(hub.provisionFactoryTarget).not.toHaveBeenCalled();
   await at('provision-target-cabinet').fill('2');
-  await at('provision-target-position').fill('3');
   await at('provision-target-save').click();
   await expect.element(at('provision-target-error')).toHaveTextContent('Новая мишень не отвечает');
   expect(bind).not.toHaveBeenCalled();

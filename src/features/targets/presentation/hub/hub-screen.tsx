@@ -17,7 +17,7 @@ import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { FilePicker } from '@/platform/ports';
 import type { UntoldPlaces } from '../../application/untold-places';
 import type { TargetHub } from '../../hardware/application/target-hub';
-import { TargetCommandException, type TargetNode } from '../../hardware/domain';
+import { TargetCommandException, type TargetNode, type TargetPlacement } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
 import type { PlaceReports } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
@@ -39,6 +39,8 @@ export interface TargetHubHardwareScreenProps {
   /** Somebody plays at the location: new firmware is not offered meanwhile. */
   readonly hasGamesNow: () => boolean;
   readonly places: PlaceReports & Pick<UntoldPlaces, 'tell'>;
+  /** Where the next new board can hang. */
+  readonly freePlace: () => TargetPlacement | undefined;
 }
 
 /** The location's hub and everything that hangs on its line. */
@@ -71,7 +73,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
       () => false,
     );
   const provision = async () => {
-    const uid = await provisionNewTarget(hub);
+    const uid = await provisionNewTarget(hub, props.freePlace());
     if (uid && (await isTold(uid))) showSnack('Мишень назначена и проверена', { tone: 'success' });
   };
   const number = async () => {
@@ -127,6 +129,11 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
         {boardFirmwareBusy && (
           <Alert severity="warning">Обновление привода выполняется. Команды Target Hub временно приостановлены.</Alert>
         )}
+        <UnfinishedShelf
+          hub={hub}
+          isEnabled={mayBegin && access.canConfigureNow()}
+          onFinish={() => void run(() => hub.finishShelf(), 'Нумерация полки завершена')}
+        />
         <LinkError hub={hub} onRetry={() => void run(() => hub.retryNow())} />
         <Typography variant="h3" component="h2">
           Мишени
@@ -174,6 +181,31 @@ function HeaderAction({ title, icon, isEnabled, onClick }: HeaderActionProps) {
         </IconButton>
       </span>
     </Tooltip>
+  );
+}
+
+interface UnfinishedShelfProps {
+  readonly hub: TargetHub;
+  readonly isEnabled: boolean;
+  readonly onFinish: () => void;
+}
+
+/** Its numbering broke off when the link was lost or the console was left. */
+function UnfinishedShelf({ hub: { unfinishedShelf: place }, isEnabled, onFinish }: UnfinishedShelfProps) {
+  if (!place) return null;
+  return (
+    <Alert
+      data-testid="target-numbering-unfinished"
+      severity="warning"
+      variant="outlined"
+      action={
+        <Button color="inherit" size="small" disabled={!isEnabled} onClick={onFinish}>
+          Завершить
+        </Button>
+      }
+    >
+      {`Нумерация полки ${place.shelf}, шкафа ${place.cabinet} прервана: часть мишеней осталась без места.`}
+    </Alert>
   );
 }
 

@@ -19,8 +19,11 @@ const fields = [
 
 type Entries = Readonly<Record<(typeof fields)[number][0], string>>;
 
-/** Takes a new board into use. Gives its UID, or nothing when nothing was written. */
-export async function provisionNewTarget(hub: TargetHub): Promise<string | undefined> {
+/** Takes a new board into use, at the free place unless the technician says another one. Gives its UID, or nothing when nothing was written. */
+export async function provisionNewTarget(
+  hub: TargetHub,
+  free: TargetPlacement | undefined,
+): Promise<string | undefined> {
   const address = hub.suggestFreeTargetAddress();
   if (address === undefined) throw new TargetHubException('Все RS-485 адреса 1…254 уже заняты');
   let written: string | undefined;
@@ -28,17 +31,22 @@ export async function provisionNewTarget(hub: TargetHub): Promise<string | undef
     const { identity } = await hub.provisionFactoryTarget(address, placement);
     written = identity.uidHex;
   };
-  await openSheet(() => <ProvisionDialog address={address} onWrite={write} />);
+  await openSheet(() => <ProvisionDialog address={address} free={free} onWrite={write} />);
   return written;
 }
 
 interface ProvisionDialogProps {
   readonly address: number;
+  readonly free: TargetPlacement | undefined;
   readonly onWrite: (placement: TargetPlacement) => Promise<void>;
 }
 
-function ProvisionDialog({ address, onWrite }: ProvisionDialogProps) {
-  const [entries, setEntries] = useState<Entries>({ cabinet: '1', shelf: '1', position: '1' });
+function ProvisionDialog({ address, free, onWrite }: ProvisionDialogProps) {
+  const [entries, setEntries] = useState<Entries>({
+    cabinet: `${free?.cabinet ?? 1}`,
+    shelf: `${free?.shelf ?? 1}`,
+    position: `${free?.position ?? 1}`,
+  });
   return (
     <SavingDialog
       testId="provision-target-dialog"

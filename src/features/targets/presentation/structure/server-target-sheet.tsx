@@ -4,6 +4,7 @@ import HelpIcon from '@mui/icons-material/HelpOutlined';
 import LoweredIcon from '@mui/icons-material/KeyboardDoubleArrowDown';
 import RaisedIcon from '@mui/icons-material/KeyboardDoubleArrowUp';
 import MoreIcon from '@mui/icons-material/MoreVert';
+import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import IconButton from '@mui/material/IconButton';
@@ -19,6 +20,7 @@ import { useNotifier, type Watchable } from '@/core/state';
 import { colours } from '@/core/theme/app-theme';
 import { DialogFrame, openSheet, Sheet, useLayer } from '@/core/ui';
 import type { RangeTarget, TargetCommandType, TargetMechanicalState } from '@/features/range/domain';
+import type { StructurePlace } from '../../domain/structure-binding';
 
 /** In the order of the menu. */
 export const targetCommandLabels: Readonly<Record<TargetCommandType, string>> = {
@@ -43,19 +45,38 @@ const states: Readonly<Record<TargetMechanicalState, readonly [ComponentType<Svg
 export type SendTargetCommand = (type: TargetCommandType, colour?: string) => void;
 
 interface ServerTargetSheetProps {
-  readonly target: RangeTarget;
-  /** Rights and the state of the queue may change while the sheet is open. */
+  /** As the server has it now. */
+  readonly findPlace: () => StructurePlace | undefined;
+  /** The target, rights and the state of the queue may change while the sheet is open. */
   readonly source: Watchable;
-  readonly mayCommand: () => boolean;
+  /** Why the target takes no commands, for the operator; nothing when it does. */
+  readonly refusal: () => string | undefined;
   readonly onCommand: SendTargetCommand;
 }
 
 /** A target that the hub does not reach from here: the server passes its commands on. */
-export function ServerTargetSheet({ target, source, mayCommand, onCommand }: ServerTargetSheetProps) {
+export function ServerTargetSheet({ findPlace, source, refusal, onCommand }: ServerTargetSheetProps) {
   useNotifier(source);
+  const place = findPlace();
+  const reason = refusal();
+  if (!place) {
+    return (
+      <Sheet testId="server-target-sheet" title="Мишень">
+        <Typography>Этой мишени больше нет в структуре.</Typography>
+      </Sheet>
+    );
+  }
+  const { cabinet, shelf, target } = place;
   return (
-    <Sheet testId="server-target-sheet" title={target.displayName}>
-      <TargetTile target={target} isEnabled={mayCommand()} onCommand={onCommand} />
+    <Sheet
+      testId="server-target-sheet"
+      title={target.displayName}
+      subtitle={`Шкаф ${cabinet.cabinetNumber}, полка ${shelf.shelfNumber}`}
+    >
+      <Stack spacing={1.5}>
+        <TargetTile target={target} isEnabled={reason === undefined} onCommand={onCommand} />
+        {reason && <Alert severity="info">{reason}</Alert>}
+      </Stack>
     </Sheet>
   );
 }

@@ -140,7 +140,7 @@ function Shelves({ cabinet, shelves, shown, bindings, onTarget }: ShelvesProps) 
     shelves.flatMap((shelf) => shelf.targets.map((target) => [`${shelf.shelfNumber}:${target.targetNumber}`, target])),
   );
   return (
-    <Box data-testid={`structure-cabinet-${cabinet.id}-scroll`} sx={{ overflowX: 'auto', pt: 0.25 }}>
+    <Box data-testid={`structure-cabinet-${cabinet.id}-scroll`} sx={moreAside}>
       <Box
         sx={{
           display: 'grid',
@@ -167,6 +167,16 @@ function Shelves({ cabinet, shelves, shown, bindings, onTarget }: ShelvesProps) 
     </Box>
   );
 }
+
+/** The glow at the right edge tells of places beyond it; the last of them brings a cover along. */
+const moreAside = {
+  overflowX: 'auto',
+  pt: 0.25,
+  background: [
+    `linear-gradient(${colours.card}, ${colours.card}) right / 16px 100% no-repeat local`,
+    `linear-gradient(to left, ${colours.accent}99, transparent) right / 16px 100% no-repeat scroll`,
+  ].join(),
+} as const;
 
 interface PositionProps {
   readonly place: { readonly cabinet: number; readonly shelf: number };

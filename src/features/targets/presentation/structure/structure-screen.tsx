@@ -14,7 +14,12 @@ import { useNotifier } from '@/core/state';
 import { EmptyCard, ErrorCard, openSheet, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import { ClientIdGenerator, type RangeTarget, TargetCommand, type TargetCommandType } from '@/features/range/domain';
 import type { TargetManagementController } from '../../application/target-management-controller';
-import type { TargetStructureBinding } from '../../domain/structure-binding';
+import {
+  placesOf,
+  resolveTargetStructureBinding,
+  type StructurePlace,
+  type TargetStructureBinding,
+} from '../../domain/structure-binding';
 import { defaultTargetDemoSettings, type TargetDemoSettings, type TargetNode } from '../../hardware/domain';
 import { showTargetDemoSettingsSheet } from '../demo/demo-settings-sheet';
 import { TargetDemoControl } from './demo-control';
@@ -155,20 +160,17 @@ function EmptyStructure({ canConfigure, isBusy, onCreate }: EmptyStructureProps)
 }
 
 /** A tap on a target opens its board where the hub reaches it, else its commands through the server. */
-function useTargetSheet({
-  controller,
-  demo,
-  onOpenHardwareTarget,
-}: Pick<TargetManagementScreenProps, 'controller' | 'demo' | 'onOpenHardwareTarget'>) {
+function useTargetSheet(props: TargetManagementScreenProps) {
   const alive = useAlive();
   const [ids] = useState(() => new ClientIdGenerator());
   // The sheet stays open while the hub and its demonstration go on.
-  const present = useRef(demo);
-  present.current = demo;
+  const present = useRef(props);
+  present.current = props;
+  const { controller } = props;
 
-  const send = async ({ id }: RangeTarget, type: TargetCommandType, colour?: string) => {
+  const send = async (targetId: string, type: TargetCommandType, colour?: string) => {
     const payload = colour === undefined ? {} : { color: colour };
-    const command = new TargetCommand({ clientRequestId: ids.nextRequestId(), targetId: id, type, payload });
+    const command = new TargetCommand({ clientRequestId: ids.nextRequestId(), targetId, type, payload });
     try {
       await controller.sendCommands([command]);
       if (!alive()) return;
@@ -179,25 +181,34 @@ function useTargetSheet({
     }
   };
 
-  return (target: RangeTarget, binding: TargetStructureBinding) => {
-    const { localControlTarget: node, state } = binding;
-    if (node) return onOpenHardwareTarget(target, node);
-    const mayCommand = () =>
-      controller.canSendCommands &&
-      controller.hasOutbox &&
-      !controller.isBusy &&
-      !present.current.demoRunning &&
-      target.status === 'active' &&
-      state !== 'conflict';
+  return ({ id }: RangeTarget, { localControlTarget: node }: TargetStructureBinding) => {
+    const findPlace = () => placesOf(controller.layout).find(({ target }) => target.id === id);
+    const place = findPlace();
+    if (place && node) return props.onOpenHardwareTarget(place.target, node);
     void openSheet(() => (
       <ServerTargetSheet
-        target={target}
+        findPlace={findPlace}
         source={controller}
-        mayCommand={mayCommand}
-        onCommand={(type, colour) => unawaited(send(target, type, colour), 'send a target command')}
+        refusal={() => commandRefusal(present.current, findPlace())}
+        onCommand={(type, colour) => unawaited(send(id, type, colour), 'send a target command')}
       />
     ));
   };
+}
+
+/** Why the server cannot be asked to move the target now. */
+function commandRefusal(
+  { controller, demo, hubSerial, hardwareTargets: nodes }: TargetManagementScreenProps,
+  place: StructurePlace | undefined,
+): string | undefined {
+  if (place?.target.status !== 'active') return 'Мишень выведена из работы.';
+  if (resolveTargetStructureBinding({ ...place, hubSerial, nodes }).state === 'conflict') {
+    return 'Конфликт UID, RS-485 или размещения: сервер и плата называют разные. Проверьте адрес и размещение мишени на вкладке «TARGET HUB».';
+  }
+  if (!controller.canSendCommands) return 'У вас нет доступа к управлению мишенями этой точки.';
+  if (demo.demoRunning) return 'Мишенями управляет демо. Остановите его, чтобы отправлять команды.';
+  if (!controller.hasOutbox) return 'Локальная очередь ещё запускается.';
+  return controller.isBusy ? 'Дождитесь завершения текущей операции.' : undefined;
 }
 
 interface DemoCardProps {

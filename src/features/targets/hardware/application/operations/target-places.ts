@@ -1,10 +1,13 @@
 import { pollUntil } from '@/core/async';
 import { messageOf, requireInRange, StateError, TimeoutError } from '@/core/errors';
+import { unawaited } from '@/core/log';
 import { targetCommands } from '@/platform/hub-wire';
 import {
+  type PlacedBoard,
   TargetHubException,
   type TargetHubSession,
   TargetIdentity,
+  type TargetNode,
   type TargetPlacement,
   type TargetStatus,
 } from '../../domain';
@@ -30,12 +33,21 @@ export class TargetPlaces {
   private readonly addresses: TargetAddresses;
   private readonly commands: QuickCommands;
   private readonly settings: TargetSettings;
+  /** The shelf that was numbered last, until all its targets have their places. */
+  private begun: readonly PlacedBoard[] = [];
+  private isNumbering = false;
 
   constructor(hub: HubParts, by: { addresses: TargetAddresses; commands: QuickCommands; settings: TargetSettings }) {
     this.hub = hub;
     this.addresses = by.addresses;
     this.commands = by.commands;
     this.settings = by.settings;
+    unawaited(this.recall(), 'find out whether a shelf was being numbered');
+  }
+
+  private async recall(): Promise<void> {
+    const left = await this.hub.options.placements.readNumbering();
+    if (this.begun.length === 0) this.begun = left;
   }
 
   place(address: number, placement: TargetPlacement): Promise<void> {
@@ -168,11 +180,49 @@ export class TargetPlaces {
       .map(({ identity }) => identity.address);
     const affected = [...new Set([...placements.keys(), ...hangsHere])];
     const before = new Map(affected.map((address) => [address, this.requireTarget(address).placement]));
+    await this.begin([...placements].map(([address, placement]) => this.placed(address, placement)));
     try {
       await this.rewrite(affected, placements);
     } catch (error) {
       throw await this.undone(error, affected, before);
     }
+    await this.begin([]);
+  }
+
+  private placed(address: number, placement: TargetPlacement): PlacedBoard {
+    return { uid: this.requireTarget(address).identity.uidHex, address, placement };
+  }
+
+  private async begin(shelf: readonly PlacedBoard[]): Promise<void> {
+    this.begun = shelf;
+    this.isNumbering = shelf.length > 0;
+    await this.hub.options.placements.writeNumbering(shelf);
+  }
+
+  /** Of a shelf whose numbering broke off and has left targets without a place. */
+  get unfinishedShelf(): TargetPlacement | undefined {
+    if (this.isNumbering || this.hub.connection.phase !== 'ready') return undefined;
+    return this.begun.find(({ uid }) => {
+      const node = this.find(uid);
+      return node !== undefined && !node.placement;
+    })?.placement;
+  }
+
+  /** Gives its targets the places that they were to have. */
+  async finishShelf(): Promise<void> {
+    const [first] = this.begun;
+    if (!first?.placement) return;
+    const placements = new Map<number, TargetPlacement>();
+    for (const { uid, address, placement } of this.begun) {
+      const node = this.find(uid);
+      if (!node) throw new TargetHubException(unavailable(address));
+      if (placement) placements.set(node.identity.address, placement);
+    }
+    await this.number({ cabinet: first.placement.cabinet, shelf: first.placement.shelf, placements });
+  }
+
+  private find(uid: string): TargetNode | undefined {
+    return [...this.hub.nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
   }
 
   private async rewrite(
@@ -191,8 +241,10 @@ export class TargetPlaces {
     const reason = `(${messageOf(error)})`;
     try {
       await this.rewrite(affected, before);
+      await this.begin([]);
       return new TargetHubException(`Нумерация не записана: прежняя схема восстановлена ${reason}`);
     } catch {
+      this.isNumbering = false;
       return new TargetHubException(
         `Нумерация записана не полностью и не удалось восстановить прежнюю схему ${reason}`,
       );
