@@ -337,9 +337,11 @@ describe('a game', () => {
 
 it('the first hundred shots are those of both locations together', async () => {
   const statistics = await open();
+  let answers = 0;
   desk.tablet.wire.change('stats.shots', (answer) => {
     const [shot] = answer.data.shots;
-    const first = shot.serial_number.startsWith('PLX-01') ? 0 : 1;
+    const first = answers % 2;
+    answers += 1;
     answer.data = {
       shots: Array.from({ length: 60 }, (_, index) => ({
         ...shot,
