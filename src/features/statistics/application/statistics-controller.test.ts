@@ -27,7 +27,10 @@ async function open(more: { readonly offline?: TabletGames } = {}, name = 'owner
   return desk.statistics;
 }
 
-afterEach(() => desk.statistics.dispose());
+afterEach(() => {
+  desk.statistics.dispose();
+  vi.useRealTimers();
+});
 
 /** Lets the neighbours load, which nobody waits for. */
 async function settled(): Promise<void> {
@@ -336,6 +339,8 @@ describe('a game', () => {
 });
 
 it('the first hundred shots are those of both locations together', async () => {
+  // Games have been played on this day in both time zones.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-15T12:00:00Z') });
   const statistics = await open();
   let answers = 0;
   desk.tablet.wire.change('stats.shots', (answer) => {
