@@ -123,6 +123,14 @@ test('an operator moves targets and cannot set them up', async ({ page, range })
   await page.getByTestId('target-details-tab-device').click();
   await expect(page.getByTestId('target-1-raise')).toBeEnabled(slow);
   await expect(page.getByTestId('target-1-firmware')).toBeDisabled();
+  await page.getByRole('button', { name: 'Закрыть' }).click();
+
+  // No hub here reaches the second cabinet: the server has its targets moved.
+  await page.getByTestId('structure-target-cell-tgt_2_1_2').click(slow);
+  await expect(page.getByTestId('server-target-sheet')).toContainText('Шкаф 2, полка 1');
+  await page.getByRole('button', { name: 'Команды мишени' }).click();
+  await page.getByRole('menuitem', { name: 'Поднять' }).click();
+  await expect(page.getByTestId('target-tgt_2_1_2')).toContainText('поднята', slow);
 });
 
 test('a technician has the new firmware installed on all targets and their hub', async ({ page, range }) => {

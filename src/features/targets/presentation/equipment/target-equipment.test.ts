@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { TargetLayout } from '@/features/range/domain';
+import { freePlace } from '../../domain/structure-binding';
 import { targetNode } from '../../hardware/testing/fake-target-hub';
 import { targetDemoAddressesForStructure } from './target-demo';
 import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
@@ -41,10 +42,16 @@ it('a demonstration moves the targets as they hang, but no more than can be told
   expect(demo(structure({ number: 3 }, { number: 2 }, { number: 1 }))).toEqual([1, 2]);
   expect(demo(structure({ number: 1 }, { number: 2, status: 'maintenance', uid: 'f'.repeat(24) }))).toEqual([1]);
   expect(() => demo(structure({ number: 1 }, { number: 2, uid: 'f'.repeat(24) }))).toThrow(
-    'Мишень 2: обнаружен конфликт',
+    'Шкаф 1, полка 1, Мишень 2: обнаружен конфликт',
   );
   expect(() => demo(structure({ number: 3 }))).toThrow('Нет доступных мишеней');
   expect(() => demo(undefined)).toThrow('Структура мишеней не загружена');
+});
+
+it('a new board is offered the first place where neither server nor hub know one', () => {
+  const layout = structure({ number: 3 }, { number: 4 }, { number: 1, uid: 'f'.repeat(24) }, { number: 2 });
+  const offered = (serial: string) => freePlace(layout, serial, [targetNode({ address: 2 })])?.key;
+  expect([offered(hubFleetInfo.serialNumber), offered('KTH-0002')]).toEqual(['1:1:3', undefined]);
 });
 
 it('an open target loses its rights when another board or hub takes its place', () => {
