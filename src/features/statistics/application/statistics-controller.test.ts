@@ -1,5 +1,6 @@
 import { playBusyDays } from '@sim/server/seed/games';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { ChangeNotifier } from '@/core/state';
 import { toMs } from '@/core/time/instant';
 import {
   type RangeOfflineStatisticsGameSnapshot,
@@ -8,6 +9,7 @@ import {
 } from '../domain';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { tabletGame } from '../testing/tablet-game';
+import type { StatisticsNeeds } from './statistics-controller';
 
 /** The games that the tablet of the test has played, whatever is asked for. */
 class TabletGames implements RangeOfflineStatisticsSource {
@@ -22,7 +24,7 @@ const refused = { status: 403, code: 'forbidden', message: 'Нет доступ�
 const garbled = { status: 200 };
 const day = 86_400;
 
-async function open(more: { readonly offline?: TabletGames } = {}, name = 'owner') {
+async function open(more: Partial<StatisticsNeeds> = {}, name = 'owner') {
   desk = await StatisticsDesk.of(name, more);
   return desk.statistics;
 }
@@ -322,6 +324,29 @@ describe('a game', () => {
     expect(await hitsOf()).toBe(known.hitsCount);
     desk.tablet.play({ outage: true });
     expect(await hitsOf()).toBe(0);
+  });
+
+  it('whose hits are still being counted is read again when all are known', async () => {
+    const hits = new (class extends ChangeNotifier {
+      counting: string | undefined;
+      isCounting = (gameId: string) => gameId === this.counting;
+      count(gameId: string | undefined): void {
+        this.counting = gameId;
+        this.notify();
+      }
+    })();
+    const statistics = await open({ hits });
+    await statistics.activate();
+    const [row] = statistics.games;
+    if (!row) throw new Error('Nobody has played today.');
+    hits.count(row.game.id);
+    expect(statistics.gameShots.isCounting(row)).toBe(true);
+    const game = desk.world.games.get(row.game.id);
+    const lane = game?.lanes[0];
+    if (!lane) throw new Error('The server does not know the game.');
+    lane.hitsCount += 1;
+    hits.count(undefined);
+    await vi.waitFor(() => expect(statistics.games[0]?.game.hitsCount).toBe(row.game.hitsCount + 1));
   });
 
   it('that only this tablet had and has no more cannot be opened', async () => {

@@ -24,6 +24,9 @@ import { PictureCache, questionKey } from './picture-cache';
 import { type StatisticsQuestion, StatisticsServer } from './statistics-server';
 import { type StatisticsWorkspace, VisiblePlaces } from './visible-places';
 
+/** The hits of older ones are known; a busy month has thousands of them. */
+const latestGames = 50;
+
 /** `error`: the last load failed; what was on screen before stays there. */
 export type RangeStatisticsState = 'idle' | 'loading' | 'ready' | 'error';
 
@@ -87,7 +90,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   /** The server knows all hits of a game on screen now. */
   private followHits(): void {
     const wasCounting = this.counting;
-    const rows = this.games.filter((row) => this.gameShots.isCounting(row));
+    const rows = this.games.slice(0, latestGames).filter((row) => this.gameShots.isCounting(row));
     this.counting = new Set(rows.map(({ game }) => game.id));
     if ([...wasCounting].some((id) => !this.counting.has(id))) unawaited(this.activate(), 'load the hits of a game');
   }
