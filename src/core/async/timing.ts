@@ -5,6 +5,16 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
 }
 
+const longestChain = 100;
+
+/**
+ * Lets whatever was begun go on until it waits for an answer or a timer: a command is on its way before anything is
+ * drawn, and what is drawn now is still in the next picture.
+ */
+export async function letBegin(): Promise<void> {
+  for (let step = 0; step < longestChain; step += 1) await undefined;
+}
+
 /** The wait before the next try after so many failures; the last step repeats. */
 export function delayAt(stepsMs: readonly number[], failures: number): number {
   return stepsMs[Math.min(Math.max(failures, 0), stepsMs.length - 1)] ?? 0;

@@ -1,4 +1,4 @@
-import { sleep } from '@/core/async';
+import { letBegin } from '@/core/async';
 import { lanesText, onLanes } from '@/core/text';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -15,7 +15,7 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
   const game = isGroupGameDevice(list, board) ? list.groupOrchestrator : list.laneGames.gameForDevice(board);
   game?.blockGuns();
   // The command is on its way before anything is drawn.
-  await sleep(0);
+  await letBegin();
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'stop game',

@@ -1,4 +1,4 @@
-import { sleep, tryAll } from '@/core/async';
+import { letBegin, tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { openSheet } from '@/core/ui';
@@ -22,7 +22,7 @@ export async function stopAllGames(list: DeviceList, { count, phase }: StopAllSt
     const answer = async (yes: boolean) => {
       // In the press itself: the sheet has time to leave.
       if (yes) stop();
-      await sleep(0);
+      await letBegin();
       close(yes);
     };
     return <StopAllGamesConfirmation count={count} isRetry={phase === 'failed'} onAnswer={answer} />;
@@ -35,7 +35,7 @@ async function stopNow(list: DeviceList): Promise<void> {
   const { state } = list;
   const stopping = tryAll([() => stopEverything(list)], 'series');
   // The commands are on their way before anything is drawn.
-  await sleep(0);
+  await letBegin();
   state.beginStopAll();
   const [failure] = await stopping;
   if (failure === undefined) {

@@ -1,4 +1,4 @@
-import { sleep } from '@/core/async';
+import { letBegin } from '@/core/async';
 import { StateError } from '@/core/errors';
 import {
   isConfirmedZero,
@@ -34,7 +34,7 @@ export async function emergencyStopAll(lanes: LanesContext, reason: StopReason):
 async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<void> {
   const blocking = stopBoards(lanes, boardsToStop(lanes));
   // The commands are on their way before anything is drawn.
-  await sleep(0);
+  await letBegin();
   lanes.notify();
   await blocking;
   // A start that has not armed its board by now fails, and takes its game back.
