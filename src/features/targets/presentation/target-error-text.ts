@@ -16,6 +16,15 @@ const linkIsLost: ReadonlySet<TargetGatewayStatus> = new Set([
   'ioError',
 ]);
 
+/** The hub could not reach the target. */
+export function isLinkLost(error: unknown): boolean {
+  return (
+    error instanceof TargetCommandException &&
+    error.targetStatus !== targetIsBusy &&
+    linkIsLost.has(error.gatewayStatus)
+  );
+}
+
 /** What the operator reads of a failed operation on a target. */
 export function targetErrorText(error: unknown): string {
   if (error instanceof TargetHubBusyException) return lineIsBusy;
@@ -24,7 +33,7 @@ export function targetErrorText(error: unknown): string {
   if (!(error instanceof TargetCommandException)) return messageOf(error);
   const { gatewayStatus, targetStatus } = error;
   if (targetStatus === targetIsBusy) return 'Мишень занята. Дождитесь завершения движения.';
-  if (linkIsLost.has(gatewayStatus)) return 'Связь с мишенью восстанавливается. Команда не повторена.';
+  if (isLinkLost(error)) return 'Связь с мишенью восстанавливается. Команда не повторена.';
   if (gatewayStatus === 'queueFull' || gatewayStatus === 'inProgress') return lineIsBusy;
   return notConfirmed;
 }

@@ -170,6 +170,32 @@ it('the calibration of the drive stays on the screen until its stop is accepted'
   await expect.poll(() => hub.readTargetSettings.mock.calls.length).toBeGreaterThan(0);
 });
 
+it('a target that a lost link left calibrating can be stopped where its calibration is shown, and why stays to be read', async () => {
+  const hub = open(detailsHub());
+  await at('target-details-tab-settings').click();
+  await button('Калибровать').click();
+  const calibrating = held<TargetMotorSpeedCalibrationStatus>();
+  hub.autoCalibrateTargetMotorSpeed.mockReturnValueOnce(calibrating.work);
+  await at('target-speed-calibration-start').click();
+  hub.show({ session: undefined, phase: 'reconnecting' });
+  calibrating.reject(new TargetHubException('Target Hub переподключился'));
+  const dialog = at('target-speed-calibration');
+  await expect.element(dialog).toHaveTextContent('проверьте состояние мишени');
+  hub.showTargets([targetNode({ status: targetStatus({ operation: 'motorSpeedCalibration', motorEnabled: true }) })]);
+  hub.show({ session: hubSession(), phase: 'ready' });
+  await expect.element(at('target-dialog-stop')).toBeEnabled();
+  await expect.element(dialog).toHaveTextContent('проверьте состояние мишени');
+});
+
+it('the new firmware of a target shows how far it is, whoever began it', async () => {
+  const hub = open(detailsHub());
+  hub.show({ busyTargetAddress: 1, otaProgress: 0.4, otaStageText: 'Передача firmware · 40%' });
+  await expect.element(at('target-details')).toHaveTextContent('Передача firmware · 40%');
+  // It restarts into it.
+  hub.showTargets([]);
+  await expect.element(at('target-details')).toHaveTextContent('Передача firmware · 40%');
+});
+
 it('a setting that was not saved stays on the screen, and the search limit is not removed unasked', async () => {
   const hub = await open(detailsHub());
   await at('target-details-tab-settings').click();

@@ -8,7 +8,7 @@ import {
   TargetHubException,
   type TargetNode,
 } from '../../hardware/domain';
-import { targetErrorText } from '../target-error-text';
+import { isLinkLost, targetErrorText } from '../target-error-text';
 
 /** `recovering`: the link or the list of targets is being built anew, the same target may come back. */
 export type TargetIdentityState = 'verified' | 'recovering' | 'changed';
@@ -25,6 +25,8 @@ export interface TargetAccess {
 
 export interface OperationError {
   readonly text: string;
+  /** It is over as soon as the target answers, once somebody had time to read it. */
+  readonly passesAtMs?: number;
   readonly retry?: () => Promise<unknown>;
   /** Asked whenever it is shown: it may be mended elsewhere. */
   readonly isStillTrue?: () => boolean;
@@ -40,6 +42,7 @@ export interface OperationOptions {
 }
 
 const uidLength = 24;
+const readWithinMs = 8000;
 const restarted = 'Связь была перезапущена. Команда не повторена; проверьте состояние мишени.';
 
 /**
@@ -218,6 +221,12 @@ export class OpenedTarget extends ChangeNotifier {
     this.notify();
   }
 
+  /** The target answers: what was said of its link is no longer true. */
+  answered(): void {
+    const { passesAtMs = Number.POSITIVE_INFINITY } = this.operationError ?? {};
+    if (performance.now() >= passesAtMs) this.showError(undefined);
+  }
+
   /** The same board answers at another address now. */
   moveTo(address: number): void {
     this.presentAddress = address;
@@ -248,7 +257,11 @@ export class OpenedTarget extends ChangeNotifier {
   private explain(error: unknown, session: TargetHub['session'], more: Omit<OperationError, 'text'>): void {
     if (error instanceof TargetCommandException) {
       logLine(`Target ${this.address} command failed: ${error}`);
-      this.showError({ text: targetErrorText(error) });
+      const isOfLink = isLinkLost(error);
+      this.showError({
+        text: targetErrorText(error),
+        ...(isOfLink && { passesAtMs: performance.now() + readWithinMs }),
+      });
     } else {
       this.showError({ text: this.hub.session === session ? targetErrorText(error) : restarted, ...more });
     }
@@ -259,9 +272,10 @@ export class OpenedTarget extends ChangeNotifier {
     const { session } = this.hub;
     const uid = this.node?.identity.uidHex;
     if (session !== this.seenSession || uid !== this.seenUid) {
+      // Why the last operation broke off stands until the next one; only its repeat belonged to the old link.
+      if (this.operationError) this.operationError = { text: this.operationError.text };
       this.seenSession = session;
       this.seenUid = uid;
-      this.operationError = undefined;
       this.renewed.emit();
     }
     pace.tell();

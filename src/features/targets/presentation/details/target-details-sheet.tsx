@@ -9,7 +9,8 @@ import { unawaited } from '@/core/log';
 import { openSheet, Sheet } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetNode } from '../../hardware/domain';
-import { targetTitle } from '../hub/hub-state';
+import { FirmwareProgressLine } from '../firmware/progress-line';
+import { firmwareProgress, targetTitle } from '../hub/hub-state';
 import { TargetControlsPanel } from './controls/controls-panel';
 import { MotionButtons } from './controls/motion-buttons';
 import {
@@ -103,9 +104,12 @@ function LinkLine({ target }: { target: OpenedTarget }) {
 
 /** While its address is changed a target stands at neither. */
 function MissingTarget({ target }: { target: OpenedTarget }) {
+  const progress = firmwareProgress(target.hub, target.address);
   return (
     <Sheet testId="target-details" title="Мишень" height={sheetHeight}>
-      {target.identityState === 'changed' && !target.isBusy ? (
+      {progress ? (
+        <FirmwareProgressLine progress={progress} />
+      ) : target.identityState === 'changed' && !target.isBusy ? (
         <Typography>Подключено другое устройство. Выберите мишень заново.</Typography>
       ) : (
         <Waiting>Восстановление связи с мишенью…</Waiting>
@@ -126,14 +130,18 @@ function Waiting({ children }: { children: ReactNode }) {
 }
 
 function Notices({ target }: { target: OpenedTarget }) {
-  const { error, identityState, isRecovering, isInDemo } = target;
-  const isChanged = identityState === 'changed';
-  if (!error && !isChanged && !isRecovering && !isInDemo) return null;
+  const { error, identityState, isInDemo } = target;
+  // A target restarts into its new firmware: that it is away for a moment is no news.
+  const progress = firmwareProgress(target.hub, target.address);
+  const isChanged = identityState === 'changed' && !progress;
+  const isRecovering = target.isRecovering && !progress;
+  if (!error && !isChanged && !isRecovering && !isInDemo && !progress) return null;
   return (
     <Box sx={{ px: 2, pt: 1.5, pb: 0.5, display: 'flex', flexDirection: 'column', gap: 1, flex: 'none' }}>
       {isChanged && (
         <Alert severity="warning">Подключено другое устройство. Закройте окно и выберите мишень заново.</Alert>
       )}
+      <FirmwareProgressLine progress={progress} />
       {isInDemo && <Alert severity="info">Демо выполняется…</Alert>}
       {isRecovering && (
         <Waiting>Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.</Waiting>

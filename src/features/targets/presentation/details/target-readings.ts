@@ -60,6 +60,11 @@ export class TargetReadings extends ChangeNotifier {
     return this.isFresh ? this.sensors?.status : this.target.node?.status;
   }
 
+  /** Something moves by itself, as far as is known: also what a broken link has left running. */
+  get isMoving(): boolean {
+    return this.target.node !== undefined && (this.status?.operation ?? 'none') !== 'none';
+  }
+
   /** Nothing moves, as far as was seen within the last seconds. */
   get isIdle(): boolean {
     const { status } = this;
@@ -79,6 +84,7 @@ export class TargetReadings extends ChangeNotifier {
       if (isStillAsked() && this.target.isVerified) {
         show();
         this.sensorError = undefined;
+        this.target.answered();
         this.notify();
       }
     } catch (error) {

@@ -17,6 +17,7 @@ import { Sheet } from '@/core/ui';
 import type { TargetFirmwareRelease } from '../../hardware/domain';
 import { hasNewerFirmware, isSameVersion } from '../hub/hub-state';
 import type { OpenedDevice } from './opened-device';
+import { FirmwareProgressLine } from './progress-line';
 
 interface TargetFirmwareSheetProps {
   readonly device: OpenedDevice;
@@ -42,7 +43,7 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
       maxHeight={0.94}
       footer={
         <Stack spacing={1}>
-          <Progress device={device} />
+          <FirmwareProgressLine progress={device.progress} />
           <Button
             data-testid={`${deviceId}-firmware-file`}
             startIcon={<FileIcon />}
@@ -97,7 +98,9 @@ interface CatalogStateProps {
   readonly onlyUpdates: boolean;
 }
 
-function CatalogState({ device: { hub, isSame }, hasReleases, onlyUpdates }: CatalogStateProps) {
+function CatalogState({ device: { hub, isSame, progress }, hasReleases, onlyUpdates }: CatalogStateProps) {
+  // What is being installed restarts its device: the progress says all there is to say.
+  if (progress) return null;
   if (!isSame) {
     return <Alert severity="warning">Подключение или мишень изменились. Закройте окно и откройте его заново.</Alert>;
   }
@@ -121,24 +124,6 @@ function CatalogState({ device: { hub, isSame }, hasReleases, onlyUpdates }: Cat
     <Typography variant="body2">
       {onlyUpdates ? 'Новых версий прошивки нет.' : 'Совместимых версий на сайте пока нет.'}
     </Typography>
-  );
-}
-
-function Progress({ device }: { device: OpenedDevice }) {
-  const { hub, isDownloading, isInstalling } = device;
-  if (!isDownloading && !isInstalling) return null;
-  const part = isInstalling ? hub.otaProgress : hub.firmwareDownloadProgress;
-  return (
-    <Box role="status">
-      <Typography variant="body2">
-        {(isInstalling ? hub.otaStageText : hub.firmwareDownloadText) ?? 'Обновление…'}
-      </Typography>
-      <LinearProgress
-        variant={part === undefined ? 'indeterminate' : 'determinate'}
-        value={(part ?? 0) * 100}
-        sx={{ mt: 0.5 }}
-      />
-    </Box>
   );
 }
 

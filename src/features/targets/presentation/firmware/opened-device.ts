@@ -2,6 +2,7 @@ import { hubCapabilities } from '@/platform/hub-wire';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetFirmwareRelease, TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
+import { type FirmwareProgress, firmwareProgress } from '../hub/hub-state';
 
 /** The hub, or the target at an address, as it was when somebody chose it: firmware goes to no other. */
 export class OpenedDevice {
@@ -49,13 +50,8 @@ export class OpenedDevice {
     return this.isSame && this.mayConfigure && !this.isBusy && isPhaseRight && this.canUpdate && isReachable;
   }
 
-  get isDownloading(): boolean {
-    const { hub, address } = this;
-    return address === undefined ? hub.hubFirmwareDownloadInProgress : hub.firmwareDownloadInProgressForTarget(address);
-  }
-
-  get isInstalling(): boolean {
-    return this.hub.otaProgress !== undefined && this.hub.busyTargetAddress === this.address;
+  get progress(): FirmwareProgress | undefined {
+    return firmwareProgress(this.hub, this.address);
   }
 
   private get isBusy(): boolean {

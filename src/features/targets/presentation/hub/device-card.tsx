@@ -11,12 +11,7 @@ import Typography from '@mui/material/Typography';
 import { Fragment, type MouseEvent, memo, useEffect, useRef } from 'react';
 import { colours, fonts, surfaces } from '@/core/theme/app-theme';
 import { DeviceArtwork, litBars, SignalBars } from './device-artwork';
-
-export interface FirmwareProgress {
-  /** 0 to 1; none while nobody can say. */
-  readonly part: number | undefined;
-  readonly text: string | undefined;
-}
+import type { FirmwareProgress } from './hub-state';
 
 export interface TargetDeviceCardProps {
   readonly testId: string;

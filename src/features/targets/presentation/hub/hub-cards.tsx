@@ -1,7 +1,7 @@
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetNode } from '../../hardware/domain';
-import { type FirmwareProgress, TargetDeviceCard } from './device-card';
-import { hasNewerFirmware, isDiscovering, phaseText, targetTitle } from './hub-state';
+import { TargetDeviceCard } from './device-card';
+import { firmwareProgress, hasNewerFirmware, isDiscovering, phaseText, targetTitle } from './hub-state';
 
 export interface FirmwareActions {
   /** All versions. */
@@ -11,7 +11,6 @@ export interface FirmwareActions {
 
 export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { readonly hub: TargetHub }) {
   const { session } = hub;
-  const isUpdating = hub.busyTargetAddress === undefined && hub.otaProgress !== undefined;
   return (
     <TargetDeviceCard
       testId="target-hub-card"
@@ -23,7 +22,7 @@ export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { r
       isOnline={session !== undefined}
       rssi={session?.peripheral.rssi}
       isDiscovering={isDiscovering(hub)}
-      update={progressOf(hub, hub.hubFirmwareDownloadInProgress, isUpdating)}
+      update={firmwareProgress(hub, undefined)}
       firmwareNote={firmwareNote(hub, session !== undefined)}
       hasUpdate={hasNewerFirmware(session?.firmwareRevision, hub.hubFirmwareUpdate?.version)}
       onUpdate={onUpdate}
@@ -41,7 +40,6 @@ interface HubTargetCardProps extends FirmwareActions {
 export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
   const { identity, online, status } = node;
   const { address } = identity;
-  const isUpdating = hub.busyTargetAddress === address && hub.otaProgress !== undefined;
   return (
     <TargetDeviceCard
       testId={`hub-target-${address}`}
@@ -52,7 +50,7 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
       statusText={`${online ? 'На связи' : 'Нет связи'} · RS-485 №${address}`}
       isOnline={online}
       raised={status?.raised}
-      update={progressOf(hub, hub.firmwareDownloadInProgressForTarget(address), isUpdating)}
+      update={firmwareProgress(hub, address)}
       firmwareNote={firmwareNote(hub, online)}
       hasUpdate={hub.targetFirmwareUpdate(address) !== undefined}
       {...actions}
@@ -60,16 +58,6 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
       onOpenFirmware={actions.onOpenFirmware}
     />
   );
-}
-
-function progressOf(hub: TargetHub, isDownloading: boolean, isUpdating: boolean): FirmwareProgress | undefined {
-  if (isDownloading) {
-    return {
-      part: hub.firmwareDownloadProgress ?? hub.otaProgress,
-      text: hub.firmwareDownloadText ?? hub.otaStageText,
-    };
-  }
-  return isUpdating ? { part: hub.otaProgress, text: hub.otaStageText } : undefined;
 }
 
 function firmwareNote({ firmwareCatalogCheck, firmwareCatalogError }: TargetHub, isOnline: boolean) {

@@ -29,7 +29,7 @@ import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
 import { targetErrorText } from '../target-error-text';
 import { HubDiagnosticsSection } from './diagnostics';
 import { HubCard, HubTargetCard } from './hub-cards';
-import { isHubIdle } from './hub-state';
+import { firmwareProgress, isHubIdle } from './hub-state';
 import { provisionNewTarget } from './provision-dialog';
 
 export interface TargetHubHardwareScreenProps {
@@ -211,7 +211,9 @@ function UnfinishedShelf({ hub: { unfinishedShelf: place }, isEnabled, onFinish 
 
 function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
   const { lastError, session } = hub;
-  if (!lastError || lastError instanceof TargetCommandException) return null;
+  // A hub restarts into its new firmware: its card shows how far that is.
+  const isExpected = !session && firmwareProgress(hub, undefined) !== undefined;
+  if (!lastError || lastError instanceof TargetCommandException || isExpected) return null;
   return (
     <Alert
       severity="error"
@@ -224,7 +226,7 @@ function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
         )
       }
     >
-      <AlertTitle>Ошибка связи</AlertTitle>
+      {!session && <AlertTitle>Ошибка связи</AlertTitle>}
       {targetErrorText(lastError)}
     </Alert>
   );

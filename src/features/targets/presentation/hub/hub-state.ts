@@ -31,6 +31,26 @@ export function isHubIdle(hub: TargetHub): boolean {
   );
 }
 
+export interface FirmwareProgress {
+  /** 0 to 1; none while nobody can say. */
+  readonly part: number | undefined;
+  readonly text: string | undefined;
+}
+
+/** How far the new firmware of a target is, or of the hub itself, whoever began the update. */
+export function firmwareProgress(hub: TargetHub, address: number | undefined): FirmwareProgress | undefined {
+  const isDownloading =
+    address === undefined ? hub.hubFirmwareDownloadInProgress : hub.firmwareDownloadInProgressForTarget(address);
+  if (isDownloading) {
+    return {
+      part: hub.firmwareDownloadProgress ?? hub.otaProgress,
+      text: hub.firmwareDownloadText ?? hub.otaStageText,
+    };
+  }
+  const isInstalling = hub.busyTargetAddress === address && hub.otaProgress !== undefined;
+  return isInstalling ? { part: hub.otaProgress, text: hub.otaStageText } : undefined;
+}
+
 /** A version that cannot be read is not known to be older. */
 export function hasNewerFirmware(installed: string | undefined, offered: string | undefined): boolean {
   const [present, next] = [installed, offered].map((text) => TargetCatalogVersion.tryParse(text ?? ''));

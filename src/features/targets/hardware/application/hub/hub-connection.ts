@@ -196,7 +196,7 @@ export class HubConnection {
     const { news, ready } = this.parts;
     const attempt = { stage: 'BLE/HELLO' };
     try {
-      news.clearError();
+      // Why the last attempt failed stays to be read until one succeeds.
       this.step = 'connecting';
       news.changed();
       const session = await this.arrive(attempt);

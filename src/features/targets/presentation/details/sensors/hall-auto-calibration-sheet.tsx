@@ -53,7 +53,7 @@ export function HallAutoCalibrationSheet({ details }: { details: TargetDetails }
       title="Автокалибровка датчика Холла"
       subtitle="Один медленный оборот механизма"
       footer={
-        isRunning ? (
+        isRunning || readings.isMoving ? (
           <Stack direction="row">
             <DialogStop label="Остановить" onStop={() => tuning.stopCalibration()} />
           </Stack>

@@ -17,7 +17,7 @@ import { speedCalibrationStage } from './speed-calibration-stage';
 
 /** The target finds its fastest safe speed and its shortest rest by itself; the technician watches and may stop it. */
 export function SpeedCalibrationDialog({ details }: { details: TargetDetails }) {
-  const { tuning, target } = useDetails(details);
+  const { tuning, target, readings } = useDetails(details);
   const overlay = useOverlay();
   const alive = useAlive();
   const [status, setStatus] = useState<TargetMotorSpeedCalibrationStatus>();
@@ -40,7 +40,7 @@ export function SpeedCalibrationDialog({ details }: { details: TargetDetails }) 
       closesOutside={false}
       locked={isRunning}
       actions={
-        isRunning ? (
+        isRunning || readings.isMoving ? (
           <DialogStop onStop={() => tuning.stopCalibration()} onStopped={() => overlay?.close()} />
         ) : (
           <>

@@ -47,7 +47,7 @@ interface StepTuningDialogProps {
 
 /** The technician watches the target go to where a number of steps brings it, and corrects it step by step. */
 export function StepTuningDialog({ field, details, initialValue }: StepTuningDialogProps) {
-  const { tuning, target } = useDetails(details);
+  const { tuning, target, readings } = useDetails(details);
   const { title, search } = words[field] ?? { title: targetConfigWords[field].label, search: '' };
   const { min, max } = targetConfigBounds(field);
   const overlay = useOverlay();
@@ -106,7 +106,7 @@ export function StepTuningDialog({ field, details, initialValue }: StepTuningDia
       locked={isBusy}
       actions={
         <>
-          {isBusy ? (
+          {isBusy || readings.isMoving ? (
             <DialogStop onStop={() => target.stop()} />
           ) : (
             <Button color="inherit" onClick={() => overlay?.close()} sx={{ px: 1 }}>
