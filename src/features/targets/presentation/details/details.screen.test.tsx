@@ -171,7 +171,7 @@ it('the calibration of the drive stays on the screen until its stop is accepted'
 });
 
 it('a target that a lost link left calibrating can be stopped where its calibration is shown, and why stays to be read', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   await at('target-details-tab-settings').click();
   await button('Калибровать').click();
   const calibrating = held<TargetMotorSpeedCalibrationStatus>();
@@ -188,7 +188,7 @@ it('a target that a lost link left calibrating can be stopped where its calibrat
 });
 
 it('the new firmware of a target shows how far it is, whoever began it', async () => {
-  const hub = open(detailsHub());
+  const hub = await open(detailsHub());
   hub.show({ busyTargetAddress: 1, otaProgress: 0.4, otaStageText: 'Передача firmware · 40%' });
   await expect.element(at('target-details')).toHaveTextContent('Передача firmware · 40%');
   // It restarts into it.
