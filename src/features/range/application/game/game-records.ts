@@ -1,8 +1,9 @@
 import { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
-import { unawaited } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
+import { OutboxKeyReusedError } from '@/core/sync/entry';
 import type { Instant } from '@/core/time/instant';
-import type { ShotEvent } from '@/features/range/domain';
+import { RangeOfflineGameError, type ShotEvent } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import { RangeShotTelemetryRecorder } from './shots/recorder/shot-telemetry-recorder';
 
@@ -27,7 +28,7 @@ export class GameRecords {
       now,
       retainTargetSourceShot,
       checkpointStore: shotCheckpointStore,
-      sink: hasPlace ? (shot) => this.storeShot(shot) : undefined,
+      sink: hasPlace ? (shot) => this.store(shot) : undefined,
     });
   }
 
@@ -38,7 +39,7 @@ export class GameRecords {
   /** Shots can be stored from now on. */
   attach(outbox: GameOutbox): void {
     this.queue = outbox;
-    this.recorder?.attachSink((shot) => this.storeShot(shot));
+    this.recorder?.attachSink((shot) => this.store(shot));
   }
 
   get isRecording(): boolean {
@@ -60,7 +61,17 @@ export class GameRecords {
     unawaited(this.collaborators.onLocalGameQueued(), 'start offline game synchronization');
   }
 
-  private async storeShot(shot: Shot): Promise<void> {
+  /** A board that counts its sessions wrongly gives shots the ids of earlier ones. They must not hold up a game for ever. */
+  private async store(shot: Shot): Promise<void> {
+    try {
+      await this.hand(shot);
+    } catch (error) {
+      if (!isOfAnotherShot(error)) throw error;
+      logFailure('store a shot under the id of another one', error);
+    }
+  }
+
+  private async hand(shot: Shot): Promise<void> {
     if (this.isLocal(shot.gameId)) {
       await this.collaborators.offlineGameGateway?.appendShot({ event: shot.event, gameId: shot.gameId });
       return;
@@ -73,4 +84,10 @@ export class GameRecords {
     }
     await this.queue.enqueueShot(shot);
   }
+}
+
+function isOfAnotherShot(error: unknown): boolean {
+  return (
+    error instanceof OutboxKeyReusedError || (error instanceof RangeOfflineGameError && error.code === 'event_conflict')
+  );
 }

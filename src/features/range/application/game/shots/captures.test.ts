@@ -1,3 +1,4 @@
+import { ShotRing } from '@sim/boards/shot-ring';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { StateError } from '@/core/errors';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
@@ -176,4 +177,18 @@ describe('failures of several boards', () => {
   ])('are told as one: %s', (_, failures, expected) => {
     expect(() => throwCaptureFailures(failures, 2, 'Не прочитан')).toThrow(expected);
   });
+});
+
+it('a board that gives every session the same number does not keep its next game from ending', async () => {
+  const { open } = ShotRing.prototype;
+  vi.spyOn(ShotRing.prototype, 'open').mockImplementation(function (this: ShotRing) {
+    open.call(this, 1);
+  });
+  for (const shots of [3, 5]) {
+    await done(game.createAndStartOffline(console_.draft()));
+    board(1).fire(shots, 100);
+    await passTime(1000);
+    await done(game.finish());
+    expect(game.phase).toBe('finished');
+  }
 });
