@@ -17,7 +17,7 @@ class Tablet {
   private readonly rangeOrigin: string;
   private readonly world: string;
   private host: PreviewServer | undefined;
-  private address = '';
+  address = '';
   private isOnline = true;
   private browser: BrowserContext | undefined;
   private board: VirtualPeripheral | undefined;
@@ -163,6 +163,18 @@ test('a tablet that was restarted without the internet sells a game, which the s
   await expect.poll(() => tablet.gamesOnServer(since), { timeout: 60_000 }).toEqual(['finished']);
   await page.waitForTimeout(6000);
   expect(await tablet.gamesOnServer(since)).toEqual(['finished']);
+});
+
+test('the sign-in comes although every script gets lost twice on the first visit', async ({ tablet, page }) => {
+  await tablet.publish('1');
+  const asked = new Map<string, number>();
+  await page.route('**/assets/*.js', (route) => {
+    const times = (asked.get(route.request().url()) ?? 0) + 1;
+    asked.set(route.request().url(), times);
+    return times > 2 ? route.continue() : route.abort();
+  });
+  await page.goto(tablet.address);
+  await expect(page.getByTestId('login-submit')).toBeVisible({ timeout: 60_000 });
 });
 
 test('a new version is loaded beside the open console and used from the next start on', async ({ tablet }) => {

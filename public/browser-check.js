@@ -11,8 +11,24 @@
       found.push('хранилище для игр (в режиме инкогнито его может не быть)');
     return found;
   }
+  /** On a weak line the first script may get lost on its way. */
+  function loadAgain() {
+    if ('loaded' in document.documentElement.dataset) return;
+    var lost = document.querySelector('script[type=module]');
+    var script = document.createElement('script');
+    script.type = 'module';
+    script.crossOrigin = lost.crossOrigin;
+    script.src = lost.src;
+    script.onerror = function () {
+      setTimeout(loadAgain, 2000);
+    };
+    document.head.appendChild(script);
+  }
   var reasons = missing();
-  if (reasons.length === 0) return;
+  if (reasons.length === 0) {
+    window.addEventListener('load', loadAgain);
+    return;
+  }
   var page = document.getElementById('root');
   page.textContent = '';
   var title = document.createElement('h1');

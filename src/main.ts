@@ -1,12 +1,16 @@
 import { ApplicationRuntime } from '@/app/application-runtime';
 import { sleep } from '@/core/async';
-import { unawaited } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { createWebPlatform } from '@/platform/web';
 import { keepOnTablet } from '@/platform/web/installation';
 import { becomeOnlyWindow } from '@/platform/web/only-window';
 import { loadDatabaseEngine } from '@/platform/web/sqlite';
 
 const sessionKnownWithinMs = 300;
+const loadAgainAfterMs = 2000;
+
+// Seen by the page, which asks for this script until it has come.
+document.documentElement.dataset.loaded = '';
 
 // Not awaited here: the window uses modules of this script, which would wait for it for ever.
 unawaited(openConsole(), 'open the console');
@@ -43,7 +47,18 @@ async function openWindow(application: ApplicationRuntime): Promise<void> {
   if (!application.configurationError) {
     await Promise.race([application.session.initialize(), sleep(sessionKnownWithinMs)]);
   }
-  const { showConsole } = await import('@/app/screens/window');
+  const { showConsole } = await loadScreens();
   showConsole(application);
   if (!import.meta.env.DEV) keepOnTablet();
+}
+
+/** On a weak line a file may get lost on its way. */
+async function loadScreens(): Promise<typeof import('@/app/screens/window')> {
+  try {
+    return await import('@/app/screens/window');
+  } catch (error) {
+    logFailure('load the first screens', error);
+    await sleep(loadAgainAfterMs);
+    return loadScreens();
+  }
 }

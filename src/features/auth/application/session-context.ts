@@ -161,7 +161,7 @@ export class SessionContext {
       const { session } = this;
       if (!life.live || !session || session === this.savedSession) return;
       await this.store.save(session);
-      this.savedSession = session;
+      if (life.live) this.savedSession = session;
     });
   }
 
@@ -172,6 +172,7 @@ export class SessionContext {
 
   private nextLife(): EpochMark {
     this.renewal = new SingleFlight();
+    this.savedSession = undefined;
     return this.lives.next();
   }
 }

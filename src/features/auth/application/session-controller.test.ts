@@ -1,3 +1,4 @@
+import { inspect } from 'node:util';
 import { describe, expect, it, vi } from 'vitest';
 import { Tablet } from '../testing/tablet';
 
@@ -24,8 +25,12 @@ describe('signing in', () => {
     expect(await tablet.session.revalidate()).toBe(true);
     expect(tablet.session.state).toBe('signedIn');
 
+    const { refreshToken = '' } = tablet.session.session ?? {};
+    const memory = () => inspect(tablet.session, { depth: Number.POSITIVE_INFINITY });
+    expect(memory()).toContain(refreshToken);
     await tablet.session.logout();
     expect(tablet.stored()).toBe('');
+    expect(memory()).not.toContain(refreshToken);
     expect(await tablet.restart()).toBe('signedOut');
   });
 
@@ -60,7 +65,7 @@ describe('signing in', () => {
     const tablet = new Tablet();
     await tablet.session.initialize();
     tablet.platform.secure.failNextWrite();
-    await expect(tablet.signIn('owner')).rejects.toThrow('The write failed.');
+    await expect(tablet.signIn('owner')).rejects.toMatchObject({ code: 'session_not_stored' });
     expect(tablet.session.state).toBe('signedOut');
   });
 

@@ -22,3 +22,7 @@ export function invalidResponse(): RangeApiException {
 export function sessionSuperseded(): RangeApiException {
   return refusal('session_superseded', 'Операция отменена из-за смены сессии.', 401);
 }
+
+export function notStored(): RangeApiException {
+  return refusal('session_not_stored', 'Планшет не может сохранить вход: освободите на нём место и войдите ещё раз.');
+}

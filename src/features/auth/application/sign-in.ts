@@ -1,9 +1,11 @@
 import type { RangeApiResponse } from '@/core/api';
 import type { EpochMark, Work } from '@/core/async';
 import { FormatError } from '@/core/errors';
+import { logFailure } from '@/core/log';
 import type { RangeUser } from '../domain/user';
 import { loadCurrentUser } from './authorized-calls';
 import { dataOf, type SessionContext } from './session-context';
+import { notStored } from './session-errors';
 
 export interface LoginData {
   readonly email: string;
@@ -53,10 +55,19 @@ export async function openSession(
 /** Loads the user and counts the session as signed in, once it is safe in the store. */
 export async function enter(context: SessionContext, life: EpochMark): Promise<RangeUser> {
   const user = await loadCurrentUser(context);
-  await context.save();
+  await keep(context);
   context.requireLife(life);
   context.state = 'signedIn';
   return user;
+}
+
+async function keep(context: SessionContext): Promise<void> {
+  try {
+    await context.save();
+  } catch (error) {
+    logFailure('save a new session', error);
+    throw notStored();
+  }
 }
 
 /** A sign-in that fails half-way leaves no session behind. */
