@@ -3,6 +3,7 @@
  * Listeners are called at once and in order; nothing is delivered at the subscription itself.
  */
 
+import type { Watchable } from '@/core/state';
 import type { BoardConnector } from './board-connection';
 
 export type Unsubscribe = () => void;
@@ -24,6 +25,7 @@ export interface Platform {
   readonly files: FilePicker;
   readonly links: LinkOpener;
   readonly info: AppInfo;
+  readonly ownFiles: OwnFiles;
 }
 
 // --- HTTP
@@ -274,4 +276,11 @@ export interface LinkOpener {
 export interface AppInfo {
   package(): Promise<{ readonly version: string; readonly build: string }>;
   device(): Promise<{ readonly manufacturer: string; readonly model: string; readonly androidApi?: number }>;
+}
+
+export type OwnFilesState = 'kept' | 'loading' | 'incomplete';
+
+/** The console's own files: it starts without the internet only when all of them are kept here. */
+export interface OwnFiles extends Watchable {
+  readonly state: OwnFilesState;
 }

@@ -164,8 +164,8 @@ export class WholeConsole {
               this.pairingNotices.push(displayName);
             },
             update: {
-              ask: async (_, { displayVersion }) => {
-                this.offeredUpdates.push(displayVersion);
+              ask: async ({ release }) => {
+                this.offeredUpdates.push(release.displayVersion);
                 return false;
               },
               tellFailure: () => {},

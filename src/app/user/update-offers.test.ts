@@ -19,7 +19,11 @@ it('each newer build is offered once, and never beside a game', async () => {
   const question = { ask: vi.fn(async () => build === 1_000_002), tellFailure: vi.fn() };
   const offers = new UpdateOffers(platform, question);
   let hasGame = true;
-  offers.askWhen(() => !hasGame);
+  let isDelivered = true;
+  offers.askWhen(
+    () => !hasGame,
+    async () => isDelivered,
+  );
   await offers.updates.check({ force: true });
   expect(question.ask).not.toHaveBeenCalled();
 
@@ -27,11 +31,14 @@ it('each newer build is offered once, and never beside a game', async () => {
   offers.consider();
   await offers.updates.check({ force: true });
   expect(question.ask).toHaveBeenCalledTimes(1);
+  expect(question.ask).toHaveBeenLastCalledWith(expect.objectContaining({ hasWaitingGames: false }));
   expect(question.tellFailure).not.toHaveBeenCalled();
 
   build = 1_000_002;
+  isDelivered = false;
   await offers.updates.check({ force: true });
-  expect(question.ask).toHaveBeenCalledTimes(2);
+  await expect.poll(() => question.ask.mock.calls).toHaveLength(2);
+  expect(question.ask).toHaveBeenLastCalledWith(expect.objectContaining({ hasWaitingGames: true }));
   await expect.poll(() => question.tellFailure.mock.calls).toHaveLength(1);
   offers.dispose();
 });

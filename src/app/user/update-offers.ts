@@ -1,13 +1,14 @@
-import { unawaited } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
 import type { Unsubscribe } from '@/core/state';
 import { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { RangeAppRelease } from '@/core/update/release-catalog';
+import type { UpdateOffer } from '@/features/shell/presentation/update/update-sheets';
 import type { Platform } from '@/platform/ports';
 
 /** Asks the operator; opening the download may fail, which they are told. */
 export interface UpdateQuestion {
-  ask(updates: RangeAppUpdateController, release: RangeAppRelease): Promise<boolean | undefined>;
+  ask(offer: UpdateOffer): Promise<boolean | undefined>;
   tellFailure(): void;
 }
 
@@ -21,6 +22,7 @@ export class UpdateOffers {
   private readonly leaveSources: readonly Unsubscribe[];
   private isAsking = false;
   private mayDisturb = () => false;
+  private handOver = async () => true;
 
   constructor(platform: UpdateNeeds, question: UpdateQuestion) {
     const updates = new RangeAppUpdateController(platform, __UPDATE_ORIGIN__);
@@ -35,9 +37,13 @@ export class UpdateOffers {
     unawaited(updates.initialize({ checkNow: true }), 'look for a newer build of the console');
   }
 
-  /** Who is at work now decides when there is time for a question. */
-  askWhen(mayDisturb: () => boolean): void {
+  /**
+   * Who is at work now decides when there is time for a question. `handOver` gives the server what it does not have yet;
+   * false: some of it still waits here, where a newly installed package would not find it.
+   */
+  askWhen(mayDisturb: () => boolean, handOver = async () => true): void {
     this.mayDisturb = mayDisturb;
+    this.handOver = handOver;
     this.consider();
   }
 
@@ -55,12 +61,23 @@ export class UpdateOffers {
 
   private async offer(release: RangeAppRelease): Promise<void> {
     this.isAsking = true;
-    this.offeredBuilds.add(release.buildNumber);
     try {
-      const isWanted = await this.question.ask(this.updates, release);
+      const hasWaitingGames = !(await this.isHandedOver());
+      if (!this.mayDisturb()) return;
+      this.offeredBuilds.add(release.buildNumber);
+      const isWanted = await this.question.ask({ updates: this.updates, release, hasWaitingGames });
       if (isWanted && !(await this.updates.openAvailableUpdate())) this.question.tellFailure();
     } finally {
       this.isAsking = false;
+    }
+  }
+
+  private async isHandedOver(): Promise<boolean> {
+    try {
+      return await this.handOver();
+    } catch (error) {
+      logFailure('hand over before an update', error);
+      return false;
     }
   }
 }

@@ -89,7 +89,10 @@ export class UserRuntime extends ChangeNotifier {
   start(): void {
     this.location.listen(() => this.notify());
     const { updateOffers } = this.run;
-    updateOffers.askWhen(() => this.hasTimeForQuestions);
+    updateOffers.askWhen(
+      () => this.hasTimeForQuestions,
+      () => this.handOver(),
+    );
     this.listen(updateOffers.consider);
     this.workspace.listen(() => this.followWorkspace());
     // Every location needs it, whichever it will be.

@@ -7,6 +7,7 @@ import { WebCentral } from './bluetooth/web-central';
 import { WebClock } from './clock';
 import { webFilePicker } from './file-picker';
 import { createFetchClient, type OriginMap } from './http';
+import { ownFiles } from './installation';
 import { WebLifecycle } from './lifecycle';
 import { WebMicrophone } from './microphone';
 import { createWebPreferences } from './preferences';
@@ -42,6 +43,7 @@ export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platfor
     files: webFilePicker,
     links: webLinks,
     info: webAppInfo,
+    ownFiles,
   };
 }
 

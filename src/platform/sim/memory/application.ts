@@ -1,10 +1,12 @@
-import { Broadcast } from '@/core/state';
+import { Broadcast, ChangeNotifier } from '@/core/state';
 import { BackHandlers } from '@/platform/back-handlers';
 import type {
   AppInfo,
   AppLifecycle,
   LinkOpener,
   NetworkMonitor,
+  OwnFiles,
+  OwnFilesState,
   PermissionStatus,
   Permissions,
 } from '@/platform/ports';
@@ -103,5 +105,18 @@ export class MemoryAppInfo implements AppInfo {
   async device() {
     if (this.failure) throw this.failure;
     return { manufacturer: this.manufacturer, model: this.model };
+  }
+}
+
+export class MemoryOwnFiles extends ChangeNotifier implements OwnFiles {
+  private known: OwnFilesState = 'kept';
+
+  get state(): OwnFilesState {
+    return this.known;
+  }
+
+  set state(state: OwnFilesState) {
+    this.known = state;
+    this.notify();
   }
 }

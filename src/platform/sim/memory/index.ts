@@ -1,5 +1,12 @@
 import type { Platform } from '@/platform/ports';
-import { MemoryAppInfo, MemoryLifecycle, MemoryLinks, MemoryNetwork, MemoryPermissions } from './application';
+import {
+  MemoryAppInfo,
+  MemoryLifecycle,
+  MemoryLinks,
+  MemoryNetwork,
+  MemoryOwnFiles,
+  MemoryPermissions,
+} from './application';
 import { ManualClock } from './clock';
 import { ServerHttp } from './http';
 import { MemoryAudio, MemoryFiles, MemoryMicrophone, MemoryQrCamera } from './media';
@@ -26,6 +33,7 @@ function twins() {
     files: new MemoryFiles(),
     links: new MemoryLinks(),
     info: new MemoryAppInfo(),
+    ownFiles: new MemoryOwnFiles(),
   };
 }
 

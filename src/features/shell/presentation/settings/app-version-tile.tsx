@@ -11,7 +11,9 @@ import Typography from '@mui/material/Typography';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { colours, twoLines } from '@/core/theme/app-theme';
+import { usePlatform } from '@/core/ui';
 import type { RangeAppUpdateController, RangeAppUpdateState } from '@/core/update/app-update-controller';
+import type { OwnFilesState } from '@/platform/ports';
 import { showRangeAppVersionHistorySheet } from '../update/update-sheets';
 
 const stateWords: Readonly<Record<RangeAppUpdateState, string>> = {
@@ -23,10 +25,18 @@ const stateWords: Readonly<Record<RangeAppUpdateState, string>> = {
   unavailable: ' · проверим позже',
 };
 
+/** Otherwise nobody would learn it before a day without the internet. */
+const fileWords: Readonly<Record<OwnFilesState, string>> = {
+  kept: '',
+  loading: 'Загружаем файлы: без интернета пульт пока не запустится',
+  incomplete: 'Загружены не все файлы: без интернета пульт не запустится',
+};
+
 /** Which version of the console runs here, and whether there is a newer one. */
 export function AppVersionSettingsTile({ updates: controller }: { updates: RangeAppUpdateController }) {
   const updates = useNotifier(controller);
   const { availableRelease, state } = updates;
+  const files = useNotifier(usePlatform().ownFiles).state;
   const colour = availableRelease ? colours.accent : colours.lime;
   const Icon = availableRelease ? SystemUpdateIcon : VerifiedIcon;
   return (
@@ -46,6 +56,11 @@ export function AppVersionSettingsTile({ updates: controller }: { updates: Range
               ? `Доступна ${availableRelease.displayVersion}`
               : updates.installedDisplayVersion + stateWords[state]}
           </Typography>
+          {files !== 'kept' && (
+            <Typography variant="body2" color="warning" role="status">
+              {fileWords[files]}
+            </Typography>
+          )}
         </Box>
         <ChevronRightIcon sx={{ color: 'text.secondary' }} />
       </ButtonBase>

@@ -24,7 +24,7 @@ async function showSettings(name: string) {
   const screen = await tablet.show(
     <RangeSettingsScreen {...{ session, workspace, games, operations, members, updates, onDeleteAccount }} />,
   );
-  return { screen, workspace, onDeleteAccount };
+  return { screen, workspace, platform, onDeleteAccount };
 }
 
 it('an owner adds a location and changes it', async () => {
@@ -104,4 +104,14 @@ it('a phone is changed from the keyboard, an address only with the password and 
   await expect.element(snack).toHaveTextContent('Новый email ждёт подтверждения. Ссылка отправлена в письме.');
   const pending = screen.getByTestId('settings-account-pending-email');
   await expect.element(pending).toHaveTextContent('Ждёт подтверждения: olga@range.test');
+});
+
+it('the version says while the console would not start without the internet', async () => {
+  const { screen, platform } = await showSettings('operator');
+  const version = screen.getByTestId('app-version-settings');
+  await expect.element(version).not.toHaveTextContent('без интернета');
+  platform.ownFiles.state = 'loading';
+  await expect.element(version).toHaveTextContent('без интернета пульт пока не запустится');
+  platform.ownFiles.state = 'incomplete';
+  await expect.element(version).toHaveTextContent('без интернета пульт не запустится');
 });

@@ -10,28 +10,28 @@ import { openSheet, Sheet } from '@/core/ui';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { RangeAppRelease } from '@/core/update/release-catalog';
 
+export interface UpdateOffer {
+  readonly updates: RangeAppUpdateController;
+  readonly release: RangeAppRelease;
+  /** The server does not have everything that was played here. */
+  readonly hasWaitingGames: boolean;
+}
+
 /** Asks whether to get a newer build of the console; undefined when the question was put aside. */
-export function showRangeAppUpdateSheet(
-  updates: RangeAppUpdateController,
-  release: RangeAppRelease,
-): Promise<boolean | undefined> {
+export function showRangeAppUpdateSheet(offer: UpdateOffer): Promise<boolean | undefined> {
   // It comes as soon as the console is ready, which may be just before its screen appears.
-  return openSheet<boolean>((answer) => <UpdateSheet updates={updates} release={release} onAnswer={answer} />, {
-    stays: true,
-  });
+  return openSheet<boolean>((answer) => <UpdateSheet {...offer} onAnswer={answer} />, { stays: true });
 }
 
 export async function showRangeAppVersionHistorySheet(updates: RangeAppUpdateController): Promise<void> {
   await openSheet<void>(() => <VersionHistorySheet updates={updates} />);
 }
 
-interface UpdateSheetProps {
-  readonly updates: RangeAppUpdateController;
-  readonly release: RangeAppRelease;
+interface UpdateSheetProps extends UpdateOffer {
   readonly onAnswer: (wanted: boolean) => void;
 }
 
-function UpdateSheet({ updates, release, onAnswer }: UpdateSheetProps) {
+function UpdateSheet({ updates, release, hasWaitingGames, onAnswer }: UpdateSheetProps) {
   return (
     <Sheet
       testId="app-update-sheet"
@@ -58,6 +58,12 @@ function UpdateSheet({ updates, release, onAnswer }: UpdateSheetProps) {
           <ArrowForwardIcon color="primary" />
           <VersionValue caption="Доступна" value={release.displayVersion} atEnd />
         </Stack>
+        {hasWaitingGames && (
+          <Typography color="warning">
+            Сервер ещё не получил все игры с этого планшета. В заново установленном приложении их не будет: сначала
+            дождитесь связи с сервером.
+          </Typography>
+        )}
         {release.description && (
           <Box>
             <Typography variant="caption" color="textSecondary">
