@@ -14,8 +14,9 @@ export async function startEngine(): Promise<Sqlite3Static> {
 
 /** Runs one statement at once, in a worker or in Node. */
 export function execute(sqlite: Sqlite3Static, database: Database, statement: SqlStatement): SqlOutcome {
+  const { capi } = sqlite;
   // A full disk rolls back by itself. What was still to come must not be written alone.
-  if (statement.inTransaction && sqlite.capi.sqlite3_get_autocommit(database) !== 0) {
+  if (statement.inTransaction && capi.sqlite3_txn_state(database, 'main') === capi.SQLITE_TXN_NONE) {
     throw new StateError('The transaction was rolled back.');
   }
   const changesBefore = database.changes(true);
