@@ -5,7 +5,8 @@ const sleepFromMs = 1000;
 
 /**
  * The browser's steady clock stands still while the device sleeps. The wall clock does not: where it has
- * run ahead by more than a second since the last look, the device has slept that long.
+ * run ahead by more than a second since the last look, the device has slept that long. Or somebody has set it: a browser
+ * does not tell the one from the other.
  */
 export class WebClock implements Clock {
   private wallMs = Date.now();
