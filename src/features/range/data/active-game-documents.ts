@@ -1,5 +1,6 @@
 import { FormatError } from '@/core/errors';
 import { Fields, ifSet, recordFamily, storedFamily } from '@/core/json';
+import type { InitOf } from '@/core/record';
 import { formatUtc, formatUtcMilliseconds } from '@/core/time/instant';
 import {
   FinishRule,
@@ -30,6 +31,15 @@ export interface ActiveGameDocument<T> {
   write(value: T): Readonly<Record<string, unknown>>;
   read(document: Readonly<Record<string, unknown>>): T;
 }
+
+type Snake<Name extends string> = Name extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `_${Lowercase<First>}`}${Snake<Rest>}`
+  : Name;
+
+/** All fields of a record by their stored names: one that is added to the record has to be written, or left out by name. */
+type Written<R extends new (init: never) => unknown, Left extends keyof InitOf<R> = never> = {
+  readonly [Name in Exclude<keyof InitOf<R>, Left> & string as Snake<Name>]: unknown;
+};
 
 /** More lanes than boards can play here: nothing that this console has stored. */
 const maxLanes = 8;
@@ -66,8 +76,10 @@ function atMostEight<T>(lanes: T[]): T[] {
   return lanes;
 }
 
-/** Actors, finance and result stay behind: a game that is picked up again does without them. */
-function writeGame(game: RangeServerGame) {
+/** A game that is picked up again does without these. */
+type LeftBehind = 'createdBy' | 'startedBy' | 'endedBy' | 'finance' | 'result';
+
+function writeGame(game: RangeServerGame): Written<typeof RangeServerGame, LeftBehind> {
   return {
     id: game.id,
     title: game.title,
@@ -99,7 +111,9 @@ function writeGame(game: RangeServerGame) {
   };
 }
 
-function writeLane(lane: RangeServerGameLane) {
+function writeLane(
+  lane: RangeServerGameLane,
+): Written<typeof RangeServerGameLane, 'deviceDisplayName'> & { readonly display_name: string } {
   return {
     id: lane.id,
     player_id: lane.playerId,
@@ -141,7 +155,7 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       boards_locked: state.boardsLocked || undefined,
       devices: Object.fromEntries([...state.devices].map(([id, device]) => [id, writeDevice(device)])),
       given_shots: Object.fromEntries(state.givenShots),
-    },
+    } satisfies Written<typeof RangeActiveGameRuntimeState>,
   }),
   read(document) {
     const f = new Fields(document.runtime, storedFamily, 'runtime');
@@ -154,7 +168,7 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       boardsLocked: f.flagOpt('boards_locked'),
       devices: devices && new Map(Object.keys(devices.json).map((id) => [id, readDevice(devices.object(id))])),
       givenShots: given && new Map(Object.keys(given.json).map((id) => [id, given.int(id)])),
-    });
+    } satisfies Record<keyof InitOf<typeof RangeActiveGameRuntimeState>, unknown>);
   },
 };
 

@@ -9,10 +9,11 @@ const freshForMs = 120_000;
 const neighbourDistance = 2;
 const loadsAtOnce = 2;
 
-export function questionKey({ organizationId, locationId, locations, interval }: StatisticsQuestion): string {
+/** All of the question: a part that was left out would show the picture of another one. */
+export function questionKey({ locations, interval, ...where }: StatisticsQuestion): string {
   const places = locations.map(({ id, name }) => [id, name]).sort();
   const { period, timeZone, startUtc, endUtc } = interval;
-  return JSON.stringify([organizationId, locationId ?? null, places, period, timeZone, startUtc, endUtc]);
+  return JSON.stringify([Object.entries(where).sort(), places, period, timeZone, startUtc, endUtc]);
 }
 
 /** The intervals that were shown or lie beside the one on screen, so that leafing to them takes no time. */

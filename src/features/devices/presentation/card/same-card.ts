@@ -1,30 +1,16 @@
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { CompactDeviceCardProps } from './card-inputs';
 
-/** All that a card shows of its board. The rest changes with every word from the board. */
-const shownFields = [
-  'id',
-  'name',
-  'phase',
-  'rssi',
-  'batteryPercent',
-  'model',
-  'limits',
-  'limitsSafetyCapability',
-  'requiresSafetyStop',
-  'sourceShotCapability',
-  'isCachedRecord',
-  'playedElsewhere',
-  'firmwareUpdate',
-  'laneNumber',
-  'statusText',
-] as const satisfies readonly (keyof KeloDeviceSnapshot)[];
+/** What changes with every word from a board and shows on no card. */
+const unseen = { lastSeenAt: undefined, statistics: undefined } as const satisfies Partial<
+  Record<keyof KeloDeviceSnapshot, undefined>
+>;
 
 /** A card that would look the same is not drawn again. */
 export function sameCard(before: CompactDeviceCardProps, now: CompactDeviceCardProps): boolean {
   const { device: seen, ...others } = before;
   const { device, ...nowOthers } = now;
-  return shownFields.every((field) => isAlike(seen[field], device[field])) && isAlike(others, nowOthers, isAlike);
+  return isAlike({ ...seen, ...unseen }, { ...device, ...unseen }, isAlike) && isAlike(others, nowOthers, isAlike);
 }
 
 /** Equal, or records with equal fields. */
