@@ -27,8 +27,6 @@ import { detachDevice } from './operations/detach';
 import { deviceOwnershipHistory, updateDevice } from './operations/device-settings';
 import { changeGame, createGame, gameDetail, loadMoreGames } from './operations/games';
 import {
-  canManageMaintenance,
-  canViewAudit,
   closeDeviceMaintenance,
   listAudit,
   listDeviceMaintenance,
@@ -121,27 +119,27 @@ export class RangeOperationsController extends ChangeNotifier {
   // --- Rights
 
   get canOperateGames(): boolean {
-    return this.context.access.may('canOperateGames');
+    return this.context.access.may('operateGames');
   }
 
   get canConfigureEquipment(): boolean {
-    return this.context.access.may('canConfigureEquipment');
+    return this.context.access.may('configureEquipment');
   }
 
   get canEditGameModes(): boolean {
-    return this.context.access.may('canEditGameModes');
+    return this.context.access.may('editGameModes');
   }
 
   get canManageMaintenance(): boolean {
-    return canManageMaintenance(this.context);
+    return this.context.access.may('manageMaintenance');
   }
 
   get canViewAudit(): boolean {
-    return canViewAudit(this.context);
+    return this.context.access.may('viewAudit');
   }
 
   get canManageDeviceHandovers(): boolean {
-    return this.context.access.hasAnyRole('owner');
+    return this.context.access.may('handOverDevices');
   }
 
   /** The server can be asked, or a refresh is finding out: changes of equipment wait for it. */

@@ -94,7 +94,7 @@ export class TargetManagementController extends ChangeNotifier {
 
   get canSendCommands(): boolean {
     const { organizationId, locationId } = this.init;
-    return (this.rights?.grantsFor(organizationId, locationId) ?? []).length > 0;
+    return this.rights?.canSeeLocation(organizationId, locationId) ?? false;
   }
 
   private get rights(): RangeAccessPolicy | undefined {

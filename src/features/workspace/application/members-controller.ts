@@ -2,7 +2,7 @@ import { type JsonObject, RangeApiException, refusal } from '@/core/api';
 import { ExclusiveGuard, type Work } from '@/core/async';
 import { FormatError, StateError } from '@/core/errors';
 import { ChangeNotifier } from '@/core/state';
-import { RangeAccessPolicy, type RangeRole } from '@/features/auth/domain';
+import { RangeAccessPolicy, type RangeRole, staffRolesOf } from '@/features/auth/domain';
 import type { Clock } from '@/platform/ports';
 import {
   type ChangedMember,
@@ -30,8 +30,6 @@ export interface RangeMemberInvitation {
   readonly locationIds: Iterable<string>;
   readonly role: RangeRole;
 }
-
-const staffRoles: readonly RangeRole[] = ['operator', 'technician', 'administrator'];
 
 /** The staff of the present organisation or location, and what the signed-in user may change about it. */
 export class RangeMembersController extends ChangeNotifier {
@@ -90,8 +88,8 @@ export class RangeMembersController extends ChangeNotifier {
   }
 
   get availableInviteRoles(): readonly RangeRole[] {
-    if (this.isOwner) return staffRoles;
-    return this.isAdministrator ? ['operator'] : [];
+    if (this.isOwner) return staffRolesOf.owner;
+    return this.isAdministrator ? staffRolesOf.administrator : [];
   }
 
   get availableInviteLocations(): readonly RangeLocation[] {
@@ -101,9 +99,9 @@ export class RangeMembersController extends ChangeNotifier {
   }
 
   availableRolesFor(member: RangeMember): readonly RangeRole[] {
-    if (!member.canManage || member.role === 'owner') return [];
-    if (this.isOwner) return staffRoles;
-    return member.role === 'operator' ? ['operator'] : [];
+    if (!member.canManage) return [];
+    const roles: readonly RangeRole[] = this.isOwner ? staffRolesOf.owner : staffRolesOf.administrator;
+    return roles.includes(member.role) ? roles : [];
   }
 
   availableLocationsFor(member: RangeMember): readonly RangeLocation[] {

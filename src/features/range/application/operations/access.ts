@@ -1,9 +1,7 @@
 import { RangeApiException } from '@/core/api';
-import { RangeAccessPolicy, type RangeRole } from '@/features/auth/domain';
+import { RangeAccessPolicy, type RangeRight } from '@/features/auth/domain';
 import type { RangeLocationScope } from '@/features/range/domain';
 import type { RangeOperationsSession } from './session';
-
-type LocationRight = 'canOperateGames' | 'canConfigureEquipment' | 'canEditGameModes' | 'canSeeLocation';
 
 /** What the signed-in user may do at the location, asked anew each time. */
 export class LocationAccess {
@@ -15,13 +13,8 @@ export class LocationAccess {
     this.scope = scope;
   }
 
-  may(right: LocationRight): boolean {
-    return this.policy?.[right](this.scope.organizationId, this.scope.locationId) ?? false;
-  }
-
-  hasAnyRole(...roles: RangeRole[]): boolean {
-    const { organizationId, locationId } = this.scope;
-    return roles.some((role) => this.policy?.hasRole(role, organizationId, locationId));
+  may(right: RangeRight): boolean {
+    return this.policy?.may(right, this.scope.organizationId, this.scope.locationId) ?? false;
   }
 
   requireVisibleLocation(): void {
@@ -32,15 +25,15 @@ export class LocationAccess {
         statusCode: 401,
       });
     }
-    requireRight(this.may('canSeeLocation'), 'Нет доступа к выбранной точке.');
+    requireRight(this.may('seeLocation'), 'Нет доступа к выбранной точке.');
   }
 
   requireOperator(): void {
-    requireRight(this.may('canOperateGames'), 'Недостаточно прав для управления играми.');
+    requireRight(this.may('operateGames'), 'Недостаточно прав для управления играми.');
   }
 
   requireEquipmentEditor(): void {
-    requireRight(this.may('canConfigureEquipment'), 'Недостаточно прав для привязки оборудования.');
+    requireRight(this.may('configureEquipment'), 'Недостаточно прав для привязки оборудования.');
   }
 
   private get policy(): RangeAccessPolicy | undefined {

@@ -4,22 +4,14 @@ import type { RangeAuditPage, RangeMaintenancePage, RangeMaintenanceRecord } fro
 import { requireRight } from './access';
 import { networkRequired, type OperationsContext } from './context';
 
-export function canManageMaintenance({ access }: OperationsContext): boolean {
-  return access.hasAnyRole('owner', 'technician', 'administrator');
-}
-
-export function canViewAudit({ access }: OperationsContext): boolean {
-  return access.hasAnyRole('owner', 'administrator');
-}
-
 export async function listDeviceMaintenance(context: OperationsContext): Promise<RangeMaintenancePage> {
-  requireRight(canManageMaintenance(context), 'Недостаточно прав для просмотра обслуживания.');
+  requireRight(context.access.may('manageMaintenance'), 'Недостаточно прав для просмотра обслуживания.');
   requireServer(context, 'История обслуживания обновится после подключения к интернету.');
   return context.server.listDeviceMaintenance(context.scope);
 }
 
 export async function listAudit(context: OperationsContext, offset: number): Promise<RangeAuditPage> {
-  requireRight(canViewAudit(context), 'Журнал действий доступен владельцу и администратору.');
+  requireRight(context.access.may('viewAudit'), 'Журнал действий доступен владельцу и администратору.');
   requireServer(context, 'Журнал действий обновится после подключения к интернету.');
   return context.server.listAudit(context.scope, offset);
 }
@@ -60,7 +52,7 @@ export async function closeDeviceMaintenance(
 }
 
 async function requireMaintenance(context: OperationsContext, offlineMessage: string): Promise<void> {
-  requireRight(canManageMaintenance(context), 'Недостаточно прав для обслуживания оборудования.');
+  requireRight(context.access.may('manageMaintenance'), 'Недостаточно прав для обслуживания оборудования.');
   await context.requireOnline(offlineMessage);
 }
 

@@ -31,7 +31,7 @@ async function loadLocation(context: OperationsContext): Promise<void> {
     server.listGameModes(scope),
     server.listGames(scope),
     context.reloadDevices(),
-    access.may('canOperateGames') ? server.listPlayers(scope) : undefined,
+    access.may('operateGames') ? server.listPlayers(scope) : undefined,
   ]);
   context.gameModes = gameModes;
   context.games.showFirst(firstPage);

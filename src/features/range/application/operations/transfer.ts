@@ -92,7 +92,7 @@ export async function acceptDeviceHandover(
   context: OperationsContext,
   claim: RangeDeviceHandoverClaim,
 ): Promise<RangeDeviceRecord> {
-  if (!context.access.hasAnyRole('owner')) {
+  if (!context.access.may('handOverDevices')) {
     throw new RangeApiException({
       code: 'device_handover_forbidden',
       message: 'Передача устройств доступна только владельцу организации.',

@@ -11,5 +11,5 @@ export function canEditLocation(context: WorkspaceContext, locationId: string): 
   const { user, organization, locations } = context;
   const id = locationId.trim();
   if (!user || !organization || !locations.some((location) => location.id === id)) return false;
-  return canManageLocations(context) || new RangeAccessPolicy(user).hasRole('administrator', organization.id, id);
+  return canManageLocations(context) || new RangeAccessPolicy(user).may('editLocation', organization.id, id);
 }
