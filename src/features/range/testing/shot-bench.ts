@@ -3,7 +3,7 @@ import { sameJson } from '@/core/json';
 import { type Instant, instantFromMs } from '@/core/time/instant';
 import { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
-import type { ShotJournalOptions } from '../application/game/shots/recorder/checkpoint-journal';
+import type { CheckpointJournalOptions } from '../application/game/shots/recorder/checkpoint-journal';
 import {
   type RangeShotTelemetryReading,
   RangeShotTelemetryRecorder,
@@ -83,7 +83,7 @@ export class ShotBench {
     });
   }
 
-  recorder(own: Partial<ShotJournalOptions> = {}): RangeShotTelemetryRecorder {
+  recorder(own: Partial<CheckpointJournalOptions> = {}): RangeShotTelemetryRecorder {
     this.endsAfter = Number.POSITIVE_INFINITY;
     const store = new SharedPreferencesRangeShotCheckpointStore(this.preferences.open);
     return new RangeShotTelemetryRecorder({

@@ -30,7 +30,7 @@ export type RetainTargetSourceShot = (shot: {
   readonly shotOwnershipKey: string;
 }) => Promise<void>;
 
-export interface ShotJournalOptions {
+export interface CheckpointJournalOptions {
   readonly organizationId: string;
   readonly locationId: string;
   readonly shotOwnershipKey: string;
@@ -45,10 +45,10 @@ export interface ShotJournalOptions {
  * gets the finished shots as pending batches, then the sink gets the shots. That they have left is written with the
  * next change only: until then a crash hands them over once more, which the sink knows.
  */
-export class ShotJournal {
+export class CheckpointJournal {
   sink: ShotSink | undefined;
   closed = false;
-  private readonly options: ShotJournalOptions;
+  private readonly options: CheckpointJournalOptions;
   private gameId: string | undefined;
   /** By lane id, in the order of the lanes. */
   private lanes: ReadonlyMap<string, RangeShotCheckpoint> = new Map();
@@ -56,7 +56,7 @@ export class ShotJournal {
   /** The disk is behind; nothing that matters after a crash is missing there. */
   private unsaved = false;
 
-  constructor(options: ShotJournalOptions) {
+  constructor(options: CheckpointJournalOptions) {
     this.options = options;
     this.sink = options.sink;
   }

@@ -7,7 +7,7 @@ import {
   type RangeShotCheckpoint,
   ShotEvent,
 } from '@/features/range/domain';
-import type { ShotJournal } from './checkpoint-journal';
+import type { CheckpointJournal } from './checkpoint-journal';
 import type { RangeShotTelemetryReading, ShotReadings } from './counter-reading';
 import type { LaneDraft } from './drafted-lane';
 import { durationSince, shotDuration } from './shot-times';
@@ -24,7 +24,7 @@ export interface ShotObservation {
 }
 
 /** Follows the counters of the boards. Where only they tell of shots, each one they lost becomes an event. */
-export async function recordObservation(journal: ShotJournal, observation: ShotObservation): Promise<void> {
+export async function recordObservation(journal: CheckpointJournal, observation: ShotObservation): Promise<void> {
   const { detail, elapsedMs, readings } = observation;
   await journal.open(detail, readings);
   for (const { id, deviceId } of detail.lanes) {

@@ -7,7 +7,7 @@ import {
   type RangeServerGameLane,
   ShotEvent,
 } from '@/features/range/domain';
-import type { ShotJournal } from './checkpoint-journal';
+import type { CheckpointJournal } from './checkpoint-journal';
 import { durationSince, latest, startOfLane } from './shot-times';
 
 const idNamespace = 'kelo.range.shot.exhausted-recovery.v1';
@@ -17,7 +17,7 @@ const idNamespace = 'kelo.range.shot.exhausted-recovery.v1';
  * times are estimated. Gives how many were added.
  */
 export async function addExhaustedShots(
-  journal: ShotJournal,
+  journal: CheckpointJournal,
   {
     detail,
     observedAt,

@@ -2,7 +2,7 @@ import { StateError } from '@/core/errors';
 import { floorToMs, formatUtcMilliseconds } from '@/core/time/instant';
 import type { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { namesSourceSession, physicalShotId, type RangeGameDetail, ShotEvent } from '@/features/range/domain';
-import type { ShotJournal } from './checkpoint-journal';
+import type { CheckpointJournal } from './checkpoint-journal';
 import type { LaneDraft } from './drafted-lane';
 import { durationSince, startOfLane } from './shot-times';
 
@@ -14,7 +14,7 @@ export interface SourceShot {
 }
 
 /** A shot from a board's memory. False: it was recorded before. Refused when shots between it and the last are missing. */
-export async function addSourceShot(journal: ShotJournal, shot: SourceShot): Promise<boolean> {
+export async function addSourceShot(journal: CheckpointJournal, shot: SourceShot): Promise<boolean> {
   const { event } = shot;
   if (!event.serverClockAnchored) {
     throw new StateError('Palvex source shots require a trusted server-clock anchor.');
@@ -30,7 +30,10 @@ export async function addSourceShot(journal: ShotJournal, shot: SourceShot): Pro
   return true;
 }
 
-async function laneOfShot(journal: ShotJournal, { detail, event, serverDeviceId }: SourceShot): Promise<LaneDraft> {
+async function laneOfShot(
+  journal: CheckpointJournal,
+  { detail, event, serverDeviceId }: SourceShot,
+): Promise<LaneDraft> {
   const reading = { observedAt: event.receivedAt, sourceRamAvailable: true };
   await journal.open(detail, new Map([[serverDeviceId, reading]]));
   const lane = detail.lanes.find(({ deviceId }) => deviceId === serverDeviceId);
@@ -82,7 +85,7 @@ function shotEventOf({ batteryMv, detail, event }: SourceShot, { next }: LaneDra
 
 /** From now on the lane's shots are those of this session. A new one can only begin before its first shot. */
 export async function bindCapture(
-  journal: ShotJournal,
+  journal: CheckpointJournal,
   {
     capture,
     detail,

@@ -3,7 +3,7 @@ import { StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import type { KeloSourceShotCapture } from '@/features/devices/domain';
 import { namesSourceSession, type RangeGameDetail, RangeShotTelemetryMode } from '@/features/range/domain';
-import { ShotJournal, type ShotJournalOptions, type ShotSink } from './checkpoint-journal';
+import { CheckpointJournal, type CheckpointJournalOptions, type ShotSink } from './checkpoint-journal';
 import { recordObservation, type ShotObservation } from './counted-shots';
 import { type ShotReadings, sameCounters } from './counter-reading';
 import { addExhaustedShots } from './exhausted-shots';
@@ -20,7 +20,7 @@ type Refusal = { readonly error: unknown };
  */
 export class RangeShotTelemetryRecorder {
   private readonly queue = new SerialQueue();
-  private readonly journal: ShotJournal;
+  private readonly journal: CheckpointJournal;
   private readonly observations = this.sharedTurn((items: readonly ShotObservation[]) =>
     this.recordObservations(items),
   );
@@ -29,8 +29,8 @@ export class RangeShotTelemetryRecorder {
   /** The readings up to which everything is recorded. */
   private observed: ShotObservation | undefined;
 
-  constructor(options: ShotJournalOptions) {
-    this.journal = new ShotJournal(options);
+  constructor(options: CheckpointJournalOptions) {
+    this.journal = new CheckpointJournal(options);
   }
 
   /** There is a place for shots to go. */
