@@ -1,9 +1,8 @@
 import type { BleBondState, Unsubscribe } from './ports';
 
 /**
- * The connection to one shot-counting board as typed operations. The boards' bytes lie behind it: the
- * simulated boards implement it now, a radio codec can later. Every call has a time limit of its own and
- * rejects with a BoardLinkError; a write that fails with anything but `rejected` may have reached the board.
+ * The connection to one shot-counting board as typed operations; its bytes stay behind them. Every call has a time limit
+ * of its own and rejects with a BoardLinkError; a write that fails with anything but `rejected` may have reached the board.
  */
 export interface BoardConnection {
   readonly id: string;

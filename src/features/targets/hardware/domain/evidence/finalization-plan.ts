@@ -92,7 +92,7 @@ function keys(values: Iterable<string>, name: string): ReadonlySet<string> {
   return new Set([...values].map((value) => evidenceKey(value, name)));
 }
 
-/** A list of keys in a stored document; an absent one counts as empty where `isOptional`. */
+/** A list of keys in a stored document. */
 export function storedKeys(f: Fields, name: string): readonly string[] {
   const list = f.raw(name);
   if (!Array.isArray(list)) throw f.fault('list', name);
