@@ -15,7 +15,7 @@ import {
   type NewOrganization,
 } from './workspace/creation';
 import { loadWorkspace } from './workspace/load';
-import { type RangeLocationUpdate, updateLocation } from './workspace/location-update';
+import { type RangeLocationUpdate, reloadLocation, updateLocation } from './workspace/location-update';
 import { canEditLocation, canManageLocations } from './workspace/rights';
 import { selectLocation, selectOrganization } from './workspace/selection';
 
@@ -135,6 +135,10 @@ export class RangeWorkspaceController extends ChangeNotifier {
 
   createLocationWithoutSelecting(location: NewLocation): Promise<RangeLocation> {
     return createLocationWithoutSelecting(this.context, location);
+  }
+
+  reloadLocation(locationId: string): Promise<void> {
+    return reloadLocation(this.context, locationId);
   }
 
   updateLocation(update: RangeLocationUpdate): Promise<RangeLocation> {

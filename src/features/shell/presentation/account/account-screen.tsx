@@ -9,7 +9,8 @@ import type { RangeWorkspaceController } from '@/features/workspace/application/
 import type { RangeLocation } from '@/features/workspace/domain';
 import { OrganizationField } from '@/features/workspace/presentation/organization-field';
 import { AccountInfoCard } from './account-info-card';
-import { LocationEditDialog, type LocationEditResult } from './location-edit-dialog';
+import { useFreshLocation } from './fresh-location';
+import { LocationEditDialog } from './location-edit-dialog';
 import { LocationList } from './location-list';
 import { useLocationDevices, useLocationSwitch } from './location-switch';
 
@@ -57,12 +58,15 @@ export function RangeAccountScreen({ user, operations, workspace, openDevices, .
 }
 
 function editLocation(workspace: RangeWorkspaceController, location: RangeLocation): void {
-  const save = (edit: LocationEditResult) => workspace.updateLocation({ locationId: location.id, ...edit });
-  void openSheet(() => (
+  void openSheet(() => <EditLocation workspace={workspace} opened={location} />);
+}
+
+function EditLocation({ workspace, opened }: { workspace: RangeWorkspaceController; opened: RangeLocation }) {
+  return (
     <LocationEditDialog
-      location={location}
-      onSave={save}
+      location={useFreshLocation(workspace, opened)}
+      onSave={(edit) => workspace.updateLocation({ locationId: opened.id, ...edit })}
       errorText={(error) => operatorText(error, 'Не удалось сохранить изменения точки.')}
     />
-  ));
+  );
 }

@@ -6,10 +6,11 @@ import { useRef, useState } from 'react';
 import { type Saving, SheetForm, useTextScale } from '@/core/ui';
 import type { RangeLocation } from '@/features/workspace/domain';
 
+/** Only what the person has changed. */
 export interface LocationEditResult {
-  readonly name: string;
+  readonly name?: string;
   /** Empty: the location has none. */
-  readonly address: string;
+  readonly address?: string;
 }
 
 interface LocationEditDialogProps extends Pick<Saving, 'errorText'> {
@@ -31,15 +32,17 @@ const keys = {
 export function LocationEditDialog({ location, onSave, errorText }: LocationEditDialogProps) {
   const isLargeText = useTextScale() > 1.3;
   const nameField = useRef<HTMLInputElement>(null);
-  const [name, setName] = useState(location.name);
-  const [address, setAddress] = useState(location.address ?? '');
+  const before = { name: location.name, address: location.address ?? '' };
+  const [edits, setEdits] = useState<LocationEditResult>({});
+  const texts = { ...before, ...edits };
   const [isNameMissing, setNameMissing] = useState(false);
-  const edit = { name: name.trim(), address: address.trim() };
-  const isChanged = edit.name !== location.name || edit.address !== (location.address ?? '');
+  const name = texts.name.trim();
+  const address = texts.address.trim();
+  const changed = { ...(name !== before.name && { name }), ...(address !== before.address && { address }) };
   const check = () => {
-    setNameMissing(edit.name === '');
-    if (edit.name === '') nameField.current?.focus();
-    return edit.name !== '';
+    setNameMissing(name === '');
+    if (name === '') nameField.current?.focus();
+    return name !== '';
   };
   return (
     <SheetForm
@@ -54,18 +57,18 @@ export function LocationEditDialog({ location, onSave, errorText }: LocationEdit
       saveIcon={<CheckIcon />}
       largeSave={64}
       cancel
-      canSave={isChanged}
+      canSave={Object.keys(changed).length > 0}
       check={check}
-      onSave={() => onSave(edit)}
+      onSave={() => onSave(changed)}
       errorText={errorText}
     >
       <SectionLabel text="ОСНОВНОЕ" />
       <TextField
         label="Название точки"
         placeholder="Например, Основной зал"
-        value={name}
+        value={texts.name}
         onChange={(event) => {
-          setName(event.target.value);
+          setEdits({ ...edits, name: event.target.value });
           setNameMissing(false);
         }}
         error={isNameMissing}
@@ -86,8 +89,8 @@ export function LocationEditDialog({ location, onSave, errorText }: LocationEdit
         placeholder="Улица, дом, зал"
         multiline
         maxRows={3}
-        value={address}
-        onChange={(event) => setAddress(event.target.value)}
+        value={texts.address}
+        onChange={(event) => setEdits({ ...edits, address: event.target.value })}
         slotProps={{
           htmlInput: {
             'data-testid': 'location-edit-address',

@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest';
+import { page } from 'vitest/browser';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeLocationScope } from '@/features/range/domain';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
+import type { RangeMember } from '@/features/workspace/domain';
 import { ScreenTablet } from '@/features/workspace/testing/screen-tablet';
 import { RangeMaintenanceScreen } from './operations/maintenance-screen';
 import { RangeMembersSettingsScreen } from './staff/staff-screen';
@@ -66,6 +68,39 @@ it('a suspension whose answer is lost can be taken back at once', async () => {
   await expect.element(screen.getByTestId('member-status-mem_operator')).toHaveTextContent('Активен');
 });
 
+it('on a tablet the owner sees that somebody was not suspended', async () => {
+  const { innerWidth, innerHeight } = window;
+  await page.viewport(1280, 800);
+  const { tablet, screen } = await showStaff('owner');
+  await screen.getByTestId('member-manage-mem_operator').click();
+  await tablet.play({ fail: { 'member.suspend': { status: 500, code: 'server_error', message: 'Сервер занят.' } } });
+  await screen.getByTestId('member-manage-suspend').click();
+  await screen.getByRole('button', { name: 'Заблокировать', exact: true }).click();
+  await expect.element(screen.getByTestId('member-invite-error')).toHaveTextContent('Сервер занят.');
+  await expect.element(screen.getByTestId('member-invite-error')).toBeInViewport({ ratio: 0.9 });
+  await page.viewport(innerWidth, innerHeight);
+});
+
+it('a new role leaves the location that another console has given the person meanwhile', async () => {
+  const { tablet, screen } = await showStaff('owner');
+  await screen.getByTestId('member-manage-mem_operator').click();
+  await screen.getByTestId('member-invite-role-technician').click();
+  const { session, workspace, platform } = tablet;
+  const elsewhere = new RangeMembersController({ session, workspace, clock: platform.clock });
+  const operator = async () => {
+    await elsewhere.load();
+    return elsewhere.members.find(({ id }) => id === 'mem_operator') as RangeMember;
+  };
+  await elsewhere.updateMember(await operator(), { role: 'operator', locationId: 'loc_north' });
+
+  const save = screen.getByTestId('member-manage-save');
+  await save.click();
+  await expect.element(screen.getByTestId('member-invite-error')).toBeVisible();
+  await save.click();
+  await expect.element(screen.getByTestId('snack')).toHaveTextContent('Роль и точка обновлены.');
+  expect(await operator()).toMatchObject({ role: 'technician', locationIds: ['loc_north'] });
+});
+
 async function technicianAtWork() {
   const tablet = await ScreenTablet.signedIn('tech');
   const { session, platform } = tablet;
@@ -116,4 +151,26 @@ it('the works of the boards appear by themselves when the server is back', async
   await session.revalidate();
   await operations.refresh();
   await expect.element(board.getByRole('button', { name: 'В обслуживание' })).toBeEnabled();
+});
+
+it('a refused maintenance keeps what was typed, and nothing is promised for a day that is over', async () => {
+  const { tablet, operations } = await technicianAtWork();
+  const screen = await tablet.show(<RangeMaintenanceScreen operations={operations} />);
+  const board = screen.getByTestId('maintenance-device-dev_1');
+  const submit = screen.getByRole('button', { name: 'Открыть обслуживание' });
+  await board.getByRole('button', { name: 'В обслуживание' }).click();
+  await screen.getByText('Ремонт', { exact: true }).click();
+  await screen.getByTestId('maintenance-note').fill('Пружина');
+  await screen.getByTestId('maintenance-due').fill('2020-01-01');
+  await expect.element(submit).toBeDisabled();
+  await screen.getByRole('button', { name: 'Очистить срок' }).click();
+  await tablet.play({ fail: { 'device.maintenance.update': { status: 422, code: 'refused', message: 'Нет.' } } });
+  await submit.click();
+  await expect.element(screen.getByTestId('snack')).toHaveTextContent('Нет.');
+
+  await tablet.play({ fail: {} });
+  await board.getByRole('button', { name: 'В обслуживание' }).click();
+  await expect.element(screen.getByTestId('maintenance-note')).toHaveValue('Пружина');
+  await submit.click();
+  await expect.element(board.getByText('Пружина')).toBeVisible();
 });

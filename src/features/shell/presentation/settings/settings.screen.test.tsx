@@ -7,6 +7,7 @@ import { GameProfilesScope } from '@/features/games/domain';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeLocationScope } from '@/features/range/domain';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
+import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { password, ScreenTablet } from '@/features/workspace/testing/screen-tablet';
 import { RangeSettingsScreen } from './range-settings-screen';
 
@@ -24,7 +25,7 @@ async function showSettings(name: string) {
   const screen = await tablet.show(
     <RangeSettingsScreen {...{ session, workspace, games, operations, members, updates, onDeleteAccount }} />,
   );
-  return { screen, workspace, platform, onDeleteAccount };
+  return { screen, workspace, platform, session, onDeleteAccount };
 }
 
 it('an owner adds a location and changes it', async () => {
@@ -114,4 +115,22 @@ it('the version says while the console would not start without the internet', as
   await expect.element(version).toHaveTextContent('без интернета пульт пока не запустится');
   platform.ownFiles.state = 'incomplete';
   await expect.element(version).toHaveTextContent('без интернета пульт не запустится');
+});
+
+it('a new name leaves what another console has changed of the location meanwhile', async () => {
+  const { screen, platform, session } = await showSettings('owner');
+  await screen.getByTestId('locations-settings').click();
+  const elsewhere = new RangeWorkspaceController({ ...platform, session });
+  await elsewhere.initialize();
+  const moved = { city: 'Тбилиси', address: 'пр. Руставели, 5', timezone: 'Asia/Tbilisi' };
+  await elsewhere.updateLocation({ locationId: 'loc_arena', ...moved });
+
+  await screen.getByTestId('settings-location-edit-loc_arena').click();
+  await expect.element(screen.getByTestId('settings-location-city-field')).toHaveValue('Тбилиси');
+  await elsewhere.updateLocation({ locationId: 'loc_arena', address: 'пр. Руставели, 7' });
+  await screen.getByTestId('settings-location-name-field').fill('Арена 1');
+  await screen.getByTestId('settings-location-dialog-save').click();
+  await expect.element(screen.getByTestId('settings-location-name-loc_arena')).toHaveTextContent('Арена 1');
+  await elsewhere.retry();
+  expect(elsewhere.location).toMatchObject({ name: 'Арена 1', ...moved, address: 'пр. Руставели, 7' });
 });

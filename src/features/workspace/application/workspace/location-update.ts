@@ -8,11 +8,11 @@ import type { WorkspaceContext } from './context';
 import { listed, sortedByName } from './lists';
 import { canEditLocation } from './rights';
 
-export interface RangeLocationUpdate extends LocationUpdate {
+export interface RangeLocationUpdate extends Partial<LocationUpdate> {
   readonly locationId: string;
 }
 
-/** Saves the details of a location. A city or time zone that is not given stays as it is. */
+/** Saves the details of a location. What is not given stays as the server has it. */
 export async function updateLocation(context: WorkspaceContext, change: RangeLocationUpdate): Promise<RangeLocation> {
   const { organization } = context;
   const location = listed(context.locations, change.locationId.trim(), 'locationId');
@@ -28,7 +28,7 @@ export async function updateLocation(context: WorkspaceContext, change: RangeLoc
   context.notify();
   try {
     if (update.name === '') throw refusal('invalid_name', 'Укажите название точки.', 422);
-    return await save(context, organization, location, update);
+    return await save(context, organization, location, await completed(context, organization, location, update));
   } catch (error) {
     if (error instanceof RangeApiException) context.errorMessage = error.message;
     throw error;
@@ -36,6 +36,29 @@ export async function updateLocation(context: WorkspaceContext, change: RangeLoc
     context.updatingLocationId = undefined;
     context.notify();
   }
+}
+
+/** Shows what somebody else has changed of a location. */
+export async function reloadLocation(context: WorkspaceContext, locationId: string): Promise<void> {
+  const { organization } = context;
+  const location = context.locations.find(({ id }) => id === locationId);
+  if (!organization || !location) return;
+  const read = await context.reads.read(() => readBack(context, organization, location));
+  if (!read || context.organization?.id !== organization.id) return;
+  replace(context, read);
+  context.notify();
+}
+
+/** The server wants name and address each time: somebody else may have changed the one that is not given. */
+async function completed(
+  context: WorkspaceContext,
+  organization: RangeOrganization,
+  location: RangeLocation,
+  { name, address, ...rest }: Partial<LocationUpdate>,
+): Promise<LocationUpdate> {
+  if (name !== undefined && address !== undefined) return { name, address, ...rest };
+  const known = (await readBack(context, organization, location)) ?? location;
+  return { name: name ?? known.name, address: address ?? known.address ?? '', ...rest };
 }
 
 async function save(
@@ -91,6 +114,6 @@ function replace(context: WorkspaceContext, edited: RangeLocation): void {
   context.location = context.location && swap(context.location);
 }
 
-function trimmed({ name, address, city, timezone }: LocationUpdate): LocationUpdate {
-  return { name: name.trim(), address: address.trim(), city: city?.trim(), timezone: timezone?.trim() };
+function trimmed({ name, address, city, timezone }: Partial<LocationUpdate>): Partial<LocationUpdate> {
+  return { name: name?.trim(), address: address?.trim(), city: city?.trim(), timezone: timezone?.trim() };
 }

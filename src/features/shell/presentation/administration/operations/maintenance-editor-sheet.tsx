@@ -6,7 +6,7 @@ import Stack from '@mui/material/Stack';
 import TextField from '@mui/material/TextField';
 import Tooltip from '@mui/material/Tooltip';
 import { useState } from 'react';
-import { type Instant, instantFromMs } from '@/core/time/instant';
+import { type Instant, instantFromMs, toMs } from '@/core/time/instant';
 import { openSheet, Sheet } from '@/core/ui';
 
 export interface MaintenanceAnswer {
@@ -23,24 +23,32 @@ const words = {
 const quickReasons = ['Диагностика', 'Профилактика', 'Ремонт', 'Обновление'];
 const furthestDays = 1095;
 
-/** Asks why a board leaves the lanes, or what was done to it; nothing when the question was put aside. */
-export function askMaintenance(operation: keyof typeof words, device: string): Promise<MaintenanceAnswer | undefined> {
+/**
+ * Asks why a board leaves the lanes, or what was done to it; nothing when the question was put aside. `refused`: the
+ * answer that the server did not take.
+ */
+export function askMaintenance(
+  operation: keyof typeof words,
+  device: string,
+  refused?: MaintenanceAnswer,
+): Promise<MaintenanceAnswer | undefined> {
   return openSheet<MaintenanceAnswer>((close) => (
-    <MaintenanceEditorSheet operation={operation} device={device} onSubmit={close} />
+    <MaintenanceEditorSheet operation={operation} device={device} refused={refused} onSubmit={close} />
   ));
 }
 
 interface MaintenanceEditorSheetProps {
   readonly operation: keyof typeof words;
   readonly device: string;
+  readonly refused: MaintenanceAnswer | undefined;
   readonly onSubmit: (answer: MaintenanceAnswer) => void;
 }
 
-function MaintenanceEditorSheet({ operation, device, onSubmit }: MaintenanceEditorSheetProps) {
+function MaintenanceEditorSheet({ operation, device, refused, onSubmit }: MaintenanceEditorSheetProps) {
   const { title, submit, reason: initialReason } = words[operation];
-  const [reason, setReason] = useState<string>(initialReason);
-  const [note, setNote] = useState('');
-  const [day, setDay] = useState('');
+  const [reason, setReason] = useState<string>(refused?.reason ?? initialReason);
+  const [note, setNote] = useState(refused?.note ?? '');
+  const [day, setDay] = useState(refused?.dueAt ? dayText(new Date(toMs(refused.dueAt))) : '');
   const isOpening = operation === 'open';
   const answer = () =>
     onSubmit({
@@ -54,7 +62,7 @@ function MaintenanceEditorSheet({ operation, device, onSubmit }: MaintenanceEdit
       title={title}
       subtitle={device}
       footer={
-        <Button variant="contained" fullWidth disabled={reason.trim() === ''} onClick={answer}>
+        <Button variant="contained" fullWidth disabled={reason.trim() === '' || !isPossible(day)} onClick={answer}>
           {submit}
         </Button>
       }
@@ -96,7 +104,8 @@ function ReturnDay({ day, onChange }: { day: string; onChange: (day: string) => 
         type="date"
         fullWidth
         label="План возврата"
-        helperText={day ? undefined : 'Без срока'}
+        error={!isPossible(day)}
+        helperText={isPossible(day) ? !day && 'Без срока' : 'Выберите день с сегодняшнего, не дальше трёх лет'}
         value={day}
         onChange={({ target }) => onChange(target.value)}
         sx={{ colorScheme: 'dark' }}
@@ -116,10 +125,19 @@ function ReturnDay({ day, onChange }: { day: string; onChange: (day: string) => 
   );
 }
 
-/** As a date field writes it, by the tablet's own calendar. */
+/** The bounds of a date field hold only for its calendar, not for what is typed. */
+function isPossible(day: string): boolean {
+  return day === '' || (day >= dayAfter(0) && day <= dayAfter(furthestDays));
+}
+
 function dayAfter(days: number): string {
   const date = new Date();
   date.setDate(date.getDate() + days);
+  return dayText(date);
+}
+
+/** As a date field writes it, by the tablet's own calendar. */
+function dayText(date: Date): string {
   return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
     .map((part) => String(part).padStart(2, '0'))
     .join('-');

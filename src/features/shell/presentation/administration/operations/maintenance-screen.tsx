@@ -17,7 +17,7 @@ import { EmptyCard, ErrorCard, operatorText, Page, PullToRefresh, showSnack, use
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeDeviceRecord, RangeMaintenanceRecord } from '@/features/range/domain';
 import { MaintenanceDeviceCard } from './maintenance-device-card';
-import { askMaintenance } from './maintenance-editor-sheet';
+import { askMaintenance, type MaintenanceAnswer } from './maintenance-editor-sheet';
 import { maintenanceFailure } from './maintenance-failure';
 import { useServerList } from './use-server-list';
 
@@ -32,6 +32,8 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
   /** A change went out and no answer came: the records may be old. */
   const [isUnsure, setUnsure] = useState(false);
   const [loads] = useState(() => new Epoch());
+  /** What was typed and not taken, by operation and board, for the next try. */
+  const [refused] = useState(() => new Map<string, MaintenanceAnswer>());
   const load = useCallback(async () => {
     const turn = loads.next();
     const isWanted = () => turn.live && alive();
@@ -54,6 +56,7 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
     setChanging(true);
     try {
       await work;
+      refused.clear();
       await load();
       if (alive()) showSnack(done, { tone: 'success' });
     } catch (failure) {
@@ -67,16 +70,21 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
     }
   };
   const open = async (device: RangeDeviceRecord) => {
-    const answer = await askMaintenance('open', deviceLine(device.laneNumber, device.displayName));
+    const { id, laneNumber, displayName } = device;
+    const answer = await askMaintenance('open', deviceLine(laneNumber, displayName), refused.get(`open ${id}`));
     if (!answer) return;
+    refused.set(`open ${id}`, answer);
     const done = 'Привод исключён из запуска игр до завершения работ.';
-    await change(controller.openDeviceMaintenance({ deviceId: device.id, ...answer }), done);
+    await change(controller.openDeviceMaintenance({ deviceId: id, ...answer }), done);
   };
   const close = async (record: RangeMaintenanceRecord) => {
-    const answer = await askMaintenance('close', deviceLine(record.laneNumber, record.deviceName));
+    const { deviceId, laneNumber, deviceName } = record;
+    const answer = await askMaintenance('close', deviceLine(laneNumber, deviceName), refused.get(`close ${deviceId}`));
     if (!answer) return;
+    refused.set(`close ${deviceId}`, answer);
     const done = 'Обслуживание закрыто. Привод снова доступен для игр.';
-    await change(controller.closeDeviceMaintenance({ record, reason: answer.reason, note: answer.note }), done);
+    const { reason, note } = answer;
+    await change(controller.closeDeviceMaintenance({ record, reason, note }), done);
   };
 
   const opened = new Map(records.filter(({ status }) => status === 'open').map((record) => [record.deviceId, record]));

@@ -17,6 +17,7 @@ import { isUnreachable, RangeApiException } from '@/core/api';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { confirmDialog, operatorText, ProgressButton, SectionTitle, Sheet, StatusBanner, useAlive } from '@/core/ui';
+import type { RangeRole } from '@/features/auth/domain';
 import { roleLabels } from '@/features/auth/presentation/roles';
 import type { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeMember } from '@/features/workspace/domain';
@@ -68,11 +69,12 @@ export function MemberSheet({ members: controller, member: opened, onDone }: Mem
       subtitle={member.displayName}
       maxHeight={0.9}
       locked={busy}
+      // Below the actions it would be out of sight.
+      footer={error && <StatusBanner testId="member-invite-error" text={error} error />}
     >
       <Stack spacing={1.5}>
         <Status member={member} />
         <Actions members={controller} member={member} changes={changes} forgetError={() => setError(undefined)} />
-        <StatusBanner testId="member-invite-error" text={error} error />
       </Stack>
     </Sheet>
   );
@@ -156,8 +158,9 @@ function MembershipActions({ members: controller, member, changes: { busy, run }
   const members = useNotifier(controller);
   const roles = members.availableRolesFor(member);
   const locations = members.availableLocationsFor(member);
-  const [role, setRole] = useState(member.role);
-  const [locationId, setLocationId] = useState(member.locationId ?? locations[0]?.id);
+  // What the person has not touched follows the member, whom somebody else may be changing, too.
+  const [edits, setEdits] = useState<{ readonly role?: RangeRole; readonly locationId?: string }>({});
+  const { role = member.role, locationId = member.locationId ?? locations[0]?.id } = edits;
   const disabled = busy || isRevoked(member);
   const isChanged = role !== member.role || locationId !== member.locationId;
   const canSave = !disabled && member.role !== 'owner' && locationId !== undefined && isChanged;
@@ -180,7 +183,7 @@ function MembershipActions({ members: controller, member, changes: { busy, run }
         chosen={role}
         disabled={disabled}
         onChoose={(chosen) => {
-          setRole(chosen);
+          setEdits({ ...edits, role: chosen });
           forgetError();
         }}
       />
@@ -201,7 +204,7 @@ function MembershipActions({ members: controller, member, changes: { busy, run }
         value={locations.some(({ id }) => id === locationId) ? locationId : ''}
         disabled={disabled || !members.isOwner}
         onChange={({ target }) => {
-          setLocationId(target.value);
+          setEdits({ ...edits, locationId: target.value });
           forgetError();
         }}
       >

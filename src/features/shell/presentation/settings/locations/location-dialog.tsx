@@ -24,7 +24,8 @@ interface LocationDialogProps extends Pick<Saving, 'errorText'> {
   readonly location?: RangeLocation;
   /** Of the organisation, for a new location. */
   readonly usualTimezone?: string;
-  readonly onSave: (details: LocationDetails) => Promise<unknown>;
+  /** `changed`: only what the person has changed. */
+  readonly onSave: (details: LocationDetails, changed: Partial<LocationDetails>) => Promise<unknown>;
 }
 
 const keys = {
@@ -62,7 +63,9 @@ const knownLocation = {
 /** All details of a location, where the account screen changes only its name and address. */
 export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSave, errorText }: LocationDialogProps) {
   const before = trimmed(detailsOf(location, usualTimezone));
-  const [texts, setTexts] = useState(before);
+  // What the person has not touched follows the location, which somebody else may be changing, too.
+  const [edits, setEdits] = useState<Partial<LocationDetails>>({});
+  const texts = { ...before, ...edits };
   const [checked, setChecked] = useState<readonly (keyof LocationDetails)[]>([]);
   const [isZoneShown, setZoneShown] = useState(false);
   const nameField = useRef<HTMLInputElement>(null);
@@ -71,7 +74,7 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
   const details = trimmed(texts);
   const nameFault = details.name === '' ? 'Введите название' : undefined;
   const zoneFault = faultOfZone(details.timezone);
-  const isChanged = Object.entries(before).some(([name, text]) => details[name as keyof LocationDetails] !== text);
+  const changes = Object.entries(details).filter(([name, text]) => text !== before[name as keyof LocationDetails]);
   const check = () => {
     setChecked(['name', 'timezone']);
     if (zoneFault) setZoneShown(true);
@@ -82,7 +85,7 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
   const field = (name: keyof LocationDetails) => ({
     value: texts[name],
     onChange: (event: { target: { value: string } }) => {
-      setTexts({ ...texts, [name]: event.target.value });
+      setEdits({ ...edits, [name]: event.target.value });
       setChecked(checked.filter((other) => other !== name));
     },
   });
@@ -91,9 +94,9 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
       {...(location ? knownLocation : newLocation)}
       maxHeight={0.92}
       cancel
-      canSave={!location || isChanged}
+      canSave={!location || changes.length > 0}
       check={check}
-      onSave={() => onSave(details)}
+      onSave={() => onSave(details, Object.fromEntries(changes))}
       errorText={errorText}
     >
       {!location && (

@@ -17,6 +17,7 @@ import { count, locationsWord } from '@/core/text';
 import { EmptyCard, ErrorCard, openSheet, operatorText, Page, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
+import { useFreshLocation } from '../../account/fresh-location';
 import { useLocationSwitch } from '../../account/location-switch';
 import { type LocationDetails, LocationDialog } from './location-dialog';
 import { Equipment, SettingsLocationCard } from './settings-location-card';
@@ -106,17 +107,22 @@ async function createAndSelect(workspace: RangeWorkspaceController, details: Loc
 }
 
 function editLocation(workspace: RangeWorkspaceController, location: RangeLocation): void {
-  const save = async (details: LocationDetails) => {
-    const { name } = await workspace.updateLocation({ locationId: location.id, ...details });
+  void openSheet(() => <EditLocation workspace={workspace} opened={location} />);
+}
+
+function EditLocation({ workspace, opened }: { workspace: RangeWorkspaceController; opened: RangeLocation }) {
+  const location = useFreshLocation(workspace, opened);
+  const save = async (_: LocationDetails, changed: Partial<LocationDetails>) => {
+    const { name } = await workspace.updateLocation({ locationId: location.id, ...changed });
     showSnack(`Точка «${name}» сохранена.`);
   };
-  void openSheet(() => (
+  return (
     <LocationDialog
       location={location}
       onSave={save}
       errorText={(error) => operatorText(error, 'Не удалось сохранить точку. Попробуйте ещё раз.')}
     />
-  ));
+  );
 }
 
 function AddButton({ isBusy, isFree, onAdd }: { isBusy: boolean; isFree: boolean; onAdd: () => void }) {
