@@ -236,6 +236,8 @@ export interface GattCharacteristic {
 // --- Sound, camera, files, links
 
 export interface AudioOutput {
+  /** From the start of a sound until it is heard; a wireless loudspeaker takes its time. */
+  readonly delayMs: number;
   voice(): AudioVoice;
   setMode(mode: 'normal' | 'capture'): Promise<void>;
 }

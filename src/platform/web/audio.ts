@@ -14,6 +14,11 @@ export class WebAudioOutput implements AudioOutput {
     document.addEventListener('visibilitychange', () => this.context && this.wake());
   }
 
+  get delayMs(): number {
+    const { baseLatency = 0, outputLatency = 0 } = this.context ?? {};
+    return (baseLatency + outputLatency) * 1000;
+  }
+
   voice(): AudioVoice {
     let sound: AudioBuffer | undefined;
     let source: AudioBufferSourceNode | undefined;

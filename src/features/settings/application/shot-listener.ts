@@ -24,6 +24,7 @@ interface ShotListenerNeeds {
   /** A game runs whose shots may be heard. */
   readonly hasGame: () => boolean;
   readonly setCaptureMode: (active: boolean) => Promise<void>;
+  readonly outputDelayMs: () => number;
   readonly onShot: () => void;
   readonly onChange: () => void;
 }
@@ -148,7 +149,7 @@ export class ShotListener {
 
   private hear(bytes: Uint8Array): void {
     if (!this.shouldListen || this.shown !== 'listening' || this.detector.add(bytes) === 0) return;
-    this.detector.suppressFor();
+    this.detector.suppressFor(this.needs.outputDelayMs());
     this.needs.onShot();
   }
 

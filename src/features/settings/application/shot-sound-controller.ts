@@ -55,6 +55,7 @@ export class RangeShotSoundController extends ChangeNotifier {
       isWanted: () => this.isLoaded && this.switches.sound && this.switches.microphone,
       hasGame: () => this.games?.acceptsLiveAcousticInput() ?? false,
       setCaptureMode: (active) => this.player.setAcousticCaptureActive(active),
+      outputDelayMs: () => needs.audio.delayMs,
       onShot: () => this.answerHeardShot(),
       onChange: () => this.notify(),
     });

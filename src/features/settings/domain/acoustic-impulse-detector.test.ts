@@ -6,14 +6,16 @@ import { RangeAcousticImpulseDetector } from './acoustic-impulse-detector';
 const hall = (ms: number, ...parts: readonly (readonly [number, Sound])[]) => mixed(ms, [0, room(ms, 0.01)], ...parts);
 
 /** The milliseconds at which it heard a shot. The chunks are cut without regard to samples, as a radio would. */
-function heardIn(sound: Sound, chunkBytes = 1920): readonly number[] {
+function heardIn(sound: Sound, chunkBytes = 1920, loudspeakerMs = 0): readonly number[] {
   let now = 0;
   const detector = new RangeAcousticImpulseDetector(() => now);
   const bytes = pcm16(sound);
   const heard: number[] = [];
   for (let from = 0; from < bytes.length; from += chunkBytes) {
     now = from / 96;
-    if (detector.add(bytes.subarray(from, from + chunkBytes)) > 0) heard.push(Math.round(now));
+    if (detector.add(bytes.subarray(from, from + chunkBytes)) === 0) continue;
+    heard.push(Math.round(now));
+    detector.suppressFor(loudspeakerMs);
   }
   return heard;
 }
@@ -44,4 +46,8 @@ it.each<[string, Sound]>([
 
 it('loses nothing where a chunk ends in the middle of a sample', () => {
   expect(heardIn(hall(1000, [500, shot(2)]), 1919)).toHaveLength(1);
+});
+
+it.each([20, 150, 300, 400])('does not hear the answer of a loudspeaker that is %i ms late', (ms) => {
+  expect(heardIn(hall(2500, [500, shot(2)], [520 + ms, shot(1)]), 1920, ms)).toEqual([500]);
 });

@@ -49,9 +49,9 @@ export class RangeAcousticImpulseDetector {
     return shots;
   }
 
-  /** The sound that answers a shot is no shot. */
-  suppressFor(): void {
-    this.deafUntil = Math.max(this.deafUntil, this.nowMs() + refractoryMs);
+  /** The sound that answers a shot is no shot. A loudspeaker may be late with it. */
+  suppressFor(outputDelayMs = 0): void {
+    this.deafUntil = Math.max(this.deafUntil, this.nowMs() + outputDelayMs + refractoryMs);
   }
 
   reset(): void {

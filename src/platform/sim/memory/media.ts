@@ -12,6 +12,7 @@ export interface PlayedSound {
 export class MemoryAudio implements AudioOutput {
   readonly played: PlayedSound[] = [];
   mode: 'normal' | 'capture' = 'normal';
+  delayMs = 0;
   private voices = 0;
 
   voice(): AudioVoice {
