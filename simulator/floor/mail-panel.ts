@@ -9,6 +9,14 @@ const SUBJECTS: Readonly<Record<SimLetter['kind'], string>> = {
   invitation: 'Приглашение',
 };
 
+/** Where in the console the copied text belongs: the address of a simulated server opens in no browser. */
+const PLACES: Readonly<Record<SimLetter['kind'], string>> = {
+  verification: '',
+  email_change: '',
+  password_reset: ' · вставьте в пульт: «Забыли пароль?»',
+  invitation: ' · вставьте в пульт: «Принять приглашение»',
+};
+
 /** The letters that the range server sent, the newest first. */
 export function showMail(panel: HTMLElement): void {
   const list = element('ul');
@@ -29,7 +37,12 @@ function letterRow(letter: SimLetter): HTMLElement {
   return element(
     'li',
     '',
-    element('div', '', element('b', '', SUBJECTS[letter.kind]), element('span', '', `${letter.address} · ${time}`)),
+    element(
+      'div',
+      '',
+      element('b', '', SUBJECTS[letter.kind]),
+      element('span', '', `${letter.address} · ${time}${PLACES[letter.kind]}`),
+    ),
     letter.kind === 'verification' || letter.kind === 'email_change'
       ? confirmButton(letter.address)
       : copyButton(letter.link ? 'Скопировать ссылку' : 'Скопировать код', letter.link ?? letter.token),

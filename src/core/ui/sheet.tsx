@@ -8,7 +8,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactElement, type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { colours } from '@/core/theme/app-theme';
 import { useDragDown } from './drag-down';
-import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown } from './hooks';
+import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown, useSteady } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
 
@@ -50,6 +50,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
   const overlay = useOverlay();
   const layer = useLayer();
   const titleId = useId();
+  const isSteady = useSteady();
   const keyboard = useKeyboardInset();
   const isTyping = useKeyboardShown();
   useOverlayLock(locked);
@@ -61,7 +62,9 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
     <Drawer
       anchor="bottom"
       open={!overlay?.closing}
-      onClose={() => dismissible && close()}
+      onClose={(_: object, reason: string) => {
+        if (dismissible && (reason !== 'backdropClick' || isSteady())) close();
+      }}
       transitionDuration={leavingMs}
       sx={{ zIndex: layer }}
       slotProps={{

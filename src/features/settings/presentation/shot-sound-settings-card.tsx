@@ -144,11 +144,15 @@ function MicrophoneStatusIcon({ view }: { view: ShotSoundView }) {
   return <IconSquare colour={view.acousticEnabled ? 'primary.main' : 'text.secondary'} icon={<MicIcon />} />;
 }
 
+/** A browser opens its settings for no page. */
+const whereToAllow =
+  'Не удалось открыть настройки телефона. Разрешите микрофон в Chrome: «Настройки» › «Настройки сайтов» › «Микрофон».';
+
 /** What helps against a refused or failed microphone. */
 function MicrophoneAction({ sound, attempt }: { sound: RangeShotSoundController; attempt: Attempt }) {
   const isFinal = sound.acousticState === 'permissionPermanentlyDenied';
   const openSettings = async () => {
-    if (!(await sound.openMicrophoneSettings())) throw new Error('The system has no settings to open.');
+    if (!(await sound.openMicrophoneSettings())) showSnack(whereToAllow, { tone: 'warning', ms: 12_000 });
   };
   return (
     <Button

@@ -1,7 +1,7 @@
 import { type JsonObject, RangeApiException, refusal } from '@/core/api';
 import { ExclusiveGuard, type Work } from '@/core/async';
 import { FormatError, StateError } from '@/core/errors';
-import { ChangeNotifier } from '@/core/state';
+import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeAccessPolicy, type RangeRole, staffRolesOf } from '@/features/auth/domain';
 import type { Clock } from '@/platform/ports';
 import {
@@ -39,6 +39,7 @@ export class RangeMembersController extends ChangeNotifier {
   private readonly server: RangeMembersRepository;
   private readonly reads = new FreshReads();
   private readonly mutations = new ExclusiveGuard('Дождитесь завершения текущего изменения.', 409);
+  private readonly leaveWorkspace: Unsubscribe;
   private list: readonly RangeMember[] = [];
   private presentState: RangeMembersState = 'idle';
   private lastError?: string;
@@ -49,6 +50,18 @@ export class RangeMembersController extends ChangeNotifier {
     this.workspace = workspace;
     this.clock = clock;
     this.server = new RangeMembersRepository(session);
+    this.leaveWorkspace = workspace.listen(() => this.followRights());
+  }
+
+  override dispose(): void {
+    this.leaveWorkspace();
+    super.dispose();
+  }
+
+  /** The workspace is read anew after the rights of the signed-in person. */
+  private followRights(): void {
+    if (this.canManage || this.list.length === 0) this.notify();
+    else this.show('ready', []);
   }
 
   get state(): RangeMembersState {
