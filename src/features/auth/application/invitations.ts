@@ -1,4 +1,4 @@
-import type { RangeApiResponse } from '@/core/api';
+import { isUnreachable, RangeApiException, type RangeApiResponse } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { RangeInvitation } from '../domain/invitation';
 import { normalizeInvitationToken } from '../domain/invitation-token';
@@ -50,11 +50,28 @@ export function loginAndAcceptInvitation(context: SessionContext, data: LoginDat
 export function acceptInvitationForCurrentUser(context: SessionContext, token: string): Promise<void> {
   return context.operation(async () => {
     const body = { token: tokenFrom(context, token) };
-    const answer = await authorized(context, (credential) => context.api.post('invite.accept', { credential, body }));
-    requireAccepted(await context.learnFrom(answer));
+    try {
+      const answer = await authorized(context, (credential) => context.api.post('invite.accept', { credential, body }));
+      requireAccepted(await context.learnFrom(answer));
+    } catch (error) {
+      if (!(await wasAccepted(context, body.token, error))) throw error;
+    }
+    context.unansweredInvitation = undefined;
     // The role is there. Should its rights not load now, they come with the next confirmation.
     await confirmSession(context);
   });
+}
+
+/** An invitation counts once. When the answer was lost, the next try finds the role instead of the invitation. */
+async function wasAccepted(context: SessionContext, token: string, error: unknown): Promise<boolean> {
+  const grants = context.session?.user?.grants ?? [];
+  if (isUnreachable(error)) context.unansweredInvitation ??= { token, grants };
+  const unanswered = context.unansweredInvitation;
+  const isGone = error instanceof RangeApiException && error.statusCode === 404;
+  if (!isGone || unanswered?.token !== token) return false;
+  await confirmSession(context);
+  const known = context.session?.user?.grants ?? [];
+  return known.some((grant) => !unanswered.grants.some((before) => before.equals(grant)));
 }
 
 function tokenFrom(context: SessionContext, text: string): string {

@@ -8,6 +8,7 @@ import type { Platform } from '@/platform/ports';
 import { loadClientInfo } from '../data/client-info';
 import { SecureSessionStore } from '../data/secure-session-store';
 import type { RangeClientInfo } from '../domain/client-info';
+import type { RangeRoleGrant } from '../domain/roles';
 import { AuthSession, type RangeSessionState } from '../domain/session';
 import { invalidResponse, operationInProgress, sessionSuperseded } from './session-errors';
 
@@ -34,6 +35,9 @@ export class SessionContext {
   deletedAccountDataEraser?: (userId: string) => Promise<void>;
   /** One renewal serves all calls of a life. */
   renewal = new SingleFlight<string | undefined>();
+
+  /** The server may have accepted it; the grants are those from before. */
+  unansweredInvitation?: { readonly token: string; readonly grants: readonly RangeRoleGrant[] };
 
   private readonly platform: SessionPlatform;
   private readonly lives = new Epoch();
@@ -173,6 +177,7 @@ export class SessionContext {
   private nextLife(): EpochMark {
     this.renewal = new SingleFlight();
     this.savedSession = undefined;
+    this.unansweredInvitation = undefined;
     return this.lives.next();
   }
 }

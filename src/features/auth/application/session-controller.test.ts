@@ -209,6 +209,19 @@ describe('an invitation', () => {
     expect(tablet.session).toMatchObject({ state: 'signedIn', user: { grants: [{ role: 'operator' }] } });
   });
 
+  it('whose answer was lost is accepted at the next try', async () => {
+    const tablet = await Tablet.signedIn('operator');
+    const invitation = [...tablet.wire.server.world.invitations.values()].find((each) => each.token === token);
+    Object.assign(invitation ?? {}, { email: 'operator@range.test', role: 'technician' });
+    tablet.play({ lose: { 'invite.accept': 1 } });
+    await expect(tablet.session.acceptInvitationForCurrentUser(token)).rejects.toMatchObject({
+      code: 'transport_error',
+    });
+    await tablet.session.acceptInvitationForCurrentUser(token);
+    expect(tablet.session.user?.grants.map(({ role }) => role)).toContain('technician');
+    await expect(tablet.session.acceptInvitationForCurrentUser(token)).rejects.toMatchObject({ statusCode: 404 });
+  });
+
   it('that cannot be accepted leaves nobody signed in', async () => {
     const tablet = new Tablet();
     await tablet.session.initialize();
