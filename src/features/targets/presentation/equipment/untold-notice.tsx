@@ -39,19 +39,26 @@ export function UntoldPlacesNotice({ places, canConfigure }: UntoldPlacesNoticeP
       }
     >
       {[...new Set(open.map(reasonOf))].map((reason) => (
-        <div key={reason}>{`${noticeOf(open.filter((board) => reasonOf(board) === reason))} ${reason}`}</div>
+        <div key={reason}>
+          {noticeOf(
+            open.filter((board) => reasonOf(board) === reason).map(({ address }) => address),
+            reason,
+          )}
+        </div>
       ))}
     </Alert>
   );
 }
 
 function reasonOf({ failure }: UntoldBoard): string {
-  if (failure === undefined) return 'Она завершится, когда сервер, Target Hub и мишень будут на связи.';
-  return untoldReason(failure);
+  return failure === undefined ? '' : untoldReason(failure);
 }
 
-function noticeOf(boards: readonly UntoldBoard[]): string {
-  const addresses = boards.map(({ address }) => `№${address}`).join(', ');
-  const written = boards.length === 1 ? 'Мишень уже записана' : 'Мишени уже записаны';
-  return `${written} во Flash по RS-485 ${addresses}, но серверная привязка не завершена.`;
+function noticeOf(addresses: readonly number[], reason: string): string {
+  const which = addresses.map((address) => `№${address}`).join(', ');
+  if (reason === '') {
+    return `Размещение или адрес менялись: RS-485 ${which}. Сервер узнает об этом, когда он, Target Hub и мишень будут на связи.`;
+  }
+  const written = addresses.length === 1 ? 'Мишень уже записана' : 'Мишени уже записаны';
+  return `${written} во Flash по RS-485 ${which}, но серверная привязка не завершена. ${reason}`;
 }
