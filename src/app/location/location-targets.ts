@@ -218,6 +218,7 @@ export class LocationTargets {
 
   /** The server is there. Somebody else may have hung targets elsewhere meanwhile. */
   async refresh(): Promise<void> {
+    this.hub.serverIsBack();
     if (this.management.state === 'idle') return;
     await this.management.load();
     await this.places.tell();

@@ -51,7 +51,9 @@ it('names the lane whose board is out of reach, before it ends the games of othe
   tablet.board(1).moveInRange(false);
   expect(await failureOf(tablet.user.logout())).toMatchObject({
     code: 'hardware_stop_failed',
-    message: expect.stringContaining('Не отвечает: рубеж 1.'),
+    message: expect.stringContaining(
+      'Не отвечает: рубеж 1. Подключите плату или завершите игру на рубеже 1 в «Управлении».',
+    ),
   });
   expect(tablet.location.laneGames.isRunning(await tablet.seen(2))).toBe(true);
   tablet.board(1).moveInRange(true);

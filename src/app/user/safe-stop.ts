@@ -1,6 +1,7 @@
 import { conflict, type RangeApiException } from '@/core/api';
 import { pollUntil, tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
+import { lanesText, type NamedLane, onLanes } from '@/core/text';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isConnected, type KeloDeviceSnapshot, mayBeArmed } from '@/features/devices/domain';
 import type { RangeDeviceAutoBinder } from '@/features/range/application/binding/device-auto-binder';
@@ -69,22 +70,27 @@ export async function stopForLogout(equipment: ArmedEquipment): Promise<void> {
     logFailure('stop everything before a sign-out', error);
     const devices = equipment.location?.operations.devices ?? [];
     const armed = fleet.devices.filter(mayBeArmed).map((board) => laneOfBoard(board, devices));
-    throw logoutRefused([...lanesWithoutLink(equipment), ...armed]);
+    throw logoutRefused(lanesWithoutLink(equipment), armed);
   }
 }
 
-function lanesWithoutLink({ fleet, location }: ArmedEquipment): readonly string[] {
+function lanesWithoutLink({ fleet, location }: ArmedEquipment): readonly NamedLane[] {
   if (!location) return [];
   const { laneGames, orchestrator, operations } = location;
   return [...laneGames.lanesOutOfReach, ...lanesOutOfReach(orchestrator, operations.devices, fleet.devices)];
 }
 
-function logoutRefused(lanes: readonly string[]): RangeApiException {
-  const silent = lanes.length > 0 ? ` Не отвечает: ${lanes.join(', ')}.` : '';
-  return conflict(
-    'hardware_stop_failed',
-    `Не удалось отправить нулевые лимиты всем платам.${silent} Проверьте подключение и повторите выход.`,
-  );
+/** A gun that has died in a game may never answer: then only the end of its game leads out. */
+function logoutRefused(absent: readonly NamedLane[], armed: readonly NamedLane[] = []): RangeApiException {
+  const silent = lanesText([...absent, ...armed]);
+  const texts = [
+    'Не удалось отправить нулевые лимиты всем платам.',
+    silent && `Не отвечает: ${silent}.`,
+    absent.length > 0
+      ? `Подключите плату или завершите игру ${onLanes(absent)} в «Управлении».`
+      : 'Проверьте подключение и повторите выход.',
+  ];
+  return conflict('hardware_stop_failed', texts.filter(Boolean).join(' '));
 }
 
 /** Before an account is deleted: the server does not have the games that still run, and they would be erased with it. */

@@ -7,6 +7,9 @@ export interface NamedLane {
   readonly name: string;
 }
 
+/** After all others. */
+const noNumber = Number.MAX_SAFE_INTEGER;
+
 const whereWords = ['на рубеже', 'на рубежах'] as const;
 const whichWords = ['рубеж', 'рубежи'] as const;
 
@@ -21,7 +24,9 @@ export function lanesText(lanes: readonly NamedLane[]): string {
 }
 
 function named([one, many]: readonly [string, string], lanes: readonly NamedLane[]): string {
-  const names = lanes.map(({ laneNumber, name }) => String(laneNumber ?? `«${name}»`));
+  if (lanes.length === 0) return '';
+  const ordered = lanes.toSorted((a, b) => (a.laneNumber ?? noNumber) - (b.laneNumber ?? noNumber));
+  const names = ordered.map(({ laneNumber, name }) => String(laneNumber ?? `«${name}»`));
   const last = names.slice(-2).join(' и ');
   return `${lanes.length === 1 ? one : many} ${[...names.slice(0, -2), last].join(', ')}`;
 }

@@ -63,7 +63,7 @@ it.each([
 it.each([
   [[{ laneNumber: 2, name: 'a' }], 'рубеж 2', 'на рубеже 2'],
   [[{ name: 'Kelo 1' }], 'рубеж «Kelo 1»', 'на рубеже «Kelo 1»'],
-  [[3, 2].map((laneNumber) => ({ laneNumber, name: 'a' })), 'рубежи 3 и 2', 'на рубежах 3 и 2'],
+  [[3, 2].map((laneNumber) => ({ laneNumber, name: 'a' })), 'рубежи 2 и 3', 'на рубежах 2 и 3'],
   [[1, 2, 4].map((laneNumber) => ({ laneNumber, name: 'a' })), 'рубежи 1, 2 и 4', 'на рубежах 1, 2 и 4'],
 ])('%o are called so', (lanes, which, where) => {
   expect([lanesText(lanes), onLanes(lanes)]).toEqual([which, where]);

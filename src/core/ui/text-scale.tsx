@@ -1,11 +1,15 @@
 import GlobalStyles from '@mui/material/GlobalStyles';
 import { useEffect, useState } from 'react';
 
+const samplePx = 100;
+
+/** All texts are written in px. Some browsers make those larger, too; others leave them as they are. */
 function measureTextScale(): number {
   const sample = document.createElement('span');
-  sample.style.cssText = 'position:absolute;visibility:hidden;font-size:1rem;height:1em;display:block';
+  sample.textContent = 'М';
+  sample.style.cssText = `position:absolute;visibility:hidden;font-size:${samplePx}px;line-height:1;display:block`;
   document.body.append(sample);
-  const scale = Number.parseFloat(getComputedStyle(sample).fontSize) / 16;
+  const scale = sample.offsetHeight / samplePx;
   sample.remove();
   return scale || 1;
 }

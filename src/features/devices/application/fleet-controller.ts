@@ -111,6 +111,18 @@ export class MultiKeloFleetController extends KeloFleetController {
     return !ble.searches && ble.adapter === 'on';
   }
 
+  /** Another try may help against `scanProblem`. */
+  get mayRetryScan(): boolean {
+    const { ble, boards } = this.context.options;
+    return ble.adapter !== 'unsupported' && boards.maxConnections > 0;
+  }
+
+  /** Only from a tap: missing rights are asked for again. */
+  async retryScan(): Promise<void> {
+    this.scan.askAgain();
+    await this.resume();
+  }
+
   /** Only from a tap. */
   async chooseBoard(): Promise<void> {
     await this.scan.choose();

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { type ReactNode, useCallback } from 'react';
+import { type ReactNode, useCallback, useRef } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { useShown, useTick } from '@/core/ui';
@@ -28,13 +28,21 @@ export interface DeviceListScreenProps extends DeviceListInputs {
 export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScreenProps) {
   const { list, actions } = useDeviceList(inputs);
   const boards = listedDevices(list);
+  const boardList = useRef<HTMLDivElement>(null);
   const stopAll = useCallback(() => {
     const state = stopAllState(list, listedDevices(list));
     if (state) unawaited(stopAllGames(list, state), 'stop all games');
   }, [list]);
   return (
     <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
-      <Box data-testid="device-list" sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehaviorY: 'contain' }}>
+      <Box
+        ref={boardList}
+        data-testid="device-list"
+        role="region"
+        aria-label="Привода"
+        tabIndex={-1}
+        sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehaviorY: 'contain', outline: 'none' }}
+      >
         <Box sx={{ ...width, pt: 1, minHeight: '100%', display: 'flex', flexDirection: 'column', gap: 0.75 }}>
           <Notices list={list} />
           {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
@@ -47,7 +55,7 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
       </Box>
       {inputs.canOperateGames && (
         <Box sx={{ ...width, flex: 'none', pb: '1px' }}>
-          <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} />
+          <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} focusAfter={boardList} />
         </Box>
       )}
     </Box>
@@ -59,7 +67,12 @@ const width = { width: '100%', maxWidth: 1400, mx: 'auto', px: 1 } as const;
 /** A large tablet stands on the counter and is read from an arm's length: eight boards fill it. */
 const boardColumns = {
   ...columns,
-  '@media (min-width: 1200px) and (min-height: 740px)': { gridTemplateColumns: 'repeat(2, minmax(0, 1fr))', zoom: 1.2 },
+  '@media (min-width: 1200px) and (min-height: 740px)': {
+    gridTemplateColumns: 'repeat(2, minmax(0, 1fr))',
+    zoom: 1.2,
+    // Also below a notice.
+    '&:not(:first-of-type)': { zoom: 1.06 },
+  },
 } as const;
 
 /** No second is missed or shown for two. */

@@ -4,6 +4,7 @@ import {
   armed,
   deviceMayNotStart,
   ended,
+  lastStart,
   newLocalGame,
   noOfflineAccess,
   offlineStartBlockedReason,
@@ -62,6 +63,11 @@ export class LocalGames implements RangeOfflineGameGateway {
     await this.context.store.create(game, lanes);
     this.owned.add(game.clientGameId);
     return serverDetail({ game, lanes, shotEvents: [], adjustments: [] });
+  }
+
+  startsEndAt(): Instant | undefined {
+    const { current } = this.context.access;
+    return current && lastStart(current.grant);
   }
 
   async armGame({ game, at }: Call<'armGame'>): Promise<RangeGameDetail> {

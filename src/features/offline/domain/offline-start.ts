@@ -7,6 +7,11 @@ import type { RangeOfflineScope } from './scope';
 /** Longer than a game: none may outlive the grant it was started under. */
 const endingMs = 600_000;
 
+/** The last moment in which a grant lets a game start. */
+export function lastStart({ expiresAt }: RangeVerifiedOfflineBootstrap['grant']): Instant {
+  return addMs(expiresAt, -endingMs);
+}
+
 export const noOfflineAccess = 'Нет подтверждённого офлайн-доступа. Подключитесь к интернету.';
 
 export const deviceMayNotStart = 'Для этого устройства офлайн-запуск запрещён.';
@@ -32,7 +37,7 @@ export function offlineStartBlockedReason(check: OfflineStartCheck): string | un
   }
   if (at < grant.notBefore) return 'Офлайн-доступ ещё не начал действовать.';
   if (at >= grant.expiresAt) return 'Срок офлайн-запуска истёк. Подключитесь к интернету.';
-  if (addMs(at, endingMs) > grant.expiresAt) {
+  if (at > lastStart(grant)) {
     return 'Срок офлайн-доступа скоро закончится. Подключитесь к интернету для обновления.';
   }
   if (clockQuality === 'unavailable') return 'Невозможно надёжно проверить время на устройстве.';

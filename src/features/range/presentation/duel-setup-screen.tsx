@@ -8,12 +8,14 @@ import { Page, ProgressButton } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
 import { DeviceSelector } from './duel-setup/device-selector';
 import {
+  byLane,
   type DuelSetup,
   deviceBlockedReason,
   launchBlockedLabel,
   launchLabel,
   type Participants,
   participantNumber,
+  participantsHint,
   toggled,
 } from './duel-setup/participants';
 import { useDuelLaunch } from './duel-setup/use-duel-launch';
@@ -96,13 +98,11 @@ function ParticipantChoice({ setup, chosen, isLaunching, onToggle }: Participant
           {`УЧАСТНИКИ ДУЭЛИ ${chosen.length}/2`}
         </Typography>
         <Typography variant="body2" color="textSecondary">
-          {firstDeviceId === undefined
-            ? 'Выберите два готовых привода. Они запустятся одновременно.'
-            : 'Первый привод уже выбран. Осталось выбрать второго участника.'}
+          {participantsHint(setup, chosen)}
         </Typography>
       </Box>
       <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))' }}>
-        {operations.devices.map((device) => {
+        {byLane(operations.devices).map((device) => {
           const isSelected = chosen.includes(device.id);
           // A board that is being armed is no longer ready for another game.
           const blockedReason = isLaunching && isSelected ? undefined : deviceBlockedReason(setup, device);

@@ -13,6 +13,7 @@ import Typography from '@mui/material/Typography';
 import { memo } from 'react';
 import { fonts, type StatusTone, toneColour } from '@/core/theme/app-theme';
 import { signalBand } from './connection-status';
+import { narrowCard } from './device-identity';
 
 interface DeviceCardHeaderProps {
   readonly laneNumber: number | undefined;
@@ -25,7 +26,10 @@ interface DeviceCardHeaderProps {
 export const DeviceCardHeader = memo(({ laneNumber, name, inDuel, ...telemetry }: DeviceCardHeaderProps) => {
   const lane = laneNumber ?? '-';
   return (
-    <Box data-testid="device-card-title" sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0 }}>
+    <Box
+      data-testid="device-card-title"
+      sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, [narrowCard]: { pr: 4.5 } }}
+    >
       <Box
         role="img"
         aria-label={`Рубеж ${lane}${inDuel ? ', дуэль' : ''}, Bluetooth ${name}`}
@@ -62,7 +66,7 @@ function DeviceTelemetry({ rssi, batteryPercent }: TelemetryProps) {
         data-testid="card-telemetry"
         role="img"
         aria-label={`Сигнал: ${signal}. Заряд батареи: ${spokenCharge}.`}
-        sx={{ display: 'flex', flex: 'none', gap: 1, '& svg': { fontSize: 16 } }}
+        sx={{ display: 'flex', flex: 'none', gap: 1, '& svg': { fontSize: 16 }, [narrowCard]: { display: 'none' } }}
       >
         <Metric testId="card-signal" {...signalLook(rssi)} text={String(rssi ?? '—')} />
         <Metric testId="card-battery" {...batteryLook(batteryPercent)} text={charge} />

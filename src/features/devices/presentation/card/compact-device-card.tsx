@@ -35,6 +35,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
       sx={{
         // What changes in one card is laid out and painted without the others.
         contain: 'content',
+        container: 'card / inline-size',
         display: 'flex',
         flexDirection: 'column',
         gap: `${rowGap}px`,
@@ -86,7 +87,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
 }, sameCard);
 
 // Plain styles, as in the limits: the card is drawn with every shot.
-const row = { display: 'flex', gap: 8 } as const;
+const row = { position: 'relative', display: 'flex', gap: 8 } as const;
 const column = { flex: 1, minWidth: 0, display: 'grid', gap: 2 } as const;
 const controls = { display: 'flex', gap: 8, height: 48 } as const;
 

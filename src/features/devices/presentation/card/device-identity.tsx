@@ -7,6 +7,9 @@ import { memo } from 'react';
 import { type StatusTone, surfaces, toneColour } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 
+/** Somebody has enlarged the page: what the customer has left needs the room of the picture. */
+export const narrowCard = '@container card (max-width: 270px)';
+
 interface DeviceIdentityProps {
   readonly name: string;
   readonly artwork: Artwork;
@@ -31,6 +34,14 @@ export const DeviceIdentity = memo(({ name, artwork, tone, onOpenDetails }: Devi
           borderColor: 'divider',
           bgcolor: surfaces.faint,
           '&:active': { filter: 'brightness(1.4)' },
+          [narrowCard]: {
+            position: 'absolute',
+            top: 0,
+            right: 0,
+            width: 28,
+            height: 20,
+            '& > :not(svg:last-child)': { display: 'none' },
+          },
         }}
       >
         <DeviceArtwork artwork={artwork} />

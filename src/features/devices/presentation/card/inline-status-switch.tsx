@@ -49,7 +49,9 @@ function useLeaving(present: Shown) {
   useLayoutEffect(() => {
     const before = last.current;
     last.current = present;
-    if (before.slot !== present.slot) setLeaving(before);
+    // Where nothing follows, the numbers of the lane take the room at once.
+    if (before.slot !== present.slot && present.content) setLeaving(before);
+    else if (!present.content) setLeaving(undefined);
   });
   return { leaving, forget: () => setLeaving(undefined) };
 }

@@ -60,12 +60,17 @@ const labelLook: CSSProperties = {
   color: palette.text.secondary,
 };
 
-const number: CSSProperties = { fontSize: textUpTo(26, 1), lineHeight: 1.1, fontWeight: 700 };
+/** No wider than the panel. Large text is no larger here. */
+function numberUpTo(px: number): string {
+  return `calc(min(${px}px, (100cqw - 18px) / (0.62 * var(--digits))) / var(--text-scale, 1))`;
+}
 
-/** As high as the room allows, and no wider than the panel. Large text is no larger here. */
+const number: CSSProperties = { fontSize: numberUpTo(26), lineHeight: 1.1, fontWeight: 700 };
+
+/** As high as the room allows. */
 const largeNumber: CSSProperties = {
   ...number,
-  fontSize: 'calc(min(54px, (100cqw - 18px) / (0.62 * var(--digits))) / var(--text-scale, 1))',
+  fontSize: numberUpTo(54),
   lineHeight: 1,
   margin: 'auto 0',
 };

@@ -1,3 +1,4 @@
+import BluetoothDisabledIcon from '@mui/icons-material/BluetoothDisabled';
 import BluetoothSearchingIcon from '@mui/icons-material/BluetoothSearching';
 import BusinessIcon from '@mui/icons-material/Business';
 import CloseIcon from '@mui/icons-material/Close';
@@ -18,31 +19,61 @@ import type { RangeDeviceResolution } from '@/features/range/domain';
 import { tellWhatIsCut } from '../card/status-strip';
 import { bindingAttention } from './binding-attention';
 
+interface OfflineDeviceCacheBannerProps {
+  readonly cachedAt: Instant | undefined;
+  /** Given while that is near. */
+  readonly startsEndAt: Instant | undefined;
+}
+
 /** The boards are shown as the server knew them earlier. */
-export function OfflineDeviceCacheBanner({ cachedAt }: { cachedAt: Instant | undefined }) {
+export function OfflineDeviceCacheBanner({ cachedAt, startsEndAt }: OfflineDeviceCacheBannerProps) {
   return (
     <Box
       data-testid="offline-device-cache-banner"
       role="group"
       aria-label="Офлайн. Показаны сохранённые устройства текущей точки."
-      sx={{
-        display: 'flex',
-        alignItems: 'center',
-        gap: 1,
-        px: 1.5,
-        py: 1,
-        borderRadius: 1,
-        border: 1,
-        borderColor: 'divider',
-        color: 'text.secondary',
-      }}
+      sx={banner}
     >
       <CloudOffIcon fontSize="small" />
       <Typography variant="body2">
         {cachedAt === undefined
           ? 'Офлайн · показаны сохранённые устройства точки'
           : `Офлайн · данные точки сохранены ${shortDayAtTimeText(cachedAt, 'phone')}`}
+        {startsEndAt !== undefined && (
+          <Box component="span" sx={{ display: 'block', fontWeight: 700, color: 'warning.main' }}>
+            {`Без интернета игры запускаются до ${shortDayAtTimeText(startsEndAt, 'phone')}`}
+          </Box>
+        )}
       </Typography>
+    </Box>
+  );
+}
+
+const banner = {
+  display: 'flex',
+  alignItems: 'center',
+  gap: 1,
+  px: 1.5,
+  py: 1,
+  borderRadius: 1,
+  border: 1,
+  borderColor: 'divider',
+  color: 'text.secondary',
+} as const;
+
+/** Why no board can be found, with what a person may do about it. */
+export function ScanProblemBanner({ problem, onRetry }: { problem: string; onRetry: (() => void) | undefined }) {
+  return (
+    <Box data-testid="scan-problem" role="alert" sx={{ ...banner, py: 0, minHeight: 44, color: 'warning.main' }}>
+      <BluetoothDisabledIcon fontSize="small" />
+      <Typography variant="body2" sx={{ flex: 1, fontWeight: 700, color: 'text.primary' }}>
+        {problem}
+      </Typography>
+      {onRetry && (
+        <Button color="inherit" onClick={onRetry} sx={{ flex: 'none', minHeight: 44 }}>
+          Повторить
+        </Button>
+      )}
     </Box>
   );
 }

@@ -155,7 +155,8 @@ function pendingActionOf(
   isActive: boolean,
 ): CompactGameAction | undefined {
   const isStopping = list.laneGames.isStopping(board) || (isStoppingAll(list) && isActive);
-  return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : undefined);
+  const isStarting = isGroupGameDevice(list, board) && list.groupOrchestrator.isLaunching;
+  return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : isStarting ? 'starting' : undefined);
 }
 
 function startBlockedReason(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {

@@ -83,11 +83,15 @@ describe('a card offers', () => {
 
   it('what the duel allows on both of its lanes', async () => {
     const duel = list.groupOrchestrator;
-    await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2], shotLimit: 10 })));
-    expect(cardOf(2)).toMatchObject({ gameRunning: true, maxShots: 10 });
+    const starting = duel.createAndStart(boards.tablet.draft({ boards: [1, 2], shotLimit: 10 }));
+    await until(() => duel.hasActiveGame && duel.isLaunching, 'the countdown');
+    expect(cardOf(2).pendingAction).toBe('starting');
+    await done(starting);
+    expect(cardOf(2)).toMatchObject({ gameRunning: true, maxShots: 10, inDuel: true });
     expect(cardOf(2).allowed).not.toContain('editLimits');
     await done(duel.pause());
     expect(cardOf(2)).toMatchObject({ gamePaused: true, gameRunning: false, blockedReason: undefined });
+    expect(cardOf(2).leftWhilePaused).toMatch(/^10 выстрелов/);
     expect(cardOf(2).allowed).toEqual(expect.arrayContaining(['stop', 'resume']));
     vi.spyOn(duel, 'resumeBlockedReason', 'get').mockReturnValue('Один из игроков закончил.');
     expect(cardOf(2).blockedReason).toBe('Один из игроков закончил.');
@@ -161,6 +165,18 @@ describe('the stop of all games', () => {
     boards.tablet.boards.board(1).faults.loseWrites = 0;
     await until(() => panel()?.phase !== 'failed', 'the end of the halt');
     expect([isBlocked(1), cardOf(2).allowed.includes('start')]).toEqual([true, true]);
+  });
+
+  it('is owed to a lane whose gun is away, and its card says so until the gun is blocked', async () => {
+    const gun = boards.tablet.boards.board(1);
+    await start(1);
+    gun.moveInRange(false);
+    await until(() => cardOf(1).awaitingHardwareRecovery === true, 'the lost gun');
+    expect(cardOf(1).awaitsStop).toBe(false);
+    await stopEverything();
+    expect([cardOf(1).awaitsStop, gun.limits.shots]).toEqual([true, 20]);
+    gun.moveInRange(true);
+    await until(() => !cardOf(1).awaitsStop && gun.limits.shots === 0, 'the stop');
   });
 
   it('shows on every card that it stops, and offers nothing meanwhile', async () => {

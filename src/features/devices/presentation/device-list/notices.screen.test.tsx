@@ -1,5 +1,5 @@
 import { ThemeProvider } from '@mui/material/styles';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ChangeNotifier } from '@/core/state';
@@ -28,9 +28,9 @@ function heldElsewhere(serialNumber: string, state: RangeDeviceBindingState): Ra
   });
 }
 
-async function showNotices(pendingDeviceResolutions: readonly RangeDeviceResolution[]) {
+async function showNotices(pendingDeviceResolutions: readonly RangeDeviceResolution[], fleet = {}) {
   const list = {
-    fleet: { devices: [] },
+    fleet: { devices: [], ...fleet },
     operations: Object.assign(new ChangeNotifier(), { state: 'ready', pendingDeviceResolutions }),
   } as unknown as DeviceList;
   return render(
@@ -55,4 +55,12 @@ it('a notice of a board of others that was hidden comes again only with news of 
   await expect.element(notice('S1')).not.toBeInTheDocument();
   await showNotices([heldElsewhere('S1', 'handoverPending')]);
   await expect.element(notice('S1')).toBeVisible();
+});
+
+it('whoever cannot find a board reads why, and is asked again for what is missing', async () => {
+  const retryScan = vi.fn(async () => {});
+  await showNotices([], { scanProblem: 'Разрешите доступ к Bluetooth', mayRetryScan: true, retryScan });
+  await expect.element(page.getByTestId('scan-problem')).toHaveTextContent('Разрешите доступ к Bluetooth');
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  expect(retryScan).toHaveBeenCalledTimes(1);
 });

@@ -2,22 +2,28 @@ import Box from '@mui/material/Box';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { handleBindingResolution } from '../lane-actions/binding-resolution';
-import { DeviceBindingAttentionCard, OfflineDeviceCacheBanner } from './banners';
+import { DeviceBindingAttentionCard, OfflineDeviceCacheBanner, ScanProblemBanner } from './banners';
 import { resolutionsForAttention } from './bindings';
 import type { DeviceList } from './device-list';
 import { hiddenNotices } from './hidden-notices';
 
 /** What stands above the boards: how old the list is, and boards of others that need a person. */
 export function Notices({ list }: { list: DeviceList }) {
-  const { fleet, operations } = list;
+  const { fleet, laneGames, operations } = list;
   const hidden = useNotifier(hiddenNotices);
   const resolutions = resolutionsForAttention(operations.pendingDeviceResolutions, fleet.devices).filter(
     (resolution) => !hidden.has(resolution),
   );
   return (
     <>
+      {fleet.scanProblem && (
+        <ScanProblemBanner
+          problem={fleet.scanProblem}
+          onRetry={fleet.mayRetryScan ? () => unawaited(fleet.retryScan(), 'look for boards again') : undefined}
+        />
+      )}
       {(operations.isUsingCachedDevices || operations.state === 'offlineReady') && (
-        <OfflineDeviceCacheBanner cachedAt={operations.devicesCachedAt} />
+        <OfflineDeviceCacheBanner cachedAt={operations.devicesCachedAt} startsEndAt={laneGames.startsEndSoonAt} />
       )}
       {resolutions.length > 0 && (
         <Box sx={columns}>

@@ -59,12 +59,17 @@ async function chooseRelease(
     return undefined;
   }
   const release = await openSheet<FirmwareRelease>((close) => (
-    <FirmwareReleaseSheet board={currentDevice(list, board)} offer={offer} releases={releases} onPick={close} />
+    <FirmwareReleaseSheet board={asShown(list, board)} offer={offer} releases={releases} onPick={close} />
   ));
   if (!release || !list.state.isShown) return undefined;
-  const current = currentDevice(list, board);
+  const current = asShown(list, board);
   const isConfirmed = await confirmFirmwareInstall(current, release, hasSomeGame(list, current));
   return isConfirmed && list.state.isShown ? release : undefined;
+}
+
+/** As it is now, on the lane of its card. */
+function asShown(list: DeviceList, board: KeloDeviceSnapshot): KeloDeviceSnapshot {
+  return currentDevice(list, board).copyWith({ laneNumber: board.laneNumber });
 }
 
 /** Nothing after a failure, which the operator has read. */

@@ -36,6 +36,7 @@ export function installQuestion(
   return {
     ...wording(isDowngrade, release.isAboveCatalogLastVersion),
     details: [
+      { label: 'Рубеж', value: String(board.laneNumber ?? '—') },
       { label: 'Модель', value: modelLabel(board) },
       { label: 'Серийный номер', value: orDash(board.serialNumber) },
       { label: 'Текущая версия', value: firmwareVersionLabel(board.firmwareVersion) },

@@ -8,6 +8,7 @@ import { surfaces, toneColour } from '@/core/theme/app-theme';
 import { Sheet } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
+import { spokenLane } from '../card/game-control';
 import { firmwareVersionLabel, modelLabel } from './board-labels';
 import { type FirmwareOffer, type ReleaseLook, releaseLook } from './release-look';
 
@@ -27,7 +28,9 @@ export function FirmwareReleaseSheet({ board, offer, releases, onPick }: Firmwar
       height={0.78}
       icon={<SystemUpdateAltIcon />}
       title={offer === 'all' ? 'Все прошивки' : 'Доступные обновления'}
-      subtitle={<Box sx={{ whiteSpace: 'pre-line' }}>{subtitle(board, offer, releases)}</Box>}
+      subtitle={
+        <Box sx={{ whiteSpace: 'pre-line' }}>{`${spokenLane(board)}\n${subtitle(board, offer, releases)}`}</Box>
+      }
     >
       <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
         {releases.map((release, index) => (

@@ -3,6 +3,7 @@ import InfoIcon from '@mui/icons-material/InfoOutlined';
 import MemoryIcon from '@mui/icons-material/Memory';
 import VerifiedIcon from '@mui/icons-material/Verified';
 import Box from '@mui/material/Box';
+import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useEffect, useState } from 'react';
@@ -12,7 +13,7 @@ import { orDash } from '@/core/text';
 import { toneColour } from '@/core/theme/app-theme';
 import { InfoCard, InfoRow, SectionTitle, Sheet, useOverlay } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { signalLook } from '../card/card-header';
@@ -101,7 +102,9 @@ function BindingRows({ record }: { record: RangeDeviceRecord }) {
 type IdentityRowsProps = { readonly board: KeloDeviceSnapshot } & Pick<DeviceInfoSheetProps, 'onChooseFirmware'>;
 
 function IdentityRows({ board, onChooseFirmware }: IdentityRowsProps) {
-  const { Icon: SignalIcon, tone } = signalLook(board.rssi);
+  // Without a link the last signal says nothing about the present one.
+  const rssi = isConnected(board) ? board.rssi : undefined;
+  const { Icon: SignalIcon, tone } = signalLook(rssi);
   return (
     <InfoCard>
       <InfoRow caption="Модель" value={orDash(board.model)} />
@@ -109,7 +112,7 @@ function IdentityRows({ board, onChooseFirmware }: IdentityRowsProps) {
       <FirmwareRow version={board.firmwareVersion} onChoose={onChooseFirmware} />
       <InfoRow
         caption="Сигнал"
-        value={signalLabel(board.rssi)}
+        value={signalLabel(rssi)}
         icon={<SignalIcon fontSize="small" sx={{ color: toneColour[tone] }} />}
       />
     </InfoCard>
@@ -121,13 +124,19 @@ function FirmwareRow({ version, onChoose }: { version: string | undefined; onCho
     testId: 'device-firmware-version-row',
     caption: 'Версия прошивки',
     value: firmwareVersionLabel(version),
-    icon: <MemoryIcon fontSize="small" sx={{ color: onChoose ? 'warning.main' : 'text.secondary' }} />,
   };
-  if (!onChoose || !version?.trim()) return <InfoRow {...row} />;
+  const Mark = <MemoryIcon fontSize="small" sx={{ color: onChoose ? 'warning.main' : 'text.secondary' }} />;
+  if (!onChoose || !version?.trim()) return <InfoRow {...row} icon={Mark} />;
   const hint = 'Дважды нажмите, чтобы выбрать прошивку';
+  // The keyboard and a screen reader know no double tap.
+  const button = (
+    <IconButton aria-label="Выбрать прошивку" onClick={onChoose} sx={{ my: -1, mr: -1.5 }}>
+      {Mark}
+    </IconButton>
+  );
   return (
     <Tooltip title={hint} describeChild>
-      <InfoRow {...row} spokenHint={hint} onDoubleClick={onChoose} />
+      <InfoRow {...row} icon={button} spokenHint={hint} onDoubleClick={onChoose} />
     </Tooltip>
   );
 }

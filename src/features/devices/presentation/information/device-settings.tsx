@@ -24,6 +24,7 @@ export function DeviceSettings({ fleet, operations, board, record, mayEdit }: De
     const message = await edit;
     if (message !== undefined && alive()) showSnack(message);
   };
+  const laneOwner = record ? { record } : { board, record };
   const { value, phase } = board.initialShots;
   const isSettingBusy = phase === 'loading' || phase === 'saving';
   const isWritable = mayEdit && board.phase === 'ready' && !isUpdating(board);
@@ -34,9 +35,9 @@ export function DeviceSettings({ fleet, operations, board, record, mayEdit }: De
         <EditableInfoRow
           testId="edit-lane-number"
           caption="Номер рубежа"
-          value={String(shownLane({ board, record }) ?? '-')}
+          value={String(shownLane(laneOwner) ?? '-')}
           isEnabled={mayEdit}
-          onEdit={() => unawaited(run(editLaneNumber({ fleet, operations, board, record })), 'edit a lane number')}
+          onEdit={() => unawaited(run(editLaneNumber({ fleet, operations, ...laneOwner })), 'edit a lane number')}
         />
         <EditableInfoRow
           testId="edit-bluetooth-name"

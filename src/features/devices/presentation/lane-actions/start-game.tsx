@@ -3,6 +3,7 @@ import { openSheet } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import { GamePickerSheet } from '@/features/games/presentation/game-picker-sheet';
+import { spokenLane } from '../card/game-control';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
 import { hasActiveGame, isGameBusy } from '../device-list/lane-questions';
 import { showGameMessage } from '../device-list/messages';
@@ -25,7 +26,7 @@ export async function chooseAndStartGame(list: DeviceList, board: KeloDeviceSnap
     <GamePickerSheet
       profiles={profiles}
       defaultProfileId={defaultProfile.id}
-      subtitle="Она запустится сразу после выбора"
+      subtitle={`${spokenLane(board)} · Она запустится сразу после выбора`}
       onPick={close}
     />
   ));

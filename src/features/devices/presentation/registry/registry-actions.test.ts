@@ -1,3 +1,4 @@
+import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
@@ -6,6 +7,7 @@ import { answer, answering, BoardList } from '@/features/devices/testing/board-l
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
+import type { DeviceSetting } from '../settings/device-setting-dialog';
 import { boardsToAdd } from './registry';
 import { addToLocation, detachDevice, type ShownRegistry, showOwnershipHistory } from './registry-actions';
 
@@ -40,6 +42,14 @@ it('a board leaves the location after a yes, and comes back by a tap', async () 
   await done(Promise.all(waiting.map(({ resolution }) => addToLocation(registry, resolution))));
   expect([first().bindingState, told()]).toEqual(['bound', 'Привод добавлен на точку. Назначьте рубеж.']);
   expect(boardsToAdd(registry)).toEqual([]);
+
+  // Here is no card that would lead to the lane.
+  vi.mocked(showSnack).mock.lastCall?.[1]?.action?.run();
+  await answer(undefined, () => {
+    const dialog = overlays.list.at(-1)?.render(() => {}) as ReactElement<DeviceSetting>;
+    return done(dialog.props.save('7'));
+  });
+  expect(first().laneNumber).toBe(7);
 });
 
 it('a detached board that is out of reach is not offered', async () => {

@@ -1,10 +1,11 @@
 import LinkOffIcon from '@mui/icons-material/LinkOff';
 import { RangeApiException } from '@/core/api';
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { confirmDialog, openSheet, showSnack } from '@/core/ui';
 import type { RangeDeviceRecord, RangeDeviceResolution } from '@/features/range/domain';
 import { transferRefusal } from '../handover/transfer-refusal';
 import { detachFromLocation, forgetSavedLane } from '../lane-actions/detach-device';
+import { editLaneNumber } from '../settings/lane-number';
 import { OwnershipHistorySheet } from './ownership-history-sheet';
 import type { Registry } from './registry';
 
@@ -82,13 +83,28 @@ export async function addToLocation(registry: ShownRegistry, resolution: RangeDe
   try {
     const device = await during(resolution.serialNumber, operations.bindDeviceHere(resolution));
     const isLaneForgotten = await forgetSavedLane(fleet, device, 'added');
-    if (isLaneForgotten) tell(registry, 'Привод добавлен на точку. Назначьте рубеж.');
+    if (isLaneForgotten) tellToSetLane(registry, device);
     else refuse(registry, 'Привод добавлен на точку. Проверьте номер рубежа.');
   } catch (error) {
     logFailure(`add ${resolution.serialNumber} to the location`, error);
     const fallback = 'Не удалось добавить привод. Проверьте интернет и повторите.';
     refuse(registry, transferRefusal(error, [bindingChanged], fallback));
   }
+}
+
+const setLaneMs = 12_000;
+
+function tellToSetLane({ isShown, operations, fleet }: ShownRegistry, record: RangeDeviceRecord): void {
+  const edit = async () => {
+    const message = await editLaneNumber({ fleet, operations, record });
+    if (message !== undefined) showSnack(message);
+  };
+  if (!isShown()) return;
+  showSnack('Привод добавлен на точку. Назначьте рубеж.', {
+    tone: 'success',
+    ms: setLaneMs,
+    action: { label: 'Назначить', run: () => unawaited(edit(), 'edit a lane number') },
+  });
 }
 
 function tell({ isShown }: ShownRegistry, text: string): void {

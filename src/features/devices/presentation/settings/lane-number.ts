@@ -4,13 +4,14 @@ import type { RangeOperationsController } from '@/features/range/application/ope
 import { type RangeDeviceRecord, RangeDeviceUpdate } from '@/features/range/domain';
 import { editDeviceSetting } from './device-setting-dialog';
 
-interface LaneEdit {
-  readonly fleet: MultiKeloFleetController;
-  readonly operations: RangeOperationsController;
-  readonly board: KeloDeviceSnapshot;
-  /** The lane of a board that the server knows is kept there, that of any other one on this console. */
-  readonly record: RangeDeviceRecord | undefined;
-}
+/** The lane of a board that the server knows is kept there, that of any other one on this console. */
+type LaneOwner =
+  { readonly board: KeloDeviceSnapshot; readonly record: undefined } | { readonly record: RangeDeviceRecord };
+
+type LaneEdit = LaneOwner & {
+  readonly fleet: Pick<MultiKeloFleetController, 'setLaneNumber'>;
+  readonly operations: Pick<RangeOperationsController, 'mayBeOnline' | 'updateDevice'>;
+};
 
 /** Gives what to tell the operator, if anything. */
 export async function editLaneNumber(edit: LaneEdit): Promise<string | undefined> {
@@ -32,8 +33,8 @@ export async function editLaneNumber(edit: LaneEdit): Promise<string | undefined
   return saved === undefined ? undefined : `Рубеж ${laneOf(saved) ?? '-'} сохранён`;
 }
 
-export function shownLane({ board, record }: Pick<LaneEdit, 'board' | 'record'>): number | undefined {
-  return record ? record.laneNumber : board.laneNumber;
+export function shownLane(owner: LaneOwner): number | undefined {
+  return owner.record ? owner.record.laneNumber : owner.board.laneNumber;
 }
 
 /** An empty text takes the lane away. */
@@ -46,9 +47,9 @@ function laneOf(text: string): number | undefined {
   return text === '' ? undefined : Number(text);
 }
 
-function saveLane({ fleet, operations, board, record }: LaneEdit, laneNumber: number | undefined): Promise<void> {
-  if (!record) return fleet.setLaneNumber(board.id, laneNumber);
-  const { id, displayName, firmwareVersion, status } = record;
+function saveLane({ fleet, operations, ...owner }: LaneEdit, laneNumber: number | undefined): Promise<void> {
+  if (!owner.record) return fleet.setLaneNumber(owner.board.id, laneNumber);
+  const { id, displayName, firmwareVersion, status } = owner.record;
   const update = new RangeDeviceUpdate({ displayName, firmwareVersion, status, laneNumber });
   return operations.updateDevice({ deviceId: id, update });
 }

@@ -4,7 +4,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import { memo } from 'react';
+import { memo, type RefObject, useLayoutEffect, useRef } from 'react';
 import { textUpTo } from '@/core/theme/app-theme';
 import { isAlike } from '../card/same-card';
 import { type StopAllState, stopsNothing } from './stop-all-state';
@@ -15,20 +15,28 @@ interface StopAllGamesPanelProps {
   /** Nothing while there is nothing to stop. */
   readonly state: StopAllState | undefined;
   readonly onPress: () => void;
+  /** Where the keyboard goes on when the panel has gone with the last game. */
+  readonly focusAfter: RefObject<HTMLElement | null>;
 }
 
 /** Always in reach under the boards. It keeps its room while it is hidden: no button appears under a finger. */
-export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress }: StopAllGamesPanelProps) => {
+export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress, focusAfter }: StopAllGamesPanelProps) => {
+  const panel = useRef<HTMLDivElement>(null);
+  const isHidden = state === stopsNothing;
+  useLayoutEffect(() => {
+    if (isHidden && panel.current?.contains(document.activeElement)) focusAfter.current?.focus({ preventScroll: true });
+  }, [isHidden, focusAfter]);
   const { phase, title, subtitle } = state;
   const isFailed = phase === 'failed';
   return (
     <Box
+      ref={panel}
       data-testid="stop-all-games-panel"
       role="group"
       aria-label={`${title}. ${subtitle}`}
       aria-live={phase === 'playing' ? undefined : 'assertive'}
       sx={{
-        visibility: state === stopsNothing ? 'hidden' : 'visible',
+        visibility: isHidden ? 'hidden' : 'visible',
         display: 'flex',
         alignItems: 'center',
         gap: 1,
@@ -41,7 +49,7 @@ export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress }: StopAl
           `color-mix(in srgb, ${palette.error.main} ${isFailed ? 24 : 12}%, ${palette.background.default})`,
       }}
     >
-      <Box sx={{ flex: 1, minWidth: 0 }}>
+      <Box sx={{ flex: 1, minWidth: 0, overflow: 'hidden' }}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75, '& svg': { fontSize: 20 } }}>
           <Mark phase={phase} />
           <Typography sx={{ fontWeight: 700, fontSize: textUpTo(14, 1.15), lineHeight: 1.25, color: 'text.primary' }}>
@@ -64,9 +72,10 @@ export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress }: StopAl
         data-testid="stop-all-games-button"
         variant="contained"
         color="error"
-        disabled={phase === 'stopping'}
-        onClick={onPress}
-        sx={{ flex: 'none', px: 1.25, fontSize: textUpTo(14, 1.1) }}
+        // A disabled one would lose the keyboard's place.
+        aria-disabled={phase === 'stopping'}
+        onClick={phase === 'stopping' ? undefined : onPress}
+        sx={{ flex: 'none', px: 1.25, fontSize: textUpTo(14, 1.1), '&[aria-disabled=true]': { opacity: 0.5 } }}
       >
         {buttons[phase]}
       </Button>

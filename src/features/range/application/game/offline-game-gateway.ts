@@ -21,6 +21,9 @@ export interface RangeOfflineGameGateway {
   /** Why the board may not start a local game at that instant, for the operator; nothing when it may. */
   startBlockedReason(ask: { readonly device: RangeDeviceRecord; readonly at: Instant }): string | undefined;
 
+  /** From then on nothing starts unless the server has been asked. */
+  startsEndAt(): Instant | undefined;
+
   /** Stores a new game; its id and those of its lanes are local ones. */
   prepareGame(start: { readonly at: Instant; readonly draft: RangeGameDraft }): Promise<RangeGameDetail>;
   /** The game starts at `at`. Repeating it with the same instant is fine. */

@@ -5,9 +5,11 @@ import Typography from '@mui/material/Typography';
 import { useEffect, useRef } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
-import { surfaces } from '@/core/theme/app-theme';
+import { lanesText } from '@/core/text';
+import { onlyHeard, surfaces } from '@/core/theme/app-theme';
 import { overlays, showSnack } from '@/core/ui';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
+import { playedLanes } from '../../application/game/lanes/played-lanes';
 import type { DuelControllers } from '../duel-controllers';
 import { ParticipantNumber } from '../duel-setup/device-selector';
 import { openGames } from './open-duel';
@@ -30,6 +32,8 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
   const { activeGame, phase } = useNotifier(duels.orchestrator);
   useResultNotice(duels);
   if (!activeGame || !duels.orchestrator.hasActiveGame) return null;
+  const lanes = playedLanes(duels.orchestrator, duels.operations.devices);
+  const [first, second] = lanes;
   return (
     <ButtonBase
       data-testid="active-duel-panel"
@@ -48,11 +52,14 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
       }}
     >
       <Box aria-hidden sx={{ flex: 'none', display: 'flex', alignItems: 'center', gap: 0.75 }}>
-        <ParticipantNumber number={1} isSelected />
+        <ParticipantNumber number={first?.laneNumber} isSelected />
         <Typography variant="caption" sx={{ fontWeight: 700 }}>
           VS
         </Typography>
-        <ParticipantNumber number={2} isSelected />
+        <ParticipantNumber number={second?.laneNumber} isSelected />
+      </Box>
+      <Box component="span" sx={onlyHeard}>
+        {`${lanesText(lanes)}. `}
       </Box>
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Typography noWrap sx={{ fontWeight: 700 }}>

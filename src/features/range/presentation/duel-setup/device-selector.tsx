@@ -60,7 +60,7 @@ export function DeviceSelector({ device, isFirst, isSelected, blockedReason, ...
   );
 }
 
-export function ParticipantNumber({ number, isSelected }: { number: number; isSelected: boolean }) {
+export function ParticipantNumber({ number = '—', isSelected }: { number?: number | '—'; isSelected: boolean }) {
   return (
     <Typography
       component="span"

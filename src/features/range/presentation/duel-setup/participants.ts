@@ -18,6 +18,19 @@ export function firstParticipants({ operations, firstDeviceId }: DuelSetup): Par
   return operations.devices.filter(({ id }) => id === firstDeviceId).map(({ id }) => id);
 }
 
+/** As the cards of the boards are ordered. */
+export function byLane(devices: readonly RangeDeviceRecord[]): readonly RangeDeviceRecord[] {
+  const lane = ({ laneNumber }: RangeDeviceRecord) => laneNumber ?? Number.POSITIVE_INFINITY;
+  return devices.toSorted((a, b) => (lane(a) === lane(b) ? 0 : lane(a) - lane(b)));
+}
+
+/** Nothing is asked for that has been chosen already. */
+export function participantsHint({ firstDeviceId }: DuelSetup, chosen: Participants): string {
+  if (firstDeviceId === undefined) return 'Выберите два готовых привода. Они запустятся одновременно.';
+  if (chosen.length === duelSize) return 'Оба участника выбраны. Они запустятся одновременно.';
+  return 'Первый привод уже выбран. Осталось выбрать второго участника.';
+}
+
 /** Chooses a board or takes it out again; the same list when it can do neither. Beside a first one, the new choice replaces the second. */
 export function toggled(chosen: Participants, deviceId: string, firstDeviceId?: string): Participants {
   if (deviceId === firstDeviceId) return chosen;

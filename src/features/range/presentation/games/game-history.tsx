@@ -1,3 +1,4 @@
+import CloudOffIcon from '@mui/icons-material/CloudOff';
 import HistoryIcon from '@mui/icons-material/History';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
@@ -21,6 +22,8 @@ interface GameHistoryProps {
 export function GameHistory({ title, operations, hits }: GameHistoryProps) {
   const { games, hasMoreGames, isMutating } = operations;
   const { openingId, openGame, loadMore } = useHistoryActions(operations, hits);
+  // After a restart without the server nobody can say that there are none.
+  const isUnknown = games.length === 0 && !operations.mayBeOnline;
   const mayLoadMore = hasMoreGames && !isMutating;
   return (
     <>
@@ -28,11 +31,20 @@ export function GameHistory({ title, operations, hits }: GameHistoryProps) {
         <Typography variant="h3" component="h2">
           {title}
         </Typography>
-        <Typography data-testid="game-history-count" color="textSecondary">
-          {`${games.length}${mayLoadMore ? '+' : ''}`}
-        </Typography>
+        {!isUnknown && (
+          <Typography data-testid="game-history-count" color="textSecondary">
+            {`${games.length}${mayLoadMore ? '+' : ''}`}
+          </Typography>
+        )}
       </Box>
-      {games.length === 0 && (
+      {isUnknown && (
+        <EmptyCard
+          icon={<CloudOffIcon />}
+          title="История игр появится, когда вернётся интернет."
+          text="Игры, сыгранные на этом планшете, сохранены. Их видно в «Статистике»."
+        />
+      )}
+      {games.length === 0 && !isUnknown && (
         <EmptyCard icon={<HistoryIcon />} title="После завершения игры её результат появится здесь." />
       )}
       <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 380px), 1fr))' }}>

@@ -5,14 +5,18 @@ import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
+import { useEffect } from 'react';
+import { unawaited } from '@/core/log';
+import { useNotifier } from '@/core/state';
 import { initial, personName } from '@/core/text';
-import { confirmDialog, operatorText, showSnack, useAlive } from '@/core/ui';
+import { type ConfirmQuestion, confirmDialog, operatorText, showSnack, useAlive } from '@/core/ui';
 import { RangeAccessPolicy, type RangeRole, type RangeUser } from '@/features/auth/domain';
 import { roleLabels } from '@/features/auth/presentation/roles';
+import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeAccountScreenProps } from './account-screen';
 
-type LogoutProps = Pick<RangeAccountScreenProps, 'onLogout' | 'logoutInProgress' | 'logoutAllowed'>;
+type LogoutProps = Pick<RangeAccountScreenProps, 'operations' | 'onLogout' | 'logoutInProgress' | 'logoutAllowed'>;
 
 interface AccountInfoCardProps extends LogoutProps {
   readonly user: RangeUser;
@@ -60,11 +64,11 @@ function accountRole(user: RangeUser, { organization, location }: RangeWorkspace
   return tellingFirst.find((role) => grants.some((grant) => grant.role === role)) ?? organization.role;
 }
 
-function LogoutButton({ onLogout, logoutInProgress, logoutAllowed }: LogoutProps) {
+function LogoutButton({ operations, onLogout, logoutInProgress, logoutAllowed }: LogoutProps) {
   const alive = useAlive();
   const title = logoutInProgress ? 'Завершаем сеанс…' : 'Выйти из аккаунта';
   const logout = async () => {
-    if (!(await confirmDialog(logoutQuestion)) || !alive()) return;
+    if (!(await confirmDialog(logoutQuestion(operations))) || !alive()) return;
     try {
       await onLogout();
     } catch (error) {
@@ -91,15 +95,33 @@ function LogoutButton({ onLogout, logoutInProgress, logoutAllowed }: LogoutProps
   );
 }
 
-const logoutQuestion = {
-  testId: 'account-logout-confirmation',
-  title: 'Выйти из аккаунта?',
-  text: 'Активные игры будут остановлены, а подключённые платы получат нулевые лимиты. Для продолжения потребуется войти снова.',
-  cancelTestId: 'account-logout-cancel',
-  confirm: 'Выйти',
-  confirmTestId: 'account-logout-confirm',
-  destructive: true,
-} as const;
+const logoutQuestion = (operations: RangeOperationsController) =>
+  ({
+    testId: 'account-logout-confirmation',
+    title: 'Выйти из аккаунта?',
+    text: <WhatLogoutMeans operations={operations} />,
+    cancelTestId: 'account-logout-cancel',
+    confirm: 'Выйти',
+    confirmTestId: 'account-logout-confirm',
+    destructive: true,
+  }) satisfies ConfirmQuestion;
+
+/** Whether the server is away is found out while the person reads. */
+function WhatLogoutMeans({ operations }: { operations: RangeOperationsController }) {
+  const { mayBeOnline } = useNotifier(operations);
+  useEffect(() => unawaited(operations.refresh(), 'look for the server before a sign-out'), [operations]);
+  return (
+    <>
+      Активные игры будут остановлены, а подключённые платы получат нулевые лимиты. Для продолжения потребуется войти
+      снова.
+      {!mayBeOnline && (
+        <Typography sx={{ mt: 2, fontWeight: 700, color: 'warning.main' }}>
+          Сейчас нет интернета. Пока он не вернётся, войти снова и запускать игры будет нельзя.
+        </Typography>
+      )}
+    </>
+  );
+}
 
 function AccountPlace({ organization, role }: { organization?: string; role?: string }) {
   if (!organization && !role) return null;

@@ -42,7 +42,7 @@ export function RangeAccountScreen({ user, operations, workspace, openDevices, .
   return (
     <PullToRefresh testId="range-account-screen" onRefresh={refresh}>
       <Box sx={{ maxWidth: 1080, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 3 }}>
-        <AccountInfoCard user={user} workspace={workspace} {...logout} />
+        <AccountInfoCard user={user} workspace={workspace} operations={operations} {...logout} />
         <OrganizationField workspace={workspace} />
         <LocationList
           user={user}

@@ -110,6 +110,10 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     this.lookForFirmware();
   }
 
+  serverIsBack(): void {
+    unawaited(this.firmware.checkAfterOutage(), 'ask for newer firmware', logPrefix);
+  }
+
   retryNow(): Promise<void> {
     return this.hub.connection.retryNow();
   }

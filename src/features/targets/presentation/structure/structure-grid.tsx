@@ -219,6 +219,8 @@ function DrawnPosition({ place, target, binding, onTarget }: PositionProps) {
             maxWidth: 23,
             aspectRatio: '1',
             borderRadius: '50%',
+            // It lies flat: red and green alone would tell nothing to one man in twelve.
+            ...(state.isRaised === false && { aspectRatio: '5 / 2', alignSelf: 'flex-end', mb: '16%' }),
             bgcolor: lighting && lighting.front > 0 ? '#FFFFFF' : '#24233B',
             border: `2px solid ${ringColour(state.isRaised)}`,
             // Only the ring fades: the last position of a target that no longer answers.

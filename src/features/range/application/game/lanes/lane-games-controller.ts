@@ -1,4 +1,6 @@
 import { ChangeNotifier } from '@/core/state';
+import type { NamedLane } from '@/core/text';
+import type { Instant } from '@/core/time/instant';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
@@ -22,6 +24,7 @@ import { type LaneGamesCollaborators, LanesContext } from './lanes-context';
 import { resumeLane } from './resume-lane';
 import { gameStartBlockedReason } from './start-blocked-reason';
 import { startLane } from './start-one-lane';
+import { startsEndSoonAt } from './start-permission';
 import { emergencyStopAll, lanesBeyondReach, resumeCommands, resumeWhenBlocked } from './stop-all';
 import { endWithoutBoard, stopLane } from './stop-lane';
 
@@ -148,6 +151,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return gameStartBlockedReason(this.lanes, board);
   }
 
+  /** Until then games start without the server, as long as it is away; nothing while that is more than a day ahead. */
+  get startsEndSoonAt(): Instant | undefined {
+    return startsEndSoonAt(this.lanes);
+  }
+
   start(board: KeloDeviceSnapshot, profile: GameProfile): Promise<void> {
     return startLane(this.lanes, board.id, profile);
   }
@@ -223,8 +231,8 @@ export class RangeLaneGamesController extends ChangeNotifier {
     requireArming(this.lanes);
   }
 
-  /** Lanes with a game whose boards cannot be stopped now, as the operator calls them. */
-  get lanesOutOfReach(): readonly string[] {
+  /** Lanes with a game whose boards cannot be stopped now. */
+  get lanesOutOfReach(): readonly NamedLane[] {
     return lanesBeyondReach(this.lanes);
   }
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { addMs } from '@/core/time/instant';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
@@ -54,6 +55,16 @@ describe('a game on one board', () => {
     expect(played()).toMatchObject({ status: 'finished', title: 'Двадцать · Рубеж 1' });
     expect(played()?.price).toEqual({ amountMinor: 70_000, currency: 'RUB' });
     expect(console_.shotsOnServer(played()?.id)).toEqual([1, 2, 3]);
+  });
+
+  it('says a day before that its start will need the server', () => {
+    const inHours = (hours: number) => addMs(console_.tablet.session.serverClock.nowUtc(), hours * 3_600_000);
+    const end = vi.spyOn(console_.coordinator, 'startsEndAt').mockReturnValue(inHours(23));
+    expect(lanes.startsEndSoonAt).toBeUndefined();
+    vi.spyOn(console_.operations, 'state', 'get').mockReturnValue('offlineReady');
+    expect(lanes.startsEndSoonAt).toBe(end.mock.results[0]?.value);
+    end.mockReturnValue(inHours(25));
+    expect(lanes.startsEndSoonAt).toBeUndefined();
   });
 
   it('takes one command at a time', async () => {

@@ -1,3 +1,4 @@
+import { lanesText, type NamedLane } from '@/core/text';
 import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -5,30 +6,29 @@ import type { RangeGameOrchestrator } from '../game-orchestrator';
 type Game = Pick<RangeGameOrchestrator, 'hasActiveGame' | 'activeGame'>;
 type Devices = readonly RangeDeviceRecord[];
 
-/** The lanes of a game whose boards have no link, as the operator calls them: nobody can stop them now. */
+/** The lanes of a game whose boards have no link: nobody can stop them now. */
 export function lanesOutOfReach(
   game: Game,
   devices: Devices,
   boards: readonly KeloDeviceSnapshot[],
-): readonly string[] {
+): readonly NamedLane[] {
   if (!game.hasActiveGame) return [];
   const inReach = new Set(boards.filter(isConnected).map(({ serialNumber }) => serialKey(serialNumber)));
   return (game.activeGame?.lanes ?? [])
     .filter(({ serialNumber }) => !inReach.has(serialKey(serialNumber)))
-    .map(({ serialNumber, deviceDisplayName }) => laneText(devices, serialNumber, deviceDisplayName));
+    .map(({ serialNumber, deviceDisplayName }) => namedLane(devices, serialNumber, deviceDisplayName));
 }
 
-export function outOfReachText(lanes: readonly string[]): string {
-  return `Нет связи: ${lanes.join(', ')}. Остановим, как только плата появится.`;
+export function outOfReachText(lanes: readonly NamedLane[]): string {
+  return `Нет связи: ${lanesText(lanes)}. Остановим, как только плата появится.`;
 }
 
-export function laneOfBoard({ serialNumber, name }: KeloDeviceSnapshot, devices: Devices): string {
-  return laneText(devices, serialNumber, name);
+export function laneOfBoard({ serialNumber, name }: KeloDeviceSnapshot, devices: Devices): NamedLane {
+  return namedLane(devices, serialNumber, name);
 }
 
-function laneText(devices: Devices, serialNumber: string | undefined, name: string): string {
+function namedLane(devices: Devices, serialNumber: string | undefined, name: string): NamedLane {
   const serial = serialKey(serialNumber);
-  const lane =
-    serial === null ? undefined : devices.find((device) => serialKey(device.serialNumber) === serial)?.laneNumber;
-  return lane === undefined ? `рубеж «${name}»` : `рубеж ${lane}`;
+  const device = serial === null ? undefined : devices.find((known) => serialKey(known.serialNumber) === serial);
+  return { laneNumber: device?.laneNumber, name };
 }

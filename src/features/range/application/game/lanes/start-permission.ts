@@ -1,3 +1,4 @@
+import { addMs, type Instant } from '@/core/time/instant';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
@@ -12,6 +13,17 @@ export function offlinePermission({ collaborators }: LanesContext, device: Range
   const { offlineGameGateway, serverClock } = collaborators;
   const reason = offlineGameGateway?.startBlockedReason({ device, at: serverClock.nowUtc() });
   return { isGranted: offlineGameGateway !== undefined && reason === undefined, reason };
+}
+
+const dayMs = 86_400_000;
+
+/** The server is away, and from then on nothing starts without it; nothing while that is more than a day ahead. */
+export function startsEndSoonAt(lanes: LanesContext): Instant | undefined {
+  const { offlineGameGateway, serverClock } = lanes.collaborators;
+  const endAt = isOnlineUsable(lanes) ? undefined : offlineGameGateway?.startsEndAt();
+  if (endAt === undefined) return undefined;
+  const now = serverClock.nowUtc();
+  return now < endAt && endAt < addMs(now, dayMs) ? endAt : undefined;
 }
 
 /** The server can start a game now. */

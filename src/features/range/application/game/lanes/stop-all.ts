@@ -1,5 +1,6 @@
 import { letBegin } from '@/core/async';
 import { StateError } from '@/core/errors';
+import { lanesText, type NamedLane } from '@/core/text';
 import {
   isConfirmedZero,
   isConnected,
@@ -63,16 +64,16 @@ async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
   const { fleet, operations } = lanes.collaborators;
   // Also one that was only busy with another command: nobody may have to ask twice for a stop.
   for (const { id } of silent) fleet.blockWhenReached(id);
-  const names = silent.map((board) => laneOfBoard(board, operations.devices)).join(', ');
+  const names = lanesText(silent.map((board) => laneOfBoard(board, operations.devices)));
   throw new StateError(`Не все платы подтвердили нулевые лимиты: ${names}. Повторите остановку.`);
 }
 
 function requireEverybodyReached(lanes: LanesContext): void {
-  const names = lanesBeyondReach(lanes);
-  if (names.length > 0) throw new StateError(outOfReachText(names));
+  const beyondReach = lanesBeyondReach(lanes);
+  if (beyondReach.length > 0) throw new StateError(outOfReachText(beyondReach));
 }
 
-export function lanesBeyondReach(lanes: LanesContext): readonly string[] {
+export function lanesBeyondReach(lanes: LanesContext): readonly NamedLane[] {
   const { devices } = lanes.collaborators.operations;
   return [...lanes.games.values()].flatMap((game) => lanesOutOfReach(game, devices, lanes.boards));
 }

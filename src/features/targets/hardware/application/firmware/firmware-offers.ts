@@ -64,6 +64,11 @@ export class FirmwareOffers {
     await this.running;
   }
 
+  /** There is internet again: nobody is told for minutes that the site is out of reach. */
+  async checkAfterOutage(): Promise<void> {
+    if (this.failure !== undefined) await this.check({ force: true });
+  }
+
   stopChecking(): void {
     clearTimeout(this.timer);
   }
