@@ -12,8 +12,7 @@ import { commandLane } from './lane-command';
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   if (!hasSomeGame(list, board)) return;
   if (isGroupGameDevice(list, board) && list.groupOrchestrator.lacksBoard) return endWithoutBoard(list, board);
-  const game = isGroupGameDevice(list, board) ? list.groupOrchestrator : list.laneGames.gameForDevice(board);
-  game?.blockGuns();
+  gameOf(list, board)?.blockGuns();
   // The command is on its way before anything is drawn.
   await letBegin();
   await commandLane(list, board, {
