@@ -1,5 +1,6 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { type RangeDeviceRecord, RangeDeviceUpdate } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
@@ -11,7 +12,7 @@ import { WholeConsole } from './testing/whole-console';
 let tablet: WholeConsole;
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(async () => {
   await tablet.end();

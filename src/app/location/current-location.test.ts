@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { sleep } from '@/core/async';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { timerClock } from '@/features/devices/testing/simulated-fleet';
 import { CurrentLocation, type Place } from './current-location';
 import { LocationClosed, rangeOfflineRetryDelay } from './location-closed';
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(() => {
   vi.useRealTimers();

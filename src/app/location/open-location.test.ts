@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from '../testing/whole-console';
@@ -6,7 +7,7 @@ import { WholeConsole } from '../testing/whole-console';
 let tablet: WholeConsole;
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(async () => {
   await tablet.end();

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { duelOutcome } from '@/features/range/presentation/games/game-texts';
@@ -7,7 +8,7 @@ import { WholeConsole } from './whole-console';
 let tablet: WholeConsole;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = await WholeConsole.signedIn('operator');
   await tablet.withHub();
   for (const board of [1, 2]) await tablet.seen(board);

@@ -1,5 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import {
@@ -23,7 +24,7 @@ let mostOpen = 0;
 beforeEach(() => {
   open.clear();
   mostOpen = 0;
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   const { start, dispose } = LocationRuntime.prototype;
   vi.spyOn(LocationRuntime.prototype, 'start').mockImplementation(function (this: LocationRuntime) {
     open.add(this);

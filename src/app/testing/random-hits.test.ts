@@ -1,5 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
@@ -7,7 +8,7 @@ import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(async () => {
   await tablet.end();

@@ -3,6 +3,7 @@ import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { failureOf } from '@/features/range/testing/game-tablet';
 import { drawWeather, hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
@@ -13,7 +14,7 @@ import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(async () => {
   await tablet.end();

@@ -4,6 +4,7 @@ import { developmentKeys } from '@sim/keys';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { bytesOfHex, hex } from '@/core/bytes';
 import { OutboxStore } from '@/core/sync/outbox-store';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import { openOfflineDatabase } from '@/features/offline/data/offline-database';
 import { userFiles } from '@/features/offline/data/user-files';
@@ -29,7 +30,7 @@ const left = (file: string) => readFileSync(new URL(`./released/1.0/${file}`, im
 const files = Object.keys(userFiles('any')) as (keyof ReturnType<typeof userFiles>)[];
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   vi.setSystemTime(new Date('2026-12-31T12:10:00Z'));
 });
 afterEach(() => {

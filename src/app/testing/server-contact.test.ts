@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import {
   GameRuleOverrides,
@@ -12,7 +13,7 @@ import { WholeConsole } from './whole-console';
 let tablet: WholeConsole;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = await WholeConsole.signedIn();
 });
 afterEach(async () => {

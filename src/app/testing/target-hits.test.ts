@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { WholeConsole } from './whole-console';
@@ -8,7 +9,7 @@ let tablet: WholeConsole;
 let shotsBefore = 0;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = await WholeConsole.signedIn();
   await tablet.withHub();
   shotsBefore = tablet.wire.server.world.shots.length;

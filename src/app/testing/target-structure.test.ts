@@ -1,6 +1,7 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
@@ -10,7 +11,7 @@ import { WholeConsole } from './whole-console';
 let tablet: WholeConsole;
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = new WholeConsole();
 });
 afterEach(async () => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from '../testing/whole-console';
@@ -7,7 +8,7 @@ import { WholeConsole } from '../testing/whole-console';
 let tablet: WholeConsole;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = await WholeConsole.signedIn();
   await tablet.playOn(1);
   tablet.board(1).fire(3, 100);

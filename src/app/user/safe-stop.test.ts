@@ -1,5 +1,6 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -10,7 +11,7 @@ import { needsSafetyStop } from './safe-stop';
 let tablet: WholeConsole;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = await WholeConsole.signedIn();
 });
 afterEach(async () => {

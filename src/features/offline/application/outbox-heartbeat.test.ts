@@ -1,5 +1,6 @@
 import type { SimGame } from '@sim/server/games/game-records';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { arena } from '@/features/range/testing/signed-in-location';
 import { OutboxTablet } from '../testing/outbox-tablet';
 
@@ -8,7 +9,7 @@ let game: SimGame;
 let calls: string[];
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   tablet = await OutboxTablet.open();
   game = await tablet.startedGame();
   calls = [];

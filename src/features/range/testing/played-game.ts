@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../application/game/game-orchestrator';
 import { done, GameTablet } from './game-tablet';
@@ -11,9 +12,7 @@ export class PlayedGame {
   static forEachTest(): PlayedGame {
     const played = new PlayedGame();
     beforeEach(async () => {
-      vi.useFakeTimers({
-        toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
-      });
+      fakeTime();
       vi.spyOn(console, 'debug').mockImplementation(() => {});
       played.console_ = await GameTablet.open();
       played.game = played.console_.orchestrator();

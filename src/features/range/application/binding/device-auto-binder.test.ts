@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, type SimulatedFleet, startSimulatedFleet, until } from '@/features/devices/testing/simulated-fleet';
 import { SignedInTablet } from '@/features/range/testing/signed-in-location';
 import type { RangeOperationsController } from '../operations-controller';
@@ -19,7 +20,7 @@ async function open(user: string): Promise<void> {
 }
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   vi.spyOn(console, 'debug').mockImplementation(() => {});
   onDeviceBound.mockClear();
   await open('tech');

@@ -1,5 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import {
@@ -18,7 +19,7 @@ const games = 5;
 const steps = 12;
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(() => {
   vi.useRealTimers();

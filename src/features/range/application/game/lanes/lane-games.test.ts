@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { addMs } from '@/core/time/instant';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
@@ -15,7 +16,7 @@ let console_: GameTablet;
 let lanes: RangeLaneGamesController;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   vi.spyOn(console, 'debug').mockImplementation(() => {});
   console_ = await GameTablet.open();
   lanes = console_.laneGames();

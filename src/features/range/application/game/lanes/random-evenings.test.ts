@@ -2,6 +2,7 @@ import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
@@ -23,7 +24,7 @@ const boards = [1, 2, 3];
 const steps = 60;
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -2,6 +2,7 @@ import { ShotRing } from '@sim/boards/shot-ring';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { StateError } from '@/core/errors';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -11,7 +12,7 @@ let console_: GameTablet;
 let game: RangeGameOrchestrator;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
+  fakeTime();
   vi.spyOn(console, 'debug').mockImplementation(() => {});
   console_ = await GameTablet.open();
   game = console_.orchestrator();
