@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { type BrowserContext, test as base, chromium, type Page } from '@playwright/test';
 import { type PreviewServer, preview } from 'vite';
@@ -163,6 +163,26 @@ test('a tablet that was restarted without the internet sells a game, which the s
   await expect.poll(() => tablet.gamesOnServer(since), { timeout: 60_000 }).toEqual(['finished']);
   await page.waitForTimeout(6000);
   expect(await tablet.gamesOnServer(since)).toEqual(['finished']);
+});
+
+test('where the host lacks a file, the console says that it would not start without the internet', async ({
+  tablet,
+}) => {
+  await tablet.publish('1');
+  const lost = `${tablet.folder}/release/images/kelo_text_icon.svg`;
+  renameSync(lost, `${lost}.lost`);
+  const page = await tablet.startConsole();
+  await signIn(page);
+  await page.getByRole('tab', { name: /^Настройки/ }).click({ timeout: 30_000 });
+  const version = page.getByTestId('app-version-settings');
+  await expect(version).toContainText('Загружены не все файлы: без интернета пульт не запустится');
+
+  renameSync(`${lost}.lost`, lost);
+  await page.reload();
+  await page.getByRole('tab', { name: /^Настройки/ }).click({ timeout: 30_000 });
+  await whole(page);
+  await expect(version).toContainText('1.0.0');
+  await expect(version).not.toContainText('без интернета');
 });
 
 test('the sign-in comes although every script gets lost twice on the first visit', async ({ tablet, page }) => {
