@@ -2,10 +2,10 @@ import { describe, expect, it, vi } from 'vitest';
 import { addMs } from '@/core/time/instant';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameStage } from '@/features/range/testing/game-stage';
 import { done } from '@/features/range/testing/game-tablet';
-import { PlayedGame } from '@/features/range/testing/played-game';
 
-const on = PlayedGame.forEachTest();
+const on = GameStage.forEachTest();
 const addSeconds = (timeSeconds: number) =>
   done(on.game.addLimitAllowance(new KeloLimitAllowanceChange({ timeSeconds })));
 

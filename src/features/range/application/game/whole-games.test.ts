@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
-import { PlayedGame } from '@/features/range/testing/played-game';
 
-const on = PlayedGame.forEachTest();
+const on = GameStage.forEachTest();
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
 
 describe.each(['on the server', 'without the server'])('a game %s', (place) => {

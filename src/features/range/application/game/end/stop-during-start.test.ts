@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
+import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
-import { PlayedGame } from '@/features/range/testing/played-game';
 
-const on = PlayedGame.forEachTest();
+const on = GameStage.forEachTest();
 const answerMs = 100;
 const isLive = () => [1, 2].some((number) => on.board(number).limits.shots > 0);
 

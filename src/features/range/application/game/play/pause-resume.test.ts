@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import { StateError } from '@/core/errors';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
-import { PlayedGame } from '@/features/range/testing/played-game';
 
-const on = PlayedGame.forEachTest();
+const on = GameStage.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
 
 describe('a pause', () => {

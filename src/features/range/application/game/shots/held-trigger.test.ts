@@ -2,10 +2,10 @@ import { expect, it } from 'vitest';
 import { sleep } from '@/core/async';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { GameStage } from '@/features/range/testing/game-stage';
 import { done } from '@/features/range/testing/game-tablet';
-import { PlayedGame } from '@/features/range/testing/played-game';
 
-const on = PlayedGame.forEachTest();
+const on = GameStage.forEachTest();
 const shotEveryMs = 77;
 
 /** As long as the board lets it. */

@@ -5,12 +5,12 @@ import type { RangeGameOrchestrator, RangePlayPhase } from '../application/game/
 import { done, GameTablet } from './game-tablet';
 
 /** A console of its own for each test of the file, with the time in the test's hands and one game to play. */
-export class PlayedGame {
+export class GameStage {
   console_!: GameTablet;
   game!: RangeGameOrchestrator;
 
-  static forEachTest(): PlayedGame {
-    const played = new PlayedGame();
+  static forEachTest(): GameStage {
+    const played = new GameStage();
     beforeEach(async () => {
       fakeTime();
       vi.spyOn(console, 'debug').mockImplementation(() => {});
