@@ -117,3 +117,14 @@ it.each([
   await staff.load();
   expect(staff).toMatchObject({ state: 'error', errorMessage: message, members: before });
 });
+
+it('an administrator who becomes an operator sees nobody else’s access any more', async () => {
+  const { staff, tablet, workspace } = await openStaff('admin');
+  const shown: number[] = [];
+  staff.listen(() => shown.push(staff.members.length));
+  const own = [...tablet.wire.server.world.members.values()].find(({ userId }) => userId === 'usr_admin');
+  if (own) own.role = 'operator';
+  await tablet.session.revalidate();
+  await workspace.retry();
+  expect([staff.canManage, shown.at(-1)]).toEqual([false, 0]);
+});

@@ -134,3 +134,10 @@ it('a new name leaves what another console has changed of the location meanwhile
   await elsewhere.retry();
   expect(elsewhere.location).toMatchObject({ name: 'Арена 1', ...moved, address: 'пр. Руставели, 7' });
 });
+
+it('a double tap on the account opens its editor and leaves it open', async () => {
+  const { screen } = await showSettings('operator');
+  await userEvent.dblClick(screen.getByTestId('settings-account-card'));
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await expect.element(screen.getByRole('dialog')).toBeVisible();
+});
