@@ -1,6 +1,7 @@
 import { SerialQueue } from '@/core/async';
 import { unawaited } from '@/core/log';
 import type { Unsubscribe } from '@/core/state';
+import { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { ArmedBoards } from '@/features/devices/data/armed-boards';
@@ -33,6 +34,7 @@ export class RangeWork {
     this.run = {
       platform,
       session,
+      runningClock: new RunningClock(platform.clock),
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
       armedBoards: new ArmedBoards(openPreferences),

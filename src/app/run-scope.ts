@@ -1,4 +1,5 @@
 import type { SerialQueue } from '@/core/async';
+import type { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { ArmedBoards } from '@/features/devices/data/armed-boards';
@@ -12,6 +13,8 @@ import type { UpdateOffers } from './user/update-offers';
 export interface RunScope {
   readonly platform: Platform;
   readonly session: RangeSessionController;
+  /** Shots of boards and falls of targets are compared by it. */
+  readonly runningClock: RunningClock;
   readonly activeGameStore: RangeActiveGameStores;
   readonly shotCheckpointStore: RangeShotCheckpointStore;
   readonly armedBoards: ArmedBoards;

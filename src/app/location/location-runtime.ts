@@ -58,7 +58,7 @@ export class LocationRuntime {
     this.targets = new LocationTargets({ ...needs, ...place });
     this.hits = byAnyId(this.targets.hits, needs.offline);
     const games = {
-      ...this.targets.evidenceOfGames,
+      retainTargetSourceShot: this.targets.retainTargetSourceShot,
       activeGameStore: run.activeGameStore,
       shotCheckpointStore: run.shotCheckpointStore,
       fleet,
@@ -133,18 +133,16 @@ export class LocationRuntime {
   async start(): Promise<void> {
     this.autoBinder.start();
     unawaited(this.targets.start(), 'start the targets of the location');
-    const areRestored = await this.restoreGames();
-    if (!this.disposed) await this.targets.gamesRestored(areRestored);
+    await this.restoreGames();
+    if (!this.disposed) this.targets.gamesRestored();
   }
 
-  private async restoreGames(): Promise<boolean> {
+  private async restoreGames(): Promise<void> {
     try {
       await this.laneGames.initialize();
       if (!this.disposed) await this.orchestrator.restoreActiveGame();
-      return true;
     } catch (error) {
       logFailure('restore active games', error);
-      return false;
     }
   }
 

@@ -1,40 +1,30 @@
 import { sleep, withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import { ChangeNotifier } from '@/core/state';
 import { OutboxKeyReusedError } from '@/core/sync/entry';
-import { parseUtcMilliseconds } from '@/core/time/instant';
+import { type Instant, instantFromUs, parseUtcMilliseconds } from '@/core/time/instant';
 import { UpdateServer } from '@/core/update/update-server';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
+import type { RetainTargetSourceShot } from '@/features/range/application/game/shots/recorder/checkpoint-journal';
 import type { HitCounting } from '@/features/range/application/hit-counting';
-import { ClientIdGenerator, type TargetHit } from '@/features/range/domain';
+import { ClientIdGenerator } from '@/features/range/domain';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
 import { UntoldPlaces } from '@/features/targets/application/untold-places';
 import { UntoldPlaceStore } from '@/features/targets/data/untold-place-store';
 import { resolveTargetOperationId } from '@/features/targets/domain/operation-target';
+import { LocationHits } from '@/features/targets/hardware/application/hits/location-hits';
 import type { HubBinding } from '@/features/targets/hardware/application/hub/hub-options';
-import { TargetHardwarePersistenceBridge } from '@/features/targets/hardware/application/persistence/hardware-persistence-bridge';
-import type {
-  TargetHardwareGameContext,
-  TargetStateRecord,
-} from '@/features/targets/hardware/application/persistence/hit-records';
 import { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
 import { BleTargetHubClient } from '@/features/targets/hardware/data/client/ble-target-hub-client';
-import { SharedPreferencesTargetFallStore } from '@/features/targets/hardware/data/evidence/target-fall-store';
-import { SharedPreferencesTargetSourceShotEvidenceStore } from '@/features/targets/hardware/data/evidence/target-source-shot-evidence-store';
+import { HitStore } from '@/features/targets/hardware/data/evidence/hit-store';
+import { ReleasedEvidence } from '@/features/targets/hardware/data/evidence/released-evidence';
 import { TargetFirmwareCatalogClient } from '@/features/targets/hardware/data/firmware/target-firmware-catalog-client';
 import { SharedPreferencesTargetDemoSettingsStore } from '@/features/targets/hardware/data/target-demo-settings-store';
 import { SharedPreferencesTargetPlacementStore } from '@/features/targets/hardware/data/target-placement-store';
 import { BleTargetHubTransport } from '@/features/targets/hardware/data/transport/ble-target-hub-transport';
-import {
-  hubSerial,
-  type TargetOperationAuditEvent,
-  TargetSourceShotEvidence,
-  UtcMicrosecondClock,
-} from '@/features/targets/hardware/domain';
+import { hubSerial, KeptShot, type Letter, type TargetOperationAuditEvent } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 
@@ -56,23 +46,6 @@ interface Games {
   readonly laneGames: RangeLaneGamesController;
 }
 
-type RetainedShot = Pick<
-  TargetSourceShotEvidence,
-  'event' | 'gameId' | 'gameLaneId' | 'serverDeviceId' | 'shotOwnershipKey'
->;
-type ClosedCapture = Parameters<SharedPreferencesTargetSourceShotEvidenceStore['markSourceCaptureClosed']>[0];
-
-class GameHits extends ChangeNotifier implements HitCounting {
-  readonly isCounting: (gameId: string) => boolean;
-
-  constructor(isCounting: (gameId: string) => boolean) {
-    super();
-    this.isCounting = isCounting;
-  }
-
-  readonly changed = () => this.notifySoon();
-}
-
 /** The targets of one location: their structure on the server, the hub that moves them, and the way of hits to the server. */
 export class LocationTargets {
   readonly management: TargetManagementController;
@@ -84,16 +57,15 @@ export class LocationTargets {
   /** Firmware may come from a file. */
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
-  private readonly evidence: SharedPreferencesTargetSourceShotEvidenceStore;
-  private readonly bridge: TargetHardwarePersistenceBridge;
+  private readonly settledHits: LocationHits;
   private readonly ids = new ClientIdGenerator();
   private outbox: RangeOutboxService | undefined;
   private games: Games | undefined;
-  private areGamesRestored = false;
+  private areGamesKnown = false;
   private closing: Promise<void> | undefined;
 
   constructor(needs: TargetsNeeds) {
-    const { run, key, organizationId, locationId, fleet, outbox } = needs;
+    const { run, organizationId, locationId, outbox } = needs;
     const { platform, session } = run;
     this.needs = needs;
     this.outbox = outbox;
@@ -109,32 +81,34 @@ export class LocationTargets {
       }),
     });
     this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);
-    this.evidence = new SharedPreferencesTargetSourceShotEvidenceStore({
-      scopeKey: key,
-      open: platform.openPreferences,
-      mayHaveHub: () => !this.management.layout || this.hubSerials().size > 0,
-    });
-    const hits = new GameHits((gameId) => this.evidence.holds(gameId));
-    this.hits = hits;
-    this.hub.correlationNews.listen(hits.changed);
-    this.bridge = new TargetHardwarePersistenceBridge({
-      controller: this.hub,
-      evidenceStore: this.evidence,
-      fallStore: new SharedPreferencesTargetFallStore({ scopeKey: key, open: platform.openPreferences }),
-      authoritativeLayout: () => this.management.layout,
-      resolveGameContext: (event) => this.gameOf(event),
-      sourceShotProcessed: (event) => fleet.isSourceShotProcessed(event.transportDeviceId, event.captureKey),
-      sourceCaptureClosedAt: ({ captureKey }) => this.evidence.sourceCaptureClosedAt(captureKey),
-      sourcesTerminal: () => this.areAllGamesOver(),
-      persistTargetState: (event) => this.queueState(event),
-      persistTargetHit: (gameId, hit) => this.queueHit(gameId, hit),
+    this.settledHits = this.createHits();
+    this.hits = this.settledHits;
+  }
+
+  /** What it keeps belongs to the location: whoever works here next goes on with it. */
+  private createHits(): LocationHits {
+    const { run, key: scopeKey, organizationId, locationId, fleet } = this.needs;
+    const { openPreferences, sqlite } = run.platform;
+    return new LocationHits({
+      hub: this.hub,
+      clock: run.runningClock,
+      store: new HitStore({
+        sqlite,
+        place: `${organizationId}_${locationId}`,
+        released: new ReleasedEvidence({ openPreferences, scopeKey, runningTimeOf: this.runningTimeOf }),
+      }),
+      firedBetween: (event) => fleet.firedBetween(event),
+      games: this.gamesInPlay,
+      layout: () => this.management.layout,
+      serverTime: (us) => this.serverTimeAt(us),
+      send: (letter) => this.queueLetter(letter),
+      isDelivered: async (gameId) => !(await this.queue?.hasPendingHits({ ...this.scope, gameId })),
     });
   }
 
   private createHub(): TargetHubController {
     const { run, fleet } = this.needs;
-    const { platform, session, maintenanceGate, pairingQuestions } = run;
-    const { serverClock } = session;
+    const { platform, runningClock, maintenanceGate, pairingQuestions } = run;
     const hubSerialBindingRequired = () => this.hubSerials().size > 0;
     const transport = new BleTargetHubTransport({
       ble: platform.ble,
@@ -146,9 +120,7 @@ export class LocationTargets {
     return new TargetHubController({
       ...this.binding(),
       client: new BleTargetHubClient(transport),
-      clock: new UtcMicrosecondClock(() => serverClock.nowUtc()),
-      serverClockAvailable: () => serverClock.quality !== 'unavailable',
-      serverClockUncertaintyUs: () => serverClock.estimatedUncertaintyUs ?? Number.POSITIVE_INFINITY,
+      clock: runningClock,
       maintenanceGate,
       firmwareCatalog: new TargetFirmwareCatalogClient(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
       targetBootWord: __TARGET_BOOT_WORD__,
@@ -187,33 +159,29 @@ export class LocationTargets {
     this.games = games;
     const changed = () => {
       this.hub.notifyHubBindingChanged();
-      this.bridge.onEvidenceChanged();
+      this.settledHits.look();
     };
     for (const source of [this.management, games.orchestrator, games.laneGames]) source.listen(changed);
   }
 
   async start(): Promise<void> {
-    const { fleet, run } = this.needs;
-    this.hub.pairingCompletedEvents.listen(run.pairingNotices.add);
-    this.hub.attachSourceShotEvents(fleet.sourceShotEvents);
-    this.bridge.start();
-    await this.restoreEvidence();
+    this.hub.pairingCompletedEvents.listen(this.needs.run.pairingNotices.add);
+    this.settledHits.start();
     await this.places.start();
     if (this.management.state === 'idle') await this.management.load();
     this.hub.start();
   }
 
-  /** `succeeded`: from now on it can be said whether all games are over. */
-  async gamesRestored(succeeded: boolean): Promise<void> {
-    await this.restoreEvidence();
-    this.areGamesRestored = succeeded;
-    this.bridge.onEvidenceChanged();
+  /** The games of an earlier run are back, as far as they can be: what belongs to no game any more is over. */
+  gamesRestored(): void {
+    this.areGamesKnown = true;
+    this.settledHits.look();
   }
 
   attachOutbox(outbox: RangeOutboxService): void {
     this.outbox = outbox;
     this.management.attachOutbox(outbox);
-    this.bridge.onEvidenceChanged();
+    this.settledHits.look();
   }
 
   /** The server is there. Somebody else may have hung targets elsewhere meanwhile. */
@@ -235,62 +203,36 @@ export class LocationTargets {
     return this.closing;
   }
 
+  /** The hub may tell something to the last moment. */
   private async closeNow(): Promise<void> {
-    const settled = this.bridge.dispose();
     this.places.dispose();
     this.management.dispose();
     try {
-      await withTimeout(Promise.all([this.hub.shutdown(), settled]), closeWithinMs);
+      await withTimeout(
+        this.hub.shutdown().finally(() => this.settledHits.close()),
+        closeWithinMs,
+      );
     } catch (error) {
       logFailure('fully close the previous Target Hub', error);
     }
   }
 
-  private async restoreEvidence(): Promise<void> {
-    try {
-      await this.bridge.restoreDurableEvidence();
-    } catch (error) {
-      logFailure('restore durable target correlation evidence', error);
-    }
-  }
+  // --- Games
 
-  // --- What the games tell
-
-  readonly evidenceOfGames = {
-    retainTargetSourceShot: (shot: RetainedShot) => this.retain(shot),
-    markTargetSourceCaptureClosed: (capture: ClosedCapture) => this.closeCapture(capture),
+  /** For the games: completes when the shot is kept. Nothing can be hit where no target hangs on a hub. */
+  readonly retainTargetSourceShot: RetainTargetSourceShot = async ({ event, gameId, gameLaneId }) => {
+    const mayBeHit = !this.management.layout || this.hubSerials().size > 0;
+    if (mayBeHit) await this.settledHits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.runningTimeOf));
   };
 
-  private async retain(shot: RetainedShot): Promise<void> {
-    const savedAtUtc = this.needs.run.session.serverClock.nowUtc();
-    await this.evidence.put(new TargetSourceShotEvidence({ ...shot, savedAtUtc, sourceCaptureClosedAtUtc: undefined }));
-  }
+  private readonly gamesInPlay = {
+    isActive: (gameId: string) =>
+      !this.areGamesKnown || this.allGames.some((game) => game.hasActiveGame && game.activeGame?.game.id === gameId),
+    shotsStoredUntilUs: () => Math.min(...this.allGames.map((game) => game.shotsStoredUntilUs)),
+  };
 
-  private async closeCapture(capture: ClosedCapture): Promise<void> {
-    await this.evidence.markSourceCaptureClosed(capture);
-    unawaited(
-      this.restoreEvidence().then(() => this.bridge.onEvidenceChanged()),
-      'settle the hits of a game',
-    );
-  }
-
-  private gameOf({ transportDeviceId }: KeloSourceShotEvent): TargetHardwareGameContext | undefined {
-    const board = this.needs.fleet.devices.find(({ id }) => id === transportDeviceId);
-    const deviceId = board && this.games?.laneGames.serverDeviceFor(board)?.id;
-    if (!board || deviceId === undefined) return undefined;
-    for (const game of [this.games?.laneGames.gameForDevice(board), this.games?.orchestrator]) {
-      const lane = game?.activeGame?.lanes.find((one) => one.deviceId === deviceId);
-      if (game?.activeGame && lane) return { gameId: game.activeGame.game.id, gameLaneId: lane.id };
-    }
-    return undefined;
-  }
-
-  private areAllGamesOver(): boolean {
-    const { games } = this;
-    if (!this.areGamesRestored || !games) return false;
-    const { phase, isBusy, isEmergencyStopRunning, isHardwareRecoveryPending } = games.orchestrator;
-    const isStill = (phase === 'idle' || phase === 'finished') && !isBusy && !isEmergencyStopRunning;
-    return isStill && !isHardwareRecoveryPending && !games.laneGames.hasActiveGames;
+  private get allGames(): readonly RangeGameOrchestrator[] {
+    return this.games ? [this.games.orchestrator, ...this.games.laneGames.games] : [];
   }
 
   // --- What goes to the server
@@ -305,24 +247,37 @@ export class LocationTargets {
     return this.closing ? undefined : this.outbox;
   }
 
-  private queueState(event: TargetStateRecord): Promise<boolean> {
-    const eventAt = parseUtcMilliseconds(event.event_at, 'event_at');
-    const entry = { ...this.scope, clientEventId: event.client_event_id, event, eventAt };
-    return this.queueOnce((queue) => queue.enqueueTargetState(entry));
+  private get serverAheadUs(): number {
+    const { session, runningClock } = this.needs.run;
+    return session.serverClock.nowUtc() - runningClock.nowUs;
   }
 
-  private queueHit(gameId: string, hit: TargetHit): Promise<boolean> {
-    return this.queueOnce((queue) => queue.enqueueTargetHit({ ...this.scope, gameId, hit }));
+  private readonly runningTimeOf = (serverUs: number) => serverUs - this.serverAheadUs;
+
+  private serverTimeAt(runningUs: number): Instant | undefined {
+    const isKnown = this.needs.run.session.serverClock.quality !== 'unavailable';
+    return isKnown ? instantFromUs(runningUs + this.serverAheadUs) : undefined;
   }
 
-  /** After a restart the hub tells its last movements again, and the clocks give them another time: they stand already. */
-  private async queueOnce(enqueue: (queue: RangeOutboxService) => Promise<unknown>): Promise<boolean> {
+  /** False while there is no queue. */
+  private async queueLetter(letter: Letter): Promise<boolean> {
     const { queue } = this;
     if (!queue) return false;
-    await enqueue(queue).catch((error) => {
+    try {
+      await this.enqueue(queue, letter);
+    } catch (error) {
+      // An earlier release has told the same in other words.
       if (!(error instanceof OutboxKeyReusedError)) throw error;
-    });
+    }
     return true;
+  }
+
+  private enqueue(queue: RangeOutboxService, letter: Letter): Promise<unknown> {
+    const { scope } = this;
+    if (letter.kind === 'hit') return queue.enqueueTargetHit({ ...scope, gameId: letter.gameId, hit: letter.hit });
+    const { event } = letter;
+    const eventAt = parseUtcMilliseconds(event.event_at, 'event_at');
+    return queue.enqueueTargetState({ ...scope, clientEventId: event.client_event_id, event, eventAt });
   }
 
   private async queueOperation(operation: TargetOperationAuditEvent): Promise<void> {

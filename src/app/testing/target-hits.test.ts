@@ -1,7 +1,9 @@
+import { TestClient } from '@sim/server/test-client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from './whole-console';
 
 const bulletMs = 30;
@@ -56,6 +58,15 @@ const duelAtThreeTargets = [
   ['dev_2', undefined],
 ];
 
+/** On lanes that are free. */
+async function failToStart(): Promise<void> {
+  const { orchestrator } = tablet.location;
+  const lanes = ['dev_3', 'dev_4'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+  const rules = new GameRuleOverrides({ shotLimit: 5 });
+  const another = new RangeGameDraft({ clientRequestId: 'another', rules, lanes });
+  expect(await failureOf(orchestrator.createAndStart(another))).toBeDefined();
+}
+
 async function fireDuel(between = async () => {}): Promise<void> {
   await shoot(1, 1);
   await shoot(2, 2);
@@ -71,6 +82,22 @@ it('a duel is decided by the targets that fell', async () => {
   expect(results()).toEqual(duelAtThreeTargets);
   const { orchestrator } = tablet.location;
   await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+  await orchestrator.refreshActiveGameScoreboard();
+  expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
+});
+
+it('a duel has its winner within ten seconds while others play on', async () => {
+  await tablet.playOn(3);
+  await beginDuel(2);
+  const { orchestrator, targets } = tablet.location;
+  await fireDuel();
+  await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+  const { id } = orchestrator.activeGame?.game ?? expect.fail();
+  for (let seconds = 0; targets.hits.isCounting(id); seconds += 1) {
+    expect(seconds).toBeLessThan(10);
+    tablet.board(3).pullTrigger();
+    await passTime(1000);
+  }
   await orchestrator.refreshActiveGameScoreboard();
   expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
 });
@@ -123,6 +150,46 @@ describe('a hit counts also when', () => {
       await tablet.atLocation('loc_arena');
       while (tablet.location.targets.hub.phase !== 'ready') await passTime(1);
     });
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it.each([
+    ['the server corrects the clock of the console by a quarter of a second', () => tablet.play({ clock: 250 })],
+    ['a duel that somebody wanted beside it could not start', () => failToStart()],
+  ])('%s', async (_, happens) => {
+    await beginDuel(2);
+    await fireDuel(async () => {
+      await happens();
+      await done(tablet.user.reconnect());
+    });
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it.each([
+    ['a target is dead', () => tablet.hub?.bus.targets[3]?.switchPower(false)],
+    ['the hub was out of reach by then', () => tablet.hub?.radio.moveInRange(false)],
+  ])('the next person signs in right after it, and %s', async (_, happens) => {
+    await beginDuel(2);
+    await fireDuel(async () => happens());
+    await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
+    await done(tablet.user.logout());
+    tablet.hub?.radio.moveInRange(true);
+    await tablet.signIn('tech');
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('the game was ended from another console while this one started anew', async () => {
+    await beginDuel(3);
+    await fireDuel();
+    const { id: game_id } = tablet.location.orchestrator.activeGame?.game ?? expect.fail();
+    const other = await TestClient.signedIn('admin@range.test', tablet.wire.server);
+    const place = { organization_id: 'org_demo', location_id: 'loc_arena' };
+    await other.call('game.finish', { ...place, game_id, client_event_id: 'other', reason: 'manual' });
+    await tablet.crash();
+    await tablet.atLocation('loc_arena');
     await settled(3);
     expect(results()).toEqual(duelAtThreeTargets);
   });
@@ -185,7 +252,7 @@ it('test cycles leave nothing behind but what the server was told', async () => 
   await until(() => hub.nodes.get(2)?.status?.operation === 'cycle', 'the test series');
   await passTime(60_000);
   expect(tablet.hub?.bus.targets[1]?.drive.cycles.completed).toBeGreaterThan(50);
-  expect(hub.transitions.length).toBeLessThan(10);
+  expect(hub.evidence.fallCount).toBeLessThan(10);
   expect(hub.lastError).toBeUndefined();
 });
 

@@ -1,6 +1,7 @@
 import type { BlePairingCompleted, BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { logFailure } from '@/core/log';
 import { Broadcast, ChangeNotifier } from '@/core/state';
+import type { TimeSpan } from '@/core/time/device-clock';
 import type {
   KeloDeviceSnapshot,
   KeloLimitAllowanceAdjustmentResult,
@@ -252,6 +253,16 @@ export class MultiKeloFleetController extends KeloFleetController {
   confirmSourceShotProcessed(deviceId: string, captureKey: string): void {
     const link = this.links.get(deviceId);
     if (link) confirmShot(this.context, link, captureKey);
+  }
+
+  /** As well as it is known by now. Nothing when the board has started anew since. */
+  firedBetween({ transportDeviceId, bootId, deviceTicks }: KeloSourceShotEvent): TimeSpan | undefined {
+    return this.links.get(transportDeviceId)?.clock.locate(bootId, deviceTicks)?.between;
+  }
+
+  /** Every shot that the board fired by then has been stored. By the running clock. */
+  shotsStoredUntilUs(deviceId: string): number {
+    return this.links.get(deviceId)?.journal.storedUntilUs ?? Number.NEGATIVE_INFINITY;
   }
 
   isSourceShotProcessed(deviceId: string, captureKey: string): boolean {

@@ -1,5 +1,6 @@
 import { ArgumentError, StateError } from '@/core/errors';
 import { type Check, kept, record } from '@/core/record';
+import type { TimeSpan } from '@/core/time/device-clock';
 import type { Instant } from '@/core/time/instant';
 
 export type KeloSourceShotCapabilityState = 'unknown' | 'available' | 'absent' | 'error';
@@ -76,6 +77,8 @@ export class KeloSourceShotEvent extends record({
   occurredAt: kept<Instant>(),
   receivedAt: kept<Instant>(),
   serverClockAnchored: kept<boolean>(),
+  /** By the console's running clock, which no correction of the server's time moves. */
+  firedBetween: kept<TimeSpan | undefined>(),
 }) {
   get sessionKey(): string {
     return `${this.deviceIdentity}:${this.bootId}:${this.sessionId}`;

@@ -6,6 +6,7 @@ import { vi } from 'vitest';
 import { SerialQueue, sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { instantFromUs } from '@/core/time/instant';
+import { RunningClock } from '@/core/time/running-clock';
 import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
 import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } from '@/features/firmware/domain';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
@@ -101,6 +102,7 @@ export class SimulatedFleet {
       ble: this.radio,
       boards: new GattBoardConnector(this.radio, this.radio.maxLinks),
       clock: timerClock,
+      runningClock: new RunningClock(timerClock),
       openPreferences,
       firmwareCatalog: this.catalog,
       maintenanceGate: this.gate,

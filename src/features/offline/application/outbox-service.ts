@@ -118,6 +118,11 @@ export class RangeOutboxService {
     return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameTransitions);
   }
 
+  /** True while the server lacks hits of the game that were queued. */
+  hasPendingHits({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
+    return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, ['target.hit.batch']);
+  }
+
   /** The entry, when the server has refused it. */
   findNeedsAttentionRequest(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {
     return this.outbox.findRefused(key);

@@ -159,7 +159,6 @@ export class GameTablet {
       outbox: this.outbox,
       serverClock: this.tablet.session.serverClock,
       clock: platform.clock,
-      markTargetSourceCaptureClosed: async () => undefined,
       retainTargetSourceShot: async () => undefined,
     };
   }

@@ -19,7 +19,7 @@ function node({ uid: hex = uid, address = 5, position = 3, online = true }: Boar
   const firmware = { firmwareMajor: 1, firmwareMinor: 0, firmwarePatch: 0, revision: 1, capabilities: 0 };
   const identity = new TargetIdentity({ ...firmware, address, uid: bytesOfHex(hex), statusIndicationEnabled: true });
   const placement = position === null ? undefined : new TargetPlacement({ cabinet: 1, shelf: 2, position });
-  return { identity, placement, online, journalCaughtUp: true };
+  return { identity, placement, online };
 }
 
 interface Recorded {

@@ -143,6 +143,7 @@ function followReports(fleet: FleetContext, link: BoardLink, session: BoardSessi
   connection.onStatistics((statistics) => {
     if (link.session !== session) return;
     link.statisticsReports += 1;
+    link.clock.heardTotal(statistics.totalShots, fleet.options.runningClock.nowUs);
     link.update({ statistics });
   });
   connection.onBattery((batteryPercent) => {

@@ -1,60 +1,75 @@
+import { BoundedMap } from '@/core/async';
+import { DeviceClock, type TimeSpan } from '@/core/time/device-clock';
 import { type Instant, instantFromUs } from '@/core/time/instant';
 import { maxClockUncertaintyUs } from '@/features/devices/domain';
 import type { MultiKeloFleetOptions } from './context';
 
 /** What two quartz clocks may drift apart. */
 const driftRate = 50e-6;
+const rememberedTotals = 256;
 
 export interface ClockReading {
   readonly bootId: string;
   readonly ticks: bigint;
   readonly tickHz: number;
-  /** The console's monotonic clock when the question left and when the answer came. */
+  /** The console's running clock when the question left and when the answer came. */
   readonly askedUs: number;
   readonly answeredUs: number;
 }
 
-interface ClockModel extends ClockReading {
-  readonly id: number;
+interface BoardRun {
+  readonly bootId: string;
+  readonly tickHz: number;
+  readonly clock: DeviceClock;
 }
 
-/** Tells when, on the console's monotonic clock, a board counted a tick. */
+/** Tells when, on the console's running clock, a board counted a tick. */
 export class BoardClock {
-  private model: ClockModel | undefined;
+  private run: BoardRun | undefined;
   private models = 0;
+  /** When the board told by itself that it has fired so many shots. */
+  private readonly totals = new BoundedMap<number, number>(rememberedTotals);
 
-  /** Keeps the sharper model: an answer that took long says little. */
-  observe(reading: ClockReading): void {
-    if (this.model?.bootId === reading.bootId && halfTrip(reading) > uncertaintyAt(this.model, reading.answeredUs)) {
-      return;
-    }
+  observe({ bootId, ticks, tickHz, askedUs, answeredUs }: ClockReading): void {
+    if (this.run?.bootId !== bootId) this.run = { bootId, tickHz, clock: new DeviceClock() };
+    const boardUs = microseconds(ticks, tickHz);
+    this.run.clock.exchanged({ sentUs: askedUs, receivedUs: boardUs, toldUs: boardUs, heardUs: answeredUs });
     this.models += 1;
-    this.model = { ...reading, id: this.models };
   }
 
-  locate(bootId: string, ticks: bigint) {
-    const { model } = this;
-    if (model?.bootId !== bootId) return undefined;
-    const sinceModelUs = (Number(ticks - model.ticks) * 1e6) / model.tickHz;
-    const monotonicUs = middle(model) + sinceModelUs;
-    return { monotonicUs, uncertaintyUs: uncertaintyAt(model, monotonicUs), modelId: model.id, tickHz: model.tickHz };
+  heardTotal(totalShots: number, heardUs: number): void {
+    if (!this.totals.has(totalShots)) this.totals.set(totalShots, heardUs);
+  }
+
+  /** Whoever hears of a shot at once knows its time better than by any question. */
+  observeShot(bootId: string, { ticks, odoTotal }: { readonly ticks: bigint; readonly odoTotal: number }): void {
+    const heardUs = this.totals.get(odoTotal);
+    if (heardUs === undefined || this.run?.bootId !== bootId) return;
+    this.run.clock.heard(heardUs, microseconds(ticks, this.run.tickHz));
+  }
+
+  locate(
+    bootId: string,
+    ticks: bigint,
+  ): { readonly between: TimeSpan; readonly modelId: number; readonly tickHz: number } | undefined {
+    if (this.run?.bootId !== bootId) return undefined;
+    const { clock, tickHz } = this.run;
+    const between = clock.at(microseconds(ticks, tickHz));
+    return between && { between, modelId: this.models, tickHz };
   }
 }
 
-const halfTrip = (reading: ClockReading) => (reading.answeredUs - reading.askedUs) / 2;
-const middle = (reading: ClockReading) => reading.askedUs + halfTrip(reading);
-
-function uncertaintyAt(reading: ClockReading, monotonicUs: number): number {
-  return halfTrip(reading) + driftRate * Math.abs(monotonicUs - middle(reading));
+function microseconds(ticks: bigint, tickHz: number): number {
+  return (Number(ticks) * 1e6) / tickHz;
 }
 
 type ServerClock = Pick<
   MultiKeloFleetOptions,
-  'clock' | 'isServerClockUsable' | 'serverNow' | 'serverClockUncertaintyUs'
+  'runningClock' | 'isServerClockUsable' | 'serverNow' | 'serverClockUncertaintyUs'
 >;
 
 /**
- * Server time for moments of the monotonic clock. It outlives the estimate of the server clock, which ends with
+ * Server time for moments of the running clock. It outlives the estimate of the server clock, which ends with
  * the session: shots that are read while the boards are stopped after a sign-out still need their time.
  */
 export class ServerTimeline {
@@ -70,20 +85,20 @@ export class ServerTimeline {
     return this.anchor !== undefined;
   }
 
-  at(monotonicUs: number): { readonly instant: Instant; readonly uncertaintyUs: number } | undefined {
+  at(runningUs: number): { readonly instant: Instant; readonly uncertaintyUs: number } | undefined {
     this.refresh();
     if (!this.anchor) return undefined;
-    const drift = driftRate * Math.abs(this.source.clock.monotonicUs() - this.anchor.takenUs);
+    const drift = driftRate * Math.abs(this.source.runningClock.nowUs - this.anchor.takenUs);
     return {
-      instant: instantFromUs(monotonicUs + this.anchor.offsetUs),
+      instant: instantFromUs(runningUs + this.anchor.offsetUs),
       uncertaintyUs: Math.min(this.anchor.uncertaintyUs + drift, maxClockUncertaintyUs),
     };
   }
 
   private refresh(): void {
-    const { clock, isServerClockUsable, serverNow, serverClockUncertaintyUs } = this.source;
+    const { runningClock, isServerClockUsable, serverNow, serverClockUncertaintyUs } = this.source;
     if (!serverNow || !isServerClockUsable()) return;
-    const takenUs = clock.monotonicUs();
+    const takenUs = runningClock.nowUs;
     this.anchor = { offsetUs: serverNow() - takenUs, uncertaintyUs: serverClockUncertaintyUs(), takenUs };
   }
 }

@@ -17,6 +17,8 @@ export interface MultiKeloFleetOptions {
   readonly ble: BleCentral;
   readonly boards: BoardConnector;
   readonly clock: Clock;
+  /** By which shots are compared with the falls of targets; see `RunningClock`. */
+  readonly runningClock: { readonly nowUs: number };
   readonly openPreferences: OpenPreferences;
   readonly firmwareCatalog: BoardFirmwareCatalog;
   readonly maintenanceGate: EquipmentMaintenanceGate;

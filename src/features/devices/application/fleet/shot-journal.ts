@@ -17,6 +17,7 @@ export class ShotJournal {
   private session: KeloSourceShotCapture | undefined;
   private unread = 1;
   private closed = false;
+  private readUntilUs = Number.NEGATIVE_INFINITY;
   private readonly unstored = new Map<string, KeloSourceShotEvent>();
   private readonly stored = new BoundedMap<string, true>(rememberedShots);
 
@@ -38,11 +39,24 @@ export class ShotJournal {
     return [...this.unstored.values()].sort((a, b) => a.sessionId - b.sessionId || a.sequence - b.sequence);
   }
 
+  /** Every shot that the board fired by then is stored, by the console's running clock. */
+  get storedUntilUs(): number {
+    const [first] = this.pending;
+    if (first) return first.firedBetween?.earliestUs ?? Number.NEGATIVE_INFINITY;
+    return this.isOpen ? this.readUntilUs : Number.POSITIVE_INFINITY;
+  }
+
+  /** The board had no other shots by then. */
+  readUntil(runningUs: number): void {
+    this.readUntilUs = runningUs;
+  }
+
   /** Begins a session, or goes on with one. Shots of other sessions can no longer be stored by anybody. */
   open(capture: KeloSourceShotCapture): void {
     this.session = capture;
     this.loss = undefined;
     this.closed = false;
+    this.readUntilUs = Number.NEGATIVE_INFINITY;
     for (const [key, event] of this.unstored) {
       if (!capture.ownsEvent(event) || event.sequence < capture.nextSequence) this.unstored.delete(key);
     }

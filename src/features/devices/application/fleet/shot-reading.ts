@@ -1,5 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import { halfWidthOf, middleOf } from '@/core/time/device-clock';
 import {
   type KeloSourceShotCapabilityState,
   type KeloSourceShotCapture,
@@ -16,6 +17,9 @@ import type { FleetContext } from './context';
 import { logPrefix } from './context';
 
 const pollMs = 500;
+/** A radio sends at its ticks only: who always asks right after one never learns how long a message takes. */
+const pollStepMs = 7;
+const pollSteps = 9;
 const probeMs = 2000;
 const failuresUntilError = 3;
 
@@ -25,16 +29,16 @@ export function readMemoryStatus(
   link: BoardLink,
   session: BoardSession,
   buffer: ShotBuffer,
-): Promise<ShotMemoryState> {
-  const { clock } = fleet.options;
+): Promise<ShotMemoryState & { readonly askedUs: number }> {
+  const { runningClock } = fleet.options;
   return session.ask(async () => {
-    const askedUs = clock.monotonicUs();
+    const askedUs = runningClock.nowUs;
     const status = await buffer.status();
     const { ticks, tickHz } = status;
     const bootId = normalizeKeloBootId(status.bootId);
-    link.clock.observe({ bootId, ticks, tickHz, askedUs, answeredUs: clock.monotonicUs() });
+    link.clock.observe({ bootId, ticks, tickHz, askedUs, answeredUs: runningClock.nowUs });
     link.knownSession = sessionOf(status);
-    return { ...status, bootId };
+    return { ...status, bootId, askedUs };
   });
 }
 
@@ -73,6 +77,7 @@ export async function readOpenSession(
       const shots = await session.ask(() => buffer.read(capture.sessionId, from));
       if (isCurrent()) publish(fleet, link, capture, shots);
     }
+    if (isCurrent()) journal.readUntil(status.askedUs);
     return status;
   } catch (error) {
     if (isCurrent() && error instanceof KeloSourceShotSessionLostException) {
@@ -110,6 +115,7 @@ function publish(
     throw new BoardLinkError('malformed', 'The board gives none of the shots that it announced.');
   for (const shot of unread) {
     if (shot.sequence > link.journal.nextUnread) throw new KeloSourceShotSessionLostException('unreadEventsEvicted');
+    link.clock.observeShot(capture.bootId, shot);
     const event = eventOf(fleet, link, capture, shot);
     link.journal.add(event);
     fleet.sourceShotEvents.emit(event);
@@ -123,8 +129,8 @@ function eventOf(
   shot: BufferedShot,
 ): KeloSourceShotEvent {
   const fired = link.clock.locate(capture.bootId, shot.ticks);
-  const occurred = fired && fleet.serverTime.at(fired.monotonicUs);
-  const received = fleet.serverTime.at(fleet.options.clock.monotonicUs());
+  const occurred = fired && fleet.serverTime.at(middleOf(fired.between));
+  const received = fleet.serverTime.at(fleet.options.runningClock.nowUs);
   if (!fired || !occurred || !received) throw new StateError('Время сервера ещё не известно');
   return new KeloSourceShotEvent({
     transportDeviceId: link.id,
@@ -138,9 +144,10 @@ function eventOf(
     source: shotSourceFromWire(shot.source),
     occurredAt: occurred.instant,
     receivedAt: received.instant,
-    clockUncertaintyUs: Math.min(Math.ceil(fired.uncertaintyUs + occurred.uncertaintyUs), maxClockUncertaintyUs),
+    clockUncertaintyUs: Math.min(Math.ceil(halfWidthOf(fired.between) + occurred.uncertaintyUs), maxClockUncertaintyUs),
     clockModelId: fired.modelId,
     serverClockAnchored: true,
+    firedBetween: fired.between,
   });
 }
 
@@ -169,7 +176,7 @@ async function readChipId(link: BoardLink, session: BoardSession): Promise<void>
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
 export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   let failures = 0;
-  while (session.open && session.connection.shots) {
+  for (let reads = 0; session.open && session.connection.shots; reads += 1) {
     const { journal, snapshot } = link;
     if (journal.isOpen && !journal.loss) {
       failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
@@ -180,7 +187,7 @@ export async function watchShotMemory(fleet: FleetContext, link: BoardLink, sess
       await session.schedule.pause(probeMs);
       if (session.open) await probeShotMemory(fleet, link, session);
     }
-    await session.schedule.pause(pollMs);
+    await session.schedule.pause(pollMs + pollStepMs * (reads % pollSteps));
   }
 }
 

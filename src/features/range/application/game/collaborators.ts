@@ -33,6 +33,7 @@ export type GameFleet = Pick<
   | 'confirmSourceShotProcessed'
   | 'finishSourceShotCapture'
   | 'abandonSourceShotCapture'
+  | 'shotsStoredUntilUs'
 >;
 
 export type GameServer = Pick<
@@ -86,12 +87,6 @@ export interface GameOutbox {
   discardNeedsAttention(ids: readonly number[]): Promise<void>;
 }
 
-export type MarkTargetSourceCaptureClosed = (capture: {
-  readonly gameId: string;
-  readonly shotOwnershipKey: string;
-  readonly closedAtUtc: Instant;
-}) => Promise<void>;
-
 export interface GameCollaborators {
   readonly activeGameStore: RangeActiveGameStores;
   readonly shotCheckpointStore: RangeShotCheckpointStore;
@@ -106,7 +101,6 @@ export interface GameCollaborators {
   readonly ownershipKey?: string | undefined;
   readonly serverClock: Pick<RangeServerClock, 'nowUtc'>;
   readonly clock: Pick<Clock, 'monotonicUs'>;
-  readonly markTargetSourceCaptureClosed: MarkTargetSourceCaptureClosed;
   readonly retainTargetSourceShot: RetainTargetSourceShot;
   readonly idGenerator?: ClientIdGenerator;
   /** Refuses by failing while boards must stay blocked. */

@@ -153,6 +153,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.boards.absent.length > 0;
   }
 
+  /** Every shot that was fired by then is stored. By the console's running clock. */
+  get shotsStoredUntilUs(): number {
+    return this.game.captures.storedUntilUs;
+  }
+
   get elapsedMilliseconds(): number {
     return this.game.clock.elapsedMs;
   }

@@ -20,6 +20,8 @@ export function writeSourceShot(event: KeloSourceShotEvent) {
     clock_uncertainty_us: event.clockUncertaintyUs,
     clock_model_id: event.clockModelId,
     server_clock_anchored: event.serverClockAnchored,
+    fired_earliest_us: event.firedBetween?.earliestUs,
+    fired_latest_us: event.firedBetween?.latestUs,
   };
 }
 
@@ -40,6 +42,7 @@ export function readSourceShot(json: unknown): KeloSourceShotEvent {
 /** The shot among the fields of a stored record. They may hold their integers as text. */
 export function sourceShotIn(f: Fields): KeloSourceShotEvent {
   const source = shotSourceFromWire(f.int('source'));
+  const [earliestUs, latestUs] = [f.realOpt('fired_earliest_us'), f.realOpt('fired_latest_us')];
   return new KeloSourceShotEvent({
     transportDeviceId: readText(f, 'transport_device_id', 190),
     deviceIdentity: readText(f, 'device_identity', 190),
@@ -55,6 +58,7 @@ export function sourceShotIn(f: Fields): KeloSourceShotEvent {
     clockUncertaintyUs: f.int('clock_uncertainty_us'),
     clockModelId: f.int('clock_model_id'),
     serverClockAnchored: f.raw('server_clock_anchored') === true,
+    firedBetween: earliestUs === undefined || latestUs === undefined ? undefined : { earliestUs, latestUs },
   });
 }
 

@@ -31,7 +31,6 @@ describe('the connection', () => {
     expect(addresses()).toEqual([1, 2, 3, 4, 5]);
     const places = controller.orderedTargets.map(({ placement }) => placement?.key);
     expect(places).toEqual(['1:1:1', '1:1:2', '1:1:3', '1:2:1', '1:2:2']);
-    expect(controller.journalFence?.targetUids.size).toBe(5);
     expect(controller.lastError).toBeUndefined();
   });
 
@@ -180,20 +179,6 @@ describe('the inventory', () => {
     expect(addresses()).toEqual([1, 2, 3, 4, 5]);
     range.target(2).drive.hit();
     await console.until(() => controller.nodes.get(2)?.status?.raised === false);
-  });
-
-  it('is read anew for the hits of a game without any target disappearing, and they can be moved meanwhile', async () => {
-    console = await ConsoleHub.open();
-    const { controller, range } = console;
-    const { journalFenceSequence } = controller;
-    range.target(1).loseReplies = 2;
-    const fence = outcome(controller.requestFreshJournalFence());
-    await console.until(() => controller.phase === 'discovering');
-    expect(addresses()).toEqual([1, 2, 3, 4, 5]);
-    expect(await outcome(controller.runTargetCommand(5, 17))).toBeUndefined();
-    await fence;
-    await console.until(() => controller.nodes.get(5)?.status?.raised === false);
-    expect(controller.journalFenceSequence).toBeGreaterThan(journalFenceSequence);
   });
 });
 

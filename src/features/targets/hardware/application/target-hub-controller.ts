@@ -1,19 +1,16 @@
 import { unawaited } from '@/core/log';
-import { type Broadcast, ChangeNotifier, type Watchable } from '@/core/state';
-import type { KeloSourceShotEvent } from '@/features/devices/domain';
+import { type Broadcast, ChangeNotifier } from '@/core/state';
 import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
-import {
-  type TargetConfigField,
-  type TargetDemoSettings,
-  type TargetFirmwareRelease,
-  type TargetHallAutoCalibrationStatus,
-  TargetHubException,
-  type TargetHubSession,
-  type TargetJournalFence,
-  type TargetLighting,
-  type TargetNode,
-  type TargetPlacement,
-  type TimedTargetTransition,
+import type {
+  TargetConfigField,
+  TargetDemoSettings,
+  TargetFirmwareRelease,
+  TargetHallAutoCalibrationStatus,
+  TargetHubSession,
+  TargetLighting,
+  TargetNode,
+  TargetPlacement,
+  TimedTargetTransition,
 } from '../domain';
 import { HubDemonstration } from './demonstration/hub-demonstration';
 import { FirmwareOffers } from './firmware/firmware-offers';
@@ -21,6 +18,7 @@ import { HubInstallation } from './firmware/hub-installation';
 import { Installation } from './firmware/installation';
 import { ReleaseInstallation, type ReleaseOrder } from './firmware/release-installation';
 import { TargetInstallation } from './firmware/target-installation';
+import { HitEvidence } from './hits/evidence';
 import { assembleHub } from './hub/assemble-hub';
 import { logPrefix } from './hub/hub-connection';
 import { HubEvents } from './hub/hub-events';
@@ -36,8 +34,13 @@ import { TargetProvisioning } from './operations/target-provisioning';
 import { TargetSettings } from './operations/target-settings';
 import type { ProvisionedTarget, TargetButtonCommand, TargetHub } from './target-hub';
 
+/** `busy`: it has a link, and something to do first. */
+export type HubReach = 'away' | 'busy' | 'here';
+
 /** The one hub of a location, with its targets. */
 export class TargetHubController extends ChangeNotifier implements TargetHub {
+  /** What may belong together of shots and falls. */
+  readonly evidence = new HitEvidence();
   private readonly hub: HubParts;
   private readonly events: HubEvents;
   private readonly quick: QuickCommands;
@@ -61,7 +64,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     this.hub = assembleHub(options, {
       changed: () => this.notify(),
       adoptDemonstration: (session) => this.demonstration.adopt(session),
-      targetsKnown: () => this.events.hearEarly(),
       ready: (session) => this.ready(session),
       sessionEnded: () => this.sessionEnded(),
     });
@@ -131,7 +133,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   override dispose(): void {
     if (this.shutdownDone) return;
     this.hub.connection.dispose();
-    this.hub.correlation.dispose();
+    this.evidence.dispose();
     this.firmware.stopChecking();
     this.shutdownDone = this.hub.options.client.dispose();
     unawaited(this.shutdownDone, 'close the target hub', logPrefix);
@@ -152,8 +154,8 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     return this.hub.connection.fleetInfo;
   }
 
-  get hubClockEstimate() {
-    return this.hub.clock.estimate;
+  get hubClockUncertaintyUs() {
+    return this.hub.clock.uncertaintyUs;
   }
 
   get lastError() {
@@ -402,69 +404,25 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     return this.events.hubScanRunning;
   }
 
-  get journalFence(): TargetJournalFence | undefined {
-    return this.hub.fences.fence;
+  get movements(): Broadcast<TimedTargetTransition> {
+    return this.hub.journal.movements;
   }
 
-  get journalFenceSequence() {
-    return this.hub.fences.lastNumber;
+  /** The clocks may have become known more exactly since the hub told of it. */
+  retimed(movement: TimedTargetTransition): TimedTargetTransition {
+    return this.hub.journal.retimed(movement);
   }
 
-  /** Has the hub tell everything that it knows of the targets' movements. */
-  async requestFreshJournalFence(): Promise<void> {
-    if (!this.session?.offers(hubCapabilities.fleet)) {
-      throw new TargetHubException('Эта версия Target Hub не поддерживает журнал мишеней');
-    }
-    await this.hub.inventory.refreshWhenFree({ isUnasked: true });
+  get marks() {
+    return this.hub.marks;
   }
 
-  get serverClockAvailable(): boolean {
-    return this.hub.options.serverClockAvailable();
-  }
-
-  attachSourceShotEvents(events: Broadcast<KeloSourceShotEvent>): void {
-    if (!this.disposed) this.hub.correlation.attach(events);
-  }
-
-  restoreDurableSourceShot(event: KeloSourceShotEvent): void {
-    if (!this.disposed) this.hub.correlation.addShot(event);
-  }
-
-  restoreTransitions(transitions: readonly TimedTargetTransition[]): void {
-    if (this.disposed) return;
-    for (const transition of transitions) this.hub.correlation.addTransition(transition);
-  }
-
-  restoreFinalizedCorrelationEvidence(sourceShotKeys: ReadonlySet<string>, transitionKeys: ReadonlySet<string>): void {
-    if (!this.disposed) this.hub.correlation.restoreFinalized(sourceShotKeys, transitionKeys);
-  }
-
-  /** No shot can have caused them. */
-  dropTransitions(transitions: ReadonlySet<TimedTargetTransition>): void {
-    this.hub.correlation.dropTransitions(transitions);
-  }
-
-  finalizeCorrelationEvidence(
-    sourceShotKeys: ReadonlySet<string>,
-    transitions: ReadonlySet<TimedTargetTransition>,
-  ): void {
-    this.hub.correlation.finalize(sourceShotKeys, transitions);
-  }
-
-  get sourceShotEvents() {
-    return this.hub.correlation.sourceShotEvents;
-  }
-
-  get transitions() {
-    return this.hub.correlation.transitions;
-  }
-
-  get correlationNews(): Watchable {
-    return this.hub.correlation;
-  }
-
-  get shotCorrelation() {
-    return this.hub.correlation.shotCorrelation;
+  /** Whether the hub can tell now what its targets did. */
+  get reach(): HubReach {
+    const { connection, traffic } = this.hub;
+    if (!connection.session) return 'away';
+    const isBusy = this.hubScanRunning || connection.phase !== 'ready' || traffic.isFirmwareAtWork;
+    return isBusy || !traffic.isRadioFree ? 'busy' : 'here';
   }
 
   // --- Operations

@@ -4,7 +4,6 @@ import type { Instant } from '@/core/time/instant';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { HubFleetInfo, TestLeds } from '@/platform/hub-wire';
 import type {
-  ClockDomainEstimate,
   ShotTargetCorrelation,
   TargetConfigField,
   TargetConfiguration,
@@ -24,7 +23,6 @@ import type {
   TargetSensorSnapshot,
   TargetSettingsData,
   TargetStatus,
-  TimedTargetTransition,
 } from '../domain';
 
 /** What screens may know of a session. A reconnect gives another object: compare it to notice one. */
@@ -42,7 +40,8 @@ export interface HubOverview {
   readonly session: ShownHubSession | undefined;
   /** None on hubs that do not speak the fleet protocol. */
   readonly hubFleetInfo: HubFleetInfo | undefined;
-  readonly hubClockEstimate: ClockDomainEstimate | undefined;
+  /** How well moments of the hub are known; nothing before its clock was compared. */
+  readonly hubClockUncertaintyUs: number | undefined;
   /** The last failure, for the operator. */
   readonly lastError: unknown;
   readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
@@ -75,10 +74,8 @@ export interface HubDiagnostics {
   readonly recentEvents: readonly TargetHubEvent[];
   /** Journal entries without a usable time or target. */
   readonly discardedJournalCount: number;
-  readonly transitions: readonly TimedTargetTransition[];
-  readonly shotCorrelation: ShotTargetCorrelation;
-  /** Tells of shots and of settled hits, which the hub itself does not. */
-  readonly correlationNews: Watchable;
+  /** The shots and falls that are not settled yet, and how they pair at present. */
+  readonly evidence: Watchable & { readonly correlation: ShotTargetCorrelation; readonly fallCount: number };
 }
 
 /**

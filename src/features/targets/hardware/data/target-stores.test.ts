@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { MemoryPreferences } from '@/platform/sim/memory';
-import { defaultTargetDemoSettings, TargetPlacement, TimedTargetTransition } from '../domain';
-import { SharedPreferencesTargetFallStore } from './evidence/target-fall-store';
+import { defaultTargetDemoSettings, TargetPlacement } from '../domain';
 import { SharedPreferencesTargetDemoSettingsStore } from './target-demo-settings-store';
 import { SharedPreferencesTargetPlacementStore } from './target-placement-store';
 
@@ -46,21 +45,5 @@ it('the place of a target is remembered until it is forgotten', async () => {
   for (const damaged of ['{"cabinet":1,"shelf":2,"position":0}', '[]', '{']) {
     await preferences.set('kelo.target.placement.0A', damaged);
     expect(await store.read('0A')).toBeUndefined();
-  }
-});
-
-it('falls of targets outlive the page; what cannot be read of them stops nobody', async () => {
-  const preferences = new MemoryPreferences();
-  const store = () => new SharedPreferencesTargetFallStore({ scopeKey: 'a:b:c', open: preferences.open });
-  const moment = { timeUs: 1_700_000_000_000_000.5, uncertaintyUs: 52_000.5, syncId: 7, targetLocalUs: 12 };
-  const movement = { address: 3, sequence: 1, raised: false, actuatorDriven: false, ...moment };
-  const origin = { hubSerial: 'KTH-0001', hubBootId: 7, targetUid: 'AA', journalEpoch: 9 };
-  const fall = new TimedTargetTransition({ ...movement, ...origin });
-  await store().keep([fall]);
-  const [read] = await store().load();
-  expect([read, read?.provenanceKey]).toEqual([fall, 'AA:9:1']);
-  for (const damaged of ['{', '{}', '[{"address":3}]']) {
-    await preferences.set('kelo.target-falls.v1.a:b:c', damaged);
-    expect(await store().load()).toEqual([]);
   }
 });

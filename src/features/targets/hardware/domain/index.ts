@@ -1,8 +1,8 @@
-export * from './correlation/microsecond-clock';
 export * from './correlation/shot-target-correlator';
 export * from './correlation/timed-events';
-export * from './evidence/finalization-plan';
-export * from './evidence/shot-evidence';
+export { Timeline } from './correlation/timeline';
+export * from './evidence/kept-shot';
+export * from './evidence/letter';
 export * from './firmware/hub-image';
 export * from './firmware/target-catalog-version';
 export * from './firmware/target-firmware-catalog';

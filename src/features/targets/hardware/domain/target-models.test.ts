@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { TargetJournalFence, TargetPlacement, uidForBind, uidForIndex } from '.';
+import { TargetPlacement, uidForBind, uidForIndex } from '.';
 
 const place = (cabinet: number, shelf: number, position: number) => new TargetPlacement({ cabinet, shelf, position });
 
@@ -16,30 +16,6 @@ describe('a place', () => {
     expect(() => TargetPlacement.fromJson({ cabinet: 1, shelf: '2', position: 3 })).toThrow(
       'shelf must be an integer.',
     );
-  });
-});
-
-describe('a journal fence', () => {
-  const fence = new TargetJournalFence({
-    fenceNumber: 1,
-    sessionEpoch: 1,
-    inventoryGeneration: 1,
-    hubSerial: 'ABC-1',
-    hubBootId: 7,
-    targetUids: new Set(['00AA']),
-    journalKeys: new Set(['Key']),
-  });
-
-  it.each([
-    [{}, true],
-    [{ hubSerial: ' abc-1 ', targetUid: '00aa' }, true],
-    [{ hubSerial: 'ABC1' }, false],
-    [{ hubBootId: 8 }, false],
-    [{ targetUid: '00AB' }, false],
-    [{ journalKey: 'key' }, false],
-  ])('with %j covers the transition: %s', (changes, covered) => {
-    const transition = { hubBootId: 7, hubSerial: 'ABC-1', targetUid: '00AA', journalKey: 'Key', ...changes };
-    expect(fence.covers(transition)).toBe(covered);
   });
 });
 

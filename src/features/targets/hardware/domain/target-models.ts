@@ -3,7 +3,6 @@ import { FormatError, requireInRange } from '@/core/errors';
 import { isObject, readInt } from '@/core/json/values';
 import type { Instant } from '@/core/time/instant';
 import { TargetInfo, type TargetLighting, type TargetStatus } from '@/platform/hub-wire';
-import { hubSerial } from './hardware-id';
 
 export {
   bootIdHex,
@@ -120,7 +119,6 @@ export interface TargetNode {
   readonly inventorySerialHash?: number;
   /** It answers on the bus. */
   readonly online: boolean;
-  readonly journalCaughtUp: boolean;
   readonly lastSeen?: Instant;
 }
 
@@ -130,36 +128,6 @@ export interface TargetHubEvent {
   readonly code: number;
   readonly payload: Uint8Array;
   readonly sessionEpoch: number;
-}
-
-/** Up to here the hub's journal is known to be whole: what it does not hold did not happen. */
-export class TargetJournalFence {
-  readonly fenceNumber: number;
-  readonly sessionEpoch: number;
-  readonly inventoryGeneration: number;
-  readonly hubSerial: string;
-  readonly hubBootId: number;
-  readonly targetUids: ReadonlySet<string>;
-  readonly journalKeys: ReadonlySet<string>;
-
-  constructor(fence: Omit<TargetJournalFence, 'covers'>) {
-    this.fenceNumber = fence.fenceNumber;
-    this.sessionEpoch = fence.sessionEpoch;
-    this.inventoryGeneration = fence.inventoryGeneration;
-    this.hubSerial = fence.hubSerial;
-    this.hubBootId = fence.hubBootId;
-    this.targetUids = new Set(fence.targetUids);
-    this.journalKeys = new Set(fence.journalKeys);
-  }
-
-  covers(transition: { hubBootId: number; hubSerial: string; targetUid: string; journalKey: string }): boolean {
-    return (
-      hubSerial(transition.hubSerial) === hubSerial(this.hubSerial) &&
-      transition.hubBootId === this.hubBootId &&
-      this.targetUids.has(transition.targetUid.trim().toUpperCase()) &&
-      this.journalKeys.has(transition.journalKey)
-    );
-  }
 }
 
 export const targetHubConnectionPhases = [

@@ -1,7 +1,8 @@
 import { simulatedBootWord } from '@sim/hub/boot-word';
 import { vi } from 'vitest';
-import { instantFromMs } from '@/core/time/instant';
+import { RunningClock } from '@/core/time/running-clock';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import { timerClock } from '@/features/devices/testing/simulated-fleet';
 import type { TargetHubOptions } from '../application/hub/hub-options';
 import { TargetHubController } from '../application/target-hub-controller';
 import {
@@ -9,7 +10,6 @@ import {
   TargetFirmwareCatalog,
   type TargetOperationAuditEvent,
   type TargetPlacement,
-  UtcMicrosecondClock,
 } from '../domain';
 import { SimulatedHub } from './simulated-hub';
 
@@ -31,9 +31,7 @@ export class ConsoleHub {
     const { structure, placements } = this;
     this.controller = new TargetHubController({
       client: this.range.client,
-      clock: new UtcMicrosecondClock(() => instantFromMs(Date.now())),
-      serverClockAvailable: () => true,
-      serverClockUncertaintyUs: () => 5000,
+      clock: new RunningClock(timerClock),
       maintenanceGate: this.gate,
       firmwareCatalog: { fetch: async () => new TargetFirmwareCatalog([]), download: async () => new Uint8Array() },
       targetBootWord: simulatedBootWord,

@@ -5,10 +5,9 @@ import { Broadcast, ChangeNotifier } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { type HubFleetInfo, hasCapabilities, TargetStatus } from '@/platform/hub-wire';
+import { HitEvidence } from '../application/hits/evidence';
 import type { ShownHubSession, TargetHub } from '../application/target-hub';
 import {
-  type ClockDomainEstimate,
-  ShotTargetCorrelator,
   type TargetFirmwareCatalog,
   type TargetFirmwareRelease,
   type TargetHubConnectionPhase,
@@ -17,7 +16,6 @@ import {
   type TargetIdentityFields,
   type TargetNode,
   TargetPlacement,
-  type TimedTargetTransition,
 } from '../domain';
 
 type Operation = {
@@ -29,14 +27,12 @@ class ShownState extends ChangeNotifier {
   phase: TargetHubConnectionPhase = 'ready';
   session: ShownHubSession | undefined = hubSession();
   hubFleetInfo: HubFleetInfo | undefined = { bootId: 7, serialNumber: 'KTH-0001' };
-  hubClockEstimate: ClockDomainEstimate | undefined = undefined;
+  hubClockUncertaintyUs: number | undefined = undefined;
   lastError: unknown = undefined;
   nodes: ReadonlyMap<number, TargetNode> = new Map();
   busyTargetAddress: number | undefined = undefined;
   recentEvents: readonly TargetHubEvent[] = [];
   discardedJournalCount = 0;
-  transitions: readonly TimedTargetTransition[] = [];
-  shotCorrelation = new ShotTargetCorrelator().correlate([], []);
   firmwareCatalog: TargetFirmwareCatalog | undefined = undefined;
   firmwareCatalogCheck: Promise<void> | undefined = undefined;
   firmwareCatalogCheckedAt: Instant | undefined = undefined;
@@ -66,7 +62,7 @@ class ShownState extends ChangeNotifier {
  */
 export class FakeTargetHub extends ShownState implements TargetHub {
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
-  readonly correlationNews = new ChangeNotifier();
+  readonly evidence = new HitEvidence();
   readonly maintenanceGate = new EquipmentMaintenanceGate();
 
   readonly externalBleBusy = operation('externalBleBusy', () => false);
@@ -199,7 +195,6 @@ export function targetNode(fields: FakeNode = {}): TargetNode {
     placement: place ? new TargetPlacement({ cabinet, shelf, position }) : undefined,
     lighting: fields.lighting,
     online: fields.online ?? true,
-    journalCaughtUp: fields.journalCaughtUp ?? true,
     lastSeen: fields.lastSeen,
   };
 }

@@ -12,7 +12,7 @@ const mostMatches = 5;
 
 /** Whether the hub's clock and the pairing of shots with falls work, for whoever has to find out why not. */
 export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
-  const { session, hubClockEstimate } = hub;
+  const { session, hubClockUncertaintyUs } = hub;
   return (
     <Accordion disableGutters slotProps={{ transition: { unmountOnExit: true } }}>
       <AccordionSummary expandIcon={<ExpandMoreIcon />}>Диагностика</AccordionSummary>
@@ -23,10 +23,8 @@ export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
               {`Bridge v${session.info.protocolVersion} · boot ${bootIdHex(session.info.bootId)}`}
             </Typography>
           )}
-          {session && hubClockEstimate && (
-            <Typography variant="body2">
-              {`Синхронизация: ±${Math.round(hubClockEstimate.uncertaintyUs)} мкс`}
-            </Typography>
+          {session && hubClockUncertaintyUs !== undefined && (
+            <Typography variant="body2">{`Синхронизация: ±${Math.round(hubClockUncertaintyUs)} мкс`}</Typography>
           )}
           <ShotCorrelation hub={hub} />
         </Stack>
@@ -36,17 +34,16 @@ export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
 }
 
 function ShotCorrelation({ hub }: { hub: TargetHub }) {
-  usePacedNotifier(hub.correlationNews);
-  const { shotCorrelation, transitions, discardedJournalCount } = hub;
-  const { matches, unmatchedShots, unmatchedTransitions, uncertainShots, uncertainTransitions } = shotCorrelation;
+  const { evidence, discardedJournalCount } = hub;
+  usePacedNotifier(evidence);
+  const { matches, unmatchedShots, unmatchedTransitions, uncertainShots, uncertainTransitions } = evidence.correlation;
   const shotCount = matches.length + unmatchedShots.length + uncertainShots.length;
-  const fallCount = transitions.filter(({ raised }) => !raised).length;
   const hasSkipped = uncertainShots.length + uncertainTransitions.length + discardedJournalCount > 0;
   return (
     <>
       <Typography sx={{ fontWeight: 700 }}>Сопоставление выстрелов</Typography>
       <Typography variant="body2">
-        {`Выстрелов: ${shotCount} · падений: ${fallCount} · совпадений: ${matches.length}`}
+        {`Выстрелов: ${shotCount} · падений: ${evidence.fallCount} · совпадений: ${matches.length}`}
       </Typography>
       <Typography variant="caption" color="textSecondary">
         Используются синхронизированные журналы всех подключённых приводов Kelo; идентификатор привода берётся из NRF

@@ -150,7 +150,6 @@ describe('the end of a game', () => {
 
   it('does not depend on the evidence of the targets', async () => {
     on.game = on.console_.orchestrator({
-      markTargetSourceCaptureClosed: () => Promise.reject(new Error('store is full')),
       retainTargetSourceShot: () => Promise.reject(new Error('store is full')),
     });
     await on.start();

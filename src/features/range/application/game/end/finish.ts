@@ -1,4 +1,4 @@
-import { logFailure, unawaited } from '@/core/log';
+import { unawaited } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { refreshActiveGameScoreboard } from '../play/scoreboard';
@@ -112,7 +112,6 @@ export async function closeGame(
   await blockForGood(game);
   await closeSourceShots(game, { proven, mayLoseShots });
   await flushShotTelemetry(game);
-  await tellCaptureClosed(game);
 }
 
 /** What the boards in reach still remember is read as ever. */
@@ -126,17 +125,4 @@ async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGame
   captures.giveUp(absent);
   await closeSourceShots(game, { proven: false, mayLoseShots: true });
   await flushShotTelemetry(game);
-  await tellCaptureClosed(game);
-}
-
-/** The targets' evidence is a help to the shots, never a condition for them. */
-async function tellCaptureClosed(game: GameRuntime): Promise<void> {
-  const { markTargetSourceCaptureClosed, ownershipKey: shotOwnershipKey } = game.collaborators;
-  if (shotOwnershipKey === undefined) return;
-  const { id: gameId } = game.played.require().game;
-  try {
-    await markTargetSourceCaptureClosed({ gameId, shotOwnershipKey, closedAtUtc: game.now() });
-  } catch (error) {
-    logFailure('close the evidence of a game', error);
-  }
 }

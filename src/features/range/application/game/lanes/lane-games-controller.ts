@@ -90,6 +90,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return this.lanes.gameOf(board);
   }
 
+  /** Of every lane that had a game since the console was started. */
+  get games(): readonly RangeGameOrchestrator[] {
+    return [...this.lanes.games.values()];
+  }
+
   /** The server's record with the board's serial number. */
   serverDeviceFor(board: KeloDeviceSnapshot): RangeDeviceRecord | undefined {
     return this.lanes.deviceOf(board);

@@ -75,6 +75,13 @@ export class ShotCaptures {
     return this.givenUp;
   }
 
+  /** Every shot that was fired by then on the game's boards is stored. By the console's running clock. */
+  get storedUntilUs(): number {
+    if (this.leftUnread) return Number.NEGATIVE_INFINITY;
+    const boards = this.areStoring ? [...this.readBoards] : [];
+    return Math.min(...boards.map((bleId) => this.sources.fleet.shotsStoredUntilUs(bleId)), Number.POSITIVE_INFINITY);
+  }
+
   modeOf(serverDeviceId: string): RangeShotTelemetryMode | undefined {
     return this.modes.get(serverDeviceId);
   }

@@ -6,9 +6,8 @@ import { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubParts } from './hub-parts';
 import { HubTraffic } from './hub-traffic';
-import { JournalFences } from './journal-fence';
+import { JournalMarks } from './journal-marks';
 import { OperationDoor } from './operation-door';
-import { ShotCorrelation } from './shot-correlation';
 import { TargetHydration } from './target-hydration';
 import { TargetInventory } from './target-inventory';
 import { TargetJournal } from './target-journal';
@@ -20,7 +19,6 @@ export interface HubLife {
   readonly changed: () => void;
   /** What the hub plays with its targets since before this session. */
   readonly adoptDemonstration: (session: TargetHubSession) => Promise<void>;
-  readonly targetsKnown: () => void;
   readonly ready: (session: TargetHubSession) => void;
   readonly sessionEnded: () => void;
 }
@@ -29,8 +27,6 @@ export function assembleHub(options: TargetHubOptions, life: HubLife): HubParts 
   const news = new HubNews(life.changed);
   const traffic = new HubTraffic(options.externalBleBusy, news.changed);
   const nodes = new TargetNodes();
-  const mayHaveHub = () => !options.hubBindingReady() || options.hubSerialBindingRequired();
-  const correlation = new ShotCorrelation(news, mayHaveHub);
   const connection: HubConnection = new HubConnection({
     options,
     news,
@@ -54,20 +50,13 @@ export function assembleHub(options: TargetHubOptions, life: HubLife): HubParts 
     ready: life.ready,
   });
   const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.timeWaiting() });
-  const fences = new JournalFences({ connection, nodes, correlation, generation: () => inventory.generation });
-  const { serverClockUncertaintyUs, recordTargetOperation: record, placements } = options;
-  const journal = new TargetJournal({ connection, nodes, clock, fences, correlation, serverClockUncertaintyUs });
+  const { recordTargetOperation: record, placements } = options;
+  const journal = new TargetJournal({ connection, nodes, clock });
+  const marks = new JournalMarks({ clock: options.clock, connection, nodes });
   const reader = new TargetReader(connection, placements);
   const hydration = new TargetHydration(nodes, reader, traffic);
-  const targetsKnown = () => {
-    life.targetsKnown();
-    fences.renew();
-  };
-  const journalDoubtful = (of?: { readonly ofAll: boolean }) => fences.invalidate(of);
-  const inventory = new TargetInventory(
-    { connection, traffic, news, nodes, hydration, targetsKnown, journalDoubtful },
-    reader,
-  );
+  const targetsKnown = () => journal.targetsKnown();
+  const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration, targetsKnown }, reader);
   const door = new OperationDoor({ connection, traffic, news, nodes, inventory, record });
-  return { options, news, traffic, nodes, connection, reader, inventory, clock, correlation, fences, journal, door };
+  return { options, news, traffic, nodes, connection, reader, inventory, clock, journal, marks, door };
 }

@@ -27,8 +27,6 @@ export interface InventoryParts {
   readonly news: HubNews;
   readonly nodes: TargetNodes;
   readonly hydration: TargetHydration;
-  /** What was known of the targets' journals holds no longer. */
-  readonly journalDoubtful: (options?: { readonly ofAll: boolean }) => void;
   /** The targets are known, or one of them changed. */
   readonly targetsKnown: () => void;
 }
@@ -36,8 +34,6 @@ export interface InventoryParts {
 export interface RefreshOptions {
   /** The hub looks for its targets anew. */
   readonly rescan: boolean;
-  /** Nobody has asked for it: meanwhile the targets are shown, and may be moved, as before. */
-  readonly isUnasked?: boolean;
 }
 
 interface LoadOptions {
@@ -59,7 +55,6 @@ export class FleetInventory {
   private readonly loads = new SerialQueue();
   private followTimer: ReturnType<typeof setTimeout> | undefined;
   private followFailures = 0;
-  private isUnasked = false;
 
   constructor(session: TargetHubSession, parts: InventoryParts) {
     this.session = session;
@@ -73,7 +68,7 @@ export class FleetInventory {
   }
 
   isVerified(address: number): boolean {
-    return this.isUnasked || (this.scan?.isVerified(address) ?? false);
+    return this.scan?.isVerified(address) ?? false;
   }
 
   /** When it fails everything is as it was before. */
@@ -85,13 +80,11 @@ export class FleetInventory {
     }
   }
 
-  private async readAnew({ rescan, isUnasked = false }: RefreshOptions): Promise<void> {
+  private async readAnew({ rescan }: RefreshOptions): Promise<void> {
     const { nodes, traffic, news } = this.parts;
     const before = { nodes: [...nodes.all], isComplete: nodes.isComplete, accepted: this.accepted };
-    this.beginAnew({ forgetsJournal: rescan });
-    this.isUnasked = isUnasked;
-    if (!isUnasked) nodes.allOffline();
-    this.parts.journalDoubtful();
+    this.beginAnew();
+    nodes.allOffline();
     news.clearError();
     news.changed();
     let atLeast: number | undefined;
@@ -108,8 +101,6 @@ export class FleetInventory {
       // The hub knows better by now: it is asked again, unnoticed.
       this.pending ??= latest;
       throw error;
-    } finally {
-      this.isUnasked = false;
     }
   }
 
@@ -196,7 +187,7 @@ export class FleetInventory {
     for (const address of [...nodes.all.keys()]) {
       if (scan.has(address)) continue;
       nodes.observe(address);
-      if (keepsMissing) nodes.update(address, { online: false, journalCaughtUp: false });
+      if (keepsMissing) nodes.update(address, { online: false });
       else nodes.delete(address);
     }
     this.accepted = scan.generation;
@@ -216,12 +207,11 @@ export class FleetInventory {
     return this.parts.connection.exchange(this.session, question);
   }
 
-  private beginAnew({ forgetsJournal }: { readonly forgetsJournal: boolean }): void {
+  private beginAnew(): void {
     this.accepted = undefined;
     this.scan = undefined;
     this.parts.nodes.isComplete = false;
     this.parts.nodes.forgetObservations();
-    if (forgetsJournal) this.parts.journalDoubtful({ ofAll: true });
   }
 
   private adopt(generation: number): InventoryScan {
@@ -244,7 +234,7 @@ export class FleetInventory {
     if (generation === this.accepted && !this.scan) return true;
     if (generation !== this.scan?.generation) {
       logLine(`${logPrefix}following inventory generation ${generation} (accepted=${this.accepted})`);
-      this.beginAnew({ forgetsJournal: true });
+      this.beginAnew();
       this.adopt(generation);
       this.parts.news.changed();
     }
@@ -310,7 +300,7 @@ export class FleetInventory {
 
   /** What the record says shows at once, the rest when the target has answered. */
   private refreshTarget(record: TargetInventoryRecord): void {
-    const { nodes, journalDoubtful, targetsKnown } = this.parts;
+    const { nodes } = this.parts;
     const { address } = record;
     const observation = nodes.observe(address);
     const node = nodes.get(address);
@@ -318,12 +308,9 @@ export class FleetInventory {
       const state = recordedState(node, record);
       if (!state.online || isKnownMatch(node, record)) {
         nodes.update(address, state);
-        if (state.online && state.journalCaughtUp) targetsKnown();
-        else journalDoubtful();
       } else {
-        const unknown = { status: undefined, lighting: undefined, online: false, journalCaughtUp: false };
+        const unknown = { status: undefined, lighting: undefined, online: false };
         nodes.update(address, { ...state, ...unknown, placement: placementOf(record) });
-        journalDoubtful();
       }
     }
     this.readWithPatience(record, observation);

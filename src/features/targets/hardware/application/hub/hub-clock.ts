@@ -1,21 +1,21 @@
-import { SingleFlight } from '@/core/async';
+import { SingleFlight, sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
+import { DeviceClock, halfWidthOf, type TimeSpan } from '@/core/time/device-clock';
 import { hubCapabilities } from '@/platform/hub-wire';
-import {
-  ClockDomainEstimate,
-  type HubTimeSyncExchange,
-  type MicrosecondClock,
-  TargetHubException,
-  type TargetHubSession,
-} from '../../domain';
+import { type HubTimeSyncExchange, TargetHubException, type TargetHubSession } from '../../domain';
 import { type HubConnection, logPrefix } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { HubTraffic } from './hub-traffic';
 
 const intervalMs = 30_000;
-const attempts = 6;
-const enoughSamples = 3;
+const enoughExchanges = 3;
+/**
+ * A radio sends at its ticks only, and an answer comes with one. Who asks again at once waits for the next tick, and hears
+ * the answer at the one after it; who asks shortly before a tick waits least and learns most. So these are parts of half
+ * the longest wait for an answer.
+ */
+const pauses = [0, 0, 0.97, 0.92, 0.85, 0.7];
 /** The time of a fall is of use only when it is known much better than a bullet flies. */
 const goodEnoughUs = 10_000;
 /** Clocks count whole microseconds: the hub may seem to have worked a little longer than we waited. */
@@ -23,7 +23,7 @@ const roundingUs = 2;
 export const clockCapabilities = hubCapabilities.fleet | hubCapabilities.timeSync;
 
 interface ClockParts {
-  readonly clock: MicrosecondClock;
+  readonly clock: { readonly nowUs: number };
   readonly connection: HubConnection;
   readonly traffic: HubTraffic;
   readonly news: HubNews;
@@ -31,11 +31,11 @@ interface ClockParts {
   readonly known: () => void;
 }
 
-/** How the hub's clock stands to the server's. */
+/** How the hub's clock, which begins anew with each start of the hub, stands to the console's. */
 export class HubClock {
   private readonly parts: ClockParts;
   private readonly flight = new SingleFlight<void>();
-  private last: { readonly session: TargetHubSession; readonly estimate: ClockDomainEstimate } | undefined;
+  private run: { readonly bootId: number; readonly clock: DeviceClock; lastUs: number } | undefined;
   private timer: ReturnType<typeof setInterval> | undefined;
   private failure: unknown;
 
@@ -43,8 +43,20 @@ export class HubClock {
     this.parts = parts;
   }
 
-  get estimate(): ClockDomainEstimate | undefined {
-    return this.last?.session.open ? this.last.estimate : undefined;
+  /** Half the width of the span in which a moment of the hub is known now. */
+  get uncertaintyUs(): number | undefined {
+    const span = this.run?.clock.at(this.run.lastUs);
+    return span && halfWidthOf(span);
+  }
+
+  /** When the hub's clock showed this. Nothing for another run of the hub, or before it was asked. */
+  at(hubTimeUs: number, bootId: number | undefined): TimeSpan | undefined {
+    return this.run?.bootId === bootId ? this.run?.clock.at(hubTimeUs) : undefined;
+  }
+
+  /** The hub has just told of a moment by itself. */
+  heard(hubTimeUs: number, bootId: number): void {
+    this.runOf(bootId).clock.heard(this.parts.clock.nowUs, hubTimeUs);
   }
 
   async synchronize(session: TargetHubSession): Promise<void> {
@@ -88,31 +100,44 @@ export class HubClock {
     this.timer = undefined;
   }
 
+  private runOf(bootId: number) {
+    if (this.run?.bootId !== bootId) this.run = { bootId, clock: new DeviceClock(), lastUs: 0 };
+    return this.run;
+  }
+
   private async compare(session: TargetHubSession): Promise<void> {
-    const samples: ClockDomainEstimate[] = [];
+    let exchanges = 0;
+    let longestMs = 0;
     let failure: unknown;
-    for (let attempt = 1; attempt <= attempts && !isEnough(samples); attempt += 1) {
+    for (const [index, pause] of pauses.entries()) {
+      if (exchanges >= enoughExchanges && (this.uncertaintyUs ?? Infinity) <= goodEnoughUs) break;
+      if (pause > 0) await session.run(() => sleep((pause * longestMs) / 2));
       await this.requireQuiet();
       try {
-        samples.push(estimateOf(await this.exchange(session, attempt)));
+        const exchange = await this.exchange(session, index + 1);
+        this.learn(exchange);
+        longestMs = Math.max(longestMs, (exchange.phoneReceiveUs - exchange.phoneSendUs) / 1000);
+        exchanges += 1;
       } catch (error) {
         if (!session.open) throw error;
         failure = error;
       }
     }
-    const [first, ...others] = samples;
-    if (!first) throw new TargetHubException(`Hub TIME_SYNC failed: ${messageOf(failure)}`);
-    const best = others.reduce((best, one) => (one.uncertaintyUs < best.uncertaintyUs ? one : best), first);
-    this.last = { session, estimate: this.betterThan(best) ?? best };
+    if (exchanges === 0) throw new TargetHubException(`Hub TIME_SYNC failed: ${messageOf(failure)}`);
     this.parts.known();
   }
 
-  /** A slow answer of the radio does not spoil what is known well already. */
-  private betterThan(fresh: ClockDomainEstimate): ClockDomainEstimate | undefined {
-    const { estimate } = this;
-    if (estimate?.bootId !== fresh.bootId) return undefined;
-    const nowUs = estimate.uncertaintyAtDeviceUs(fresh.sampledAtUs - fresh.offsetUs);
-    return nowUs < fresh.uncertaintyUs ? estimate : undefined;
+  private learn({ sample, phoneSendUs, phoneReceiveUs }: HubTimeSyncExchange): void {
+    const [hubReceiveUs, hubSendUs] = [Number(sample.hubReceiveUs), Number(sample.hubSendUs)];
+    const waitedUs = phoneReceiveUs - phoneSendUs;
+    const workedUs = hubSendUs - hubReceiveUs;
+    if (waitedUs < 0 || workedUs < 0) throw new TargetHubException('Non-monotonic clock exchange');
+    if (workedUs - waitedUs > roundingUs) {
+      throw new TargetHubException('Device processing exceeds the client round trip');
+    }
+    const run = this.runOf(sample.bootId);
+    run.clock.exchanged({ sentUs: phoneSendUs, receivedUs: hubReceiveUs, toldUs: hubSendUs, heardUs: phoneReceiveUs });
+    run.lastUs = hubSendUs;
   }
 
   private async requireQuiet(): Promise<void> {
@@ -125,24 +150,4 @@ export class HubClock {
     const ask = () => session.fleet.synchronizeHubClock(this.parts.clock, nonce);
     return this.parts.connection.exchange(session, ask, { wasResent: false });
   }
-}
-
-function isEnough(samples: readonly ClockDomainEstimate[]): boolean {
-  return samples.length >= enoughSamples && samples.some(({ uncertaintyUs }) => uncertaintyUs <= goodEnoughUs);
-}
-
-function estimateOf({ sample, phoneSendUs, phoneReceiveUs }: HubTimeSyncExchange): ClockDomainEstimate {
-  const [hubReceiveUs, hubSendUs] = [Number(sample.hubReceiveUs), Number(sample.hubSendUs)];
-  const waitedUs = phoneReceiveUs - phoneSendUs;
-  const workedUs = hubSendUs - hubReceiveUs;
-  if (waitedUs < 0 || workedUs < 0) throw new TargetHubException('Non-monotonic clock exchange');
-  if (workedUs - waitedUs > roundingUs) {
-    throw new TargetHubException('Device processing exceeds the client round trip');
-  }
-  return new ClockDomainEstimate({
-    bootId: sample.bootId,
-    offsetUs: (phoneSendUs + phoneReceiveUs) / 2 - (hubReceiveUs + hubSendUs) / 2,
-    uncertaintyUs: Math.max(0, waitedUs - workedUs) / 2 + 1,
-    sampledAtUs: phoneReceiveUs,
-  });
 }

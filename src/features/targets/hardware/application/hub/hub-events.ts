@@ -52,21 +52,16 @@ export class HubEvents {
 
   sessionEnded(): void {
     this.isScanRunning = false;
-    this.hub.journal.forgetWaiting();
+    this.hub.journal.forgetEarly();
   }
 
-  /** The targets are known: what the journal told of them before can be understood. */
-  hearEarly(): void {
-    for (const { event, heardAt } of this.hub.journal.takeEarly()) this.hear(event, heardAt);
-  }
-
-  private hear(event: TargetHubEvent, heardAt?: number): void {
+  private hear(event: TargetHubEvent): void {
     const { connection, options, news } = this.hub;
     const { session } = connection;
     const isOld = event.sessionEpoch !== options.client.connectionEpoch || (session && !session.open);
     if (connection.disposed || isOld || (!session && !TargetJournal.tells(event))) return;
     try {
-      if (TargetJournal.tells(event) && !this.hub.journal.hear(event, heardAt)) return;
+      if (TargetJournal.tells(event) && !this.hub.journal.hear(event)) return;
       this.newestFirst = [event, ...this.newestFirst].slice(0, mostRecent);
       this.listeners[event.code]?.(event.payload);
       news.changed();
@@ -94,12 +89,10 @@ export class HubEvents {
   }
 
   private hearLoss(payload: Uint8Array): void {
-    const { nodes, fences } = this.hub;
+    const { nodes } = this.hub;
     const [address] = payload;
     if (payload.length !== 1 || address === undefined) return;
     nodes.observe(address);
-    if (!nodes.get(address)) return;
-    nodes.update(address, { online: false, journalCaughtUp: false });
-    fences.invalidate();
+    nodes.update(address, { online: false });
   }
 }

@@ -1,6 +1,5 @@
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type {
-  MicrosecondClock,
   PlacedBoard,
   TargetFirmwareCatalog,
   TargetFirmwareRelease,
@@ -41,11 +40,8 @@ export interface HubBinding {
 
 export interface TargetHubOptions extends HubBinding {
   readonly client: TargetHubClient;
-  /** By the server's time. */
-  readonly clock: MicrosecondClock;
-  readonly serverClockAvailable: () => boolean;
-  /** Infinite while nothing is known of the server's time. */
-  readonly serverClockUncertaintyUs: () => number;
+  /** The console's running clock. */
+  readonly clock: { readonly nowUs: number };
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly firmwareCatalog: TargetFirmwareCatalogSource;
   /** Opens the bootloader of a target: four characters. */

@@ -3,9 +3,8 @@ import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubTraffic } from './hub-traffic';
-import type { JournalFences } from './journal-fence';
+import type { JournalMarks } from './journal-marks';
 import type { OperationDoor } from './operation-door';
-import type { ShotCorrelation } from './shot-correlation';
 import type { TargetInventory } from './target-inventory';
 import type { TargetJournal } from './target-journal';
 import type { TargetNodes } from './target-nodes';
@@ -21,8 +20,7 @@ export interface HubParts {
   readonly reader: TargetReader;
   readonly inventory: TargetInventory;
   readonly clock: HubClock;
-  readonly correlation: ShotCorrelation;
-  readonly fences: JournalFences;
   readonly journal: TargetJournal;
+  readonly marks: JournalMarks;
   readonly door: OperationDoor;
 }

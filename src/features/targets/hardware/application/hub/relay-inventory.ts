@@ -90,7 +90,7 @@ export class RelayInventory {
     const before = this.parts.nodes.get(address);
     const lighting = before && lightingAfter(before, status, { identity });
     const lastSeen = instantFromMs(Date.now());
-    return { identity, status, placement, lighting, lastSeen, online: true, journalCaughtUp: false };
+    return { identity, status, placement, lighting, lastSeen, online: true };
   }
 
   private turn(): Promise<void> {

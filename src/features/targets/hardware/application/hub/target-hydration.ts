@@ -32,7 +32,6 @@ export function recordedState(node: TargetNode, record: TargetInventoryRecord): 
     lighting: lightingAfter(node, status, { faultReported: has(record, inventoryFlags.fault) }),
     inventorySerialHash: record.serialHash,
     online: has(record, inventoryFlags.online),
-    journalCaughtUp: has(record, inventoryFlags.journalCaughtUp),
     lastSeen: heardAt(record),
   };
 }
@@ -163,7 +162,6 @@ export class TargetHydration {
       lighting: before && lightingAfter(before, status, { identity, faultReported }),
       inventorySerialHash: record.serialHash,
       online: isConfirmed && has(record, inventoryFlags.online),
-      journalCaughtUp: isConfirmed && has(record, inventoryFlags.journalCaughtUp),
       lastSeen: heardAt(record),
     };
   }

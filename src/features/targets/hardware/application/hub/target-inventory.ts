@@ -2,7 +2,7 @@ import { FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { hubCapabilities, type TargetInventoryRecord } from '@/platform/hub-wire';
 import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
-import { FleetInventory, type InventoryParts, type RefreshOptions } from './fleet-inventory';
+import { FleetInventory, type InventoryParts } from './fleet-inventory';
 import { logPrefix } from './hub-connection';
 import { RelayInventory } from './relay-inventory';
 import type { TargetReader } from './target-reader';
@@ -49,17 +49,16 @@ export class TargetInventory {
   }
 
   private end(): void {
-    const { nodes, journalDoubtful } = this.parts;
+    const { nodes } = this.parts;
     this.fleet = undefined;
     this.relay = undefined;
     nodes.isComplete = false;
     nodes.forgetObservations();
     nodes.allOffline();
-    journalDoubtful({ ofAll: true });
   }
 
-  /** Wished for by the operator, or by nobody. */
-  async refreshWhenFree(options: Pick<RefreshOptions, 'isUnasked'> = {}): Promise<void> {
+  /** Wished for by the operator. */
+  async refreshWhenFree(): Promise<void> {
     const { connection, traffic } = this.parts;
     if (connection.phase !== 'ready') {
       throw new TargetHubException('Target Hub сейчас не готов к повторному опросу');
@@ -68,12 +67,12 @@ export class TargetInventory {
     if (traffic.isFirmwareAtWork) this.isRefreshDue = true;
     if (isTaken) throw new TargetHubBusyException('Другая операция уже выполняется');
     traffic.requireRadio();
-    await this.refresh(options);
+    await this.refresh();
   }
 
   /** Also for an operation that has changed where targets hang. What was garbled on the way is asked again. */
-  async refresh(options: Pick<RefreshOptions, 'isUnasked'> = {}): Promise<void> {
-    const look = async () => (this.fleet ?? this.relay)?.refresh({ rescan: true, ...options });
+  async refresh(): Promise<void> {
+    const look = async () => (this.fleet ?? this.relay)?.refresh({ rescan: true });
     try {
       await look();
     } catch (error) {

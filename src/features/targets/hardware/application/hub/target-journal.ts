@@ -1,48 +1,39 @@
+import { BoundedMap } from '@/core/async';
+import { Broadcast } from '@/core/state';
+import { middleOf } from '@/core/time/device-clock';
 import { hubEventCodes, journalFlags, TargetJournalNotification } from '@/platform/hub-wire';
-import { type TargetHubEvent, type TargetNode, TimedTargetTransition } from '../../domain';
+import { doubtOf, type TargetHubEvent, type TargetNode, TimedTargetTransition } from '../../domain';
 import type { HubClock } from './hub-clock';
-import { clockCapabilities } from './hub-clock';
 import type { HubConnection } from './hub-connection';
-import type { JournalFences } from './journal-fence';
-import type { ShotCorrelation } from './shot-correlation';
 import { hasUid } from './target-hydration';
 import type { TargetNodes } from './target-nodes';
 
-const mostEarlyEvents = 8192;
-const mostUntimed = 4096;
+const mostWaiting = 8192;
 const mostKeys = 8192;
 /** By when the hub has noticed a movement on its bus. */
-const busDelayUs = 51_000;
+export const busDelayUs = 51_000;
 
 interface JournalParts {
   readonly connection: HubConnection;
   readonly nodes: TargetNodes;
   readonly clock: HubClock;
-  readonly fences: JournalFences;
-  readonly correlation: ShotCorrelation;
-  readonly serverClockUncertaintyUs: () => number;
 }
 
-/** Told before the targets were known, and when. */
-export interface EarlyEvent {
-  readonly event: TargetHubEvent;
+interface Entry {
+  readonly told: TargetJournalNotification;
   readonly heardAt: number;
 }
 
-interface Entry extends TargetJournalNotification {
-  /** The same each time the hub tells of this movement. */
-  readonly key: string;
-}
-
-/** The hub's record of the targets' movements, brought onto the time line of the shots. */
+/** The hub's record of the targets' movements. */
 export class TargetJournal {
+  /** Each movement once, in the order in which the hub tells of them, also of targets that nobody knows yet. */
+  readonly movements = new Broadcast<TimedTargetTransition>();
   private readonly parts: JournalParts;
-  /** They wait until it is known which targets there are. */
-  private early: EarlyEvent[] = [];
+  /** The targets show them once it is known which ones there are. */
+  private early: Entry[] = [];
   /** They wait until the hub's clock is understood. */
-  private untimed: Entry[] = [];
-  private readonly keys = new Set<string>();
-  private readonly hubTimes = new WeakMap<TimedTargetTransition, number>();
+  private untimed: TimedTargetTransition[] = [];
+  private readonly keys = new BoundedMap<string, true>(mostKeys);
   private discarded = 0;
 
   constructor(parts: JournalParts) {
@@ -58,133 +49,123 @@ export class TargetJournal {
     return code === hubEventCodes.journal || code === hubEventCodes.journalV2;
   }
 
-  /** False when it changes nothing now: it waits, is known, or is of no use. */
-  hear(event: TargetHubEvent, heardAt = this.parts.nodes.now()): boolean {
-    const isV2 = event.code === hubEventCodes.journalV2;
-    const told = isV2
-      ? TargetJournalNotification.decodeV2(event.payload)
-      : TargetJournalNotification.decode(event.payload);
-    if (!this.parts.connection.session || !this.parts.nodes.isComplete) {
-      this.early.push({ event, heardAt });
-      if (this.early.length > mostEarlyEvents) this.discarded += this.early.splice(0, 1).length;
-      return false;
-    }
-    const node = this.parts.nodes.get(told.address);
-    if (!node || !isOf(node, told)) {
-      this.discarded += 1;
-      return false;
-    }
-    const entry = { ...told, key: keyOf(told, node) };
-    if (this.keys.has(entry.key) || this.untimed.some(({ key }) => key === entry.key)) return false;
-    this.apply(entry, node, heardAt);
-    return true;
+  /** False when it is no news. */
+  hear({ code, payload }: TargetHubEvent): boolean {
+    const isV2 = code === hubEventCodes.journalV2;
+    const told = isV2 ? TargetJournalNotification.decodeV2(payload) : TargetJournalNotification.decode(payload);
+    return this.take({ told, heardAt: this.parts.nodes.now() });
   }
 
-  /** The session is over: the hub tells again what it did not see arrive. */
-  forgetWaiting(): void {
+  /** The session is over: what the next one tells of the targets is newer. */
+  forgetEarly(): void {
     this.early = [];
-    this.untimed = [];
   }
 
-  takeEarly(): readonly EarlyEvent[] {
-    const events = this.early;
+  targetsKnown(): void {
+    const entries = this.early;
     this.early = [];
-    return events;
+    for (const entry of entries) {
+      // The older form names a target by its address alone.
+      if (entry.told.targetUidHex === undefined) this.take(entry);
+      else this.show(entry);
+    }
   }
 
   /** The hub's clock is understood. */
   timeWaiting(): void {
-    const entries = this.untimed;
+    const waiting = this.untimed;
     this.untimed = [];
-    for (const entry of entries) this.time(entry);
-    this.parts.correlation.retime((transition) => this.retimed(transition));
+    for (const movement of waiting) this.tell(movement);
   }
 
-  /** Compared again, the clocks may tell more exactly when a target fell. */
-  private retimed(transition: TimedTargetTransition): TimedTargetTransition {
-    const hubTimeUs = this.hubTimes.get(transition);
-    const times = hubTimeUs === undefined ? undefined : this.timesOf(hubTimeUs, transition.hubBootId);
-    if (hubTimeUs === undefined || !times || times.uncertaintyUs >= transition.uncertaintyUs) return transition;
-    const better = new TimedTargetTransition({ ...transition, ...times });
-    this.hubTimes.set(better, hubTimeUs);
-    return better;
+  /** The clocks may have become known more exactly since it was told. */
+  retimed(movement: TimedTargetTransition): TimedTargetTransition {
+    const { hubTimeUs, hubBootId } = movement;
+    const span = hubTimeUs === undefined ? undefined : this.parts.clock.at(hubTimeUs, hubBootId);
+    if (!span) return movement;
+    const uncertaintyUs = doubtOf(span) + busDelayUs;
+    if (uncertaintyUs >= movement.uncertaintyUs) return movement;
+    return new TimedTargetTransition({ ...movement, timeUs: middleOf(span), uncertaintyUs });
   }
 
-  private timesOf(hubTimeUs: number, bootId: number | undefined) {
-    const { clock, serverClockUncertaintyUs } = this.parts;
-    const { estimate } = clock;
-    if (!estimate || estimate.bootId !== bootId) return undefined;
-    // Shots and falls are told by the same server clock: its error moves both, and the shots' uncertainty holds it already.
-    const unknownUs = Number.isFinite(serverClockUncertaintyUs()) ? 0 : Number.POSITIVE_INFINITY;
-    const uncertaintyUs = estimate.uncertaintyAtDeviceUs(hubTimeUs) + busDelayUs + unknownUs;
-    return { timeUs: hubTimeUs + estimate.offsetUs, uncertaintyUs };
-  }
-
-  private apply(entry: Entry, { status, online }: TargetNode, heardAt: number): void {
-    const { connection, nodes, fences, clock } = this.parts;
-    const { address, raised } = entry;
-    if (!nodes.isToldSince(address, heardAt)) {
-      nodes.heard(address, { online, journalCaughtUp: false, status: status && { ...status, raised } });
+  private take(entry: Entry): boolean {
+    const { told } = entry;
+    const { nodes } = this.parts;
+    const node = this.nodeOf(told);
+    const uid = told.targetUidHex ?? node?.identity.uidHex;
+    if (uid === undefined) {
+      if (nodes.isComplete) this.discarded += 1;
+      else this.early.push(entry);
+      return false;
     }
-    fences.invalidate();
-    if (clock.estimate || !connection.session?.offers(clockCapabilities)) {
-      this.time(entry);
-      return;
+    const key = keyOf(told, uid);
+    if (this.keys.has(key)) return false;
+    this.keys.set(key, true);
+    const { hubTimeUs, syncId, flags } = told;
+    const isTimed = (flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0n;
+    if (isTimed && syncId === this.parts.connection.session?.info.bootId) {
+      this.parts.clock.heard(Number(hubTimeUs), syncId);
+      this.tell(this.movementOf(told, { uid, node }));
+    } else {
+      this.discarded += 1;
     }
-    this.untimed.push(entry);
-    if (this.untimed.length > mostUntimed) this.discarded += this.untimed.splice(0, 1).length;
+    if (nodes.isComplete) this.show(entry);
+    else this.early.push(entry);
+    if (this.early.length > mostWaiting) this.early.shift();
+    return true;
   }
 
-  private time(entry: Entry): void {
-    this.keys.add(entry.key);
-    for (const oldest of this.keys) {
-      if (this.keys.size <= mostKeys) break;
-      this.keys.delete(oldest);
-    }
-    const transition = this.transitionOf(entry);
-    if (transition) this.parts.correlation.addTransition(transition);
-    else this.discarded += 1;
+  private tell(movement: TimedTargetTransition): void {
+    const timed = this.retimed(movement);
+    if (Number.isFinite(timed.uncertaintyUs)) this.movements.emit(timed);
+    else this.untimed.push(timed);
+    if (this.untimed.length > mostWaiting) this.discarded += this.untimed.splice(0, 1).length;
   }
 
-  private transitionOf(entry: Entry): TimedTargetTransition | undefined {
-    const { connection, nodes } = this.parts;
-    const { session, fleetInfo } = connection;
-    const hubTimeUs = Number(entry.hubTimeUs);
-    const bootId = session?.info.bootId;
-    const isTimed = (entry.flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0;
-    const times = this.timesOf(hubTimeUs, bootId);
-    if (!isTimed || !times || entry.syncId !== bootId) return undefined;
-    const node = nodes.get(entry.address);
-    const { uidHex, serialNumber, firmwareVersion } = node?.identity ?? {};
-    const transition = new TimedTargetTransition({
-      ...times,
-      address: entry.address,
-      sequence: entry.sequence,
-      raised: entry.raised,
-      actuatorDriven: (entry.flags & journalFlags.actuatorDriven) !== 0,
-      hubSerial: fleetInfo?.serialNumber,
-      hubBootId: bootId,
-      syncId: entry.syncId,
-      targetLocalUs: Number(entry.targetLocalTimeUs),
-      targetUid: entry.targetUidHex ?? (uidHex || undefined),
-      targetSerial: serialNumber,
-      firmwareVersion,
-      cabinet: node?.placement?.cabinet,
-      shelf: node?.placement?.shelf,
-      position: node?.placement?.position,
-      journalEpoch: entry.epoch,
+  private show({ told, heardAt }: Entry): void {
+    const { nodes } = this.parts;
+    const node = this.nodeOf(told);
+    if (!node || nodes.isToldSince(told.address, heardAt)) return;
+    const { online, status } = node;
+    nodes.heard(told.address, { online, status: status && { ...status, raised: told.raised } });
+  }
+
+  private nodeOf({ address, targetUidHex }: TargetJournalNotification): TargetNode | undefined {
+    const node = this.parts.nodes.get(address);
+    const isSame = targetUidHex === undefined ? node?.online && hasUid(node) : node?.identity.uidHex === targetUidHex;
+    return isSame ? node : undefined;
+  }
+
+  private movementOf(
+    told: TargetJournalNotification,
+    { uid, node }: { readonly uid: string; readonly node: TargetNode | undefined },
+  ): TimedTargetTransition {
+    return new TimedTargetTransition({
+      ...(node && describe(node)),
+      timeUs: 0,
+      uncertaintyUs: Number.POSITIVE_INFINITY,
+      address: told.address,
+      sequence: told.sequence,
+      raised: told.raised,
+      actuatorDriven: (told.flags & journalFlags.actuatorDriven) !== 0,
+      hubSerial: this.parts.connection.fleetInfo?.serialNumber,
+      hubBootId: told.syncId,
+      hubTimeUs: Number(told.hubTimeUs),
+      syncId: told.syncId,
+      targetLocalUs: Number(told.targetLocalTimeUs),
+      targetUid: uid,
+      journalEpoch: told.epoch,
     });
-    this.hubTimes.set(transition, hubTimeUs);
-    return transition;
   }
 }
 
-function isOf(node: TargetNode, { targetUidHex }: TargetJournalNotification): boolean {
-  return targetUidHex === undefined ? node.online && hasUid(node) : node.identity.uidHex === targetUidHex;
+function describe({ identity, placement }: TargetNode) {
+  const { serialNumber, firmwareVersion } = identity;
+  const { cabinet, shelf, position } = placement ?? {};
+  return { targetSerial: serialNumber, firmwareVersion, cabinet, shelf, position };
 }
 
-function keyOf(entry: TargetJournalNotification, { identity }: TargetNode): string {
-  const { targetUidHex, epoch, sequence, syncId, raised } = entry;
-  if (targetUidHex !== undefined) return `${targetUidHex}:${epoch}:${sequence}`;
-  return `${identity.uidHex}:${syncId}:${sequence}:${raised}`;
+/** The same each time the hub tells of this movement. */
+function keyOf({ targetUidHex, epoch, sequence, syncId, raised }: TargetJournalNotification, uid: string): string {
+  return targetUidHex === undefined ? `${uid}:${syncId}:${sequence}:${raised}` : `${uid}:${epoch}:${sequence}`;
 }

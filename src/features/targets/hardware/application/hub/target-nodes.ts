@@ -62,11 +62,7 @@ export class TargetNodes {
 
   /** Last known as they are, but none of them can be reached. */
   allOffline(): void {
-    for (const address of this.nodes.keys()) this.update(address, { online: false, journalCaughtUp: false });
-  }
-
-  forgetJournalState(): void {
-    for (const address of this.nodes.keys()) this.update(address, { journalCaughtUp: false });
+    for (const address of this.nodes.keys()) this.update(address, { online: false });
   }
 
   now(): number {

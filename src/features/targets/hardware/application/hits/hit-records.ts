@@ -1,38 +1,19 @@
-import { formatUtcMilliseconds, type Instant, instantFromUs } from '@/core/time/instant';
-import type { KeloSourceShotEvent } from '@/features/devices/domain';
-import { ClientIdGenerator, physicalShotId, type RangeTarget, TargetHit } from '@/features/range/domain';
+import { formatUtcMilliseconds, type Instant } from '@/core/time/instant';
+import { ClientIdGenerator, physicalShotId, TargetHit } from '@/features/range/domain';
 import {
   bootIdHex,
   correlationAlgorithm,
+  type KeptShot,
   type ShotTargetMatch,
-  TargetCorrelationFinalizationHit,
   type TimedTargetTransition,
 } from '../../domain';
-
-/** The game and the lane that a board's shot was fired in. */
-export interface TargetHardwareGameContext {
-  readonly gameId: string;
-  readonly gameLaneId?: string | undefined;
-}
-
-export interface TargetStateRecord {
-  readonly client_event_id: string;
-  readonly event_at: string;
-  readonly [key: string]: unknown;
-}
-
-/** Undefined where the clocks give no usable time. */
-export function movedAt({ timeUs, uncertaintyUs }: TimedTargetTransition): Instant | undefined {
-  const isTime = Number.isFinite(timeUs) && Number.isFinite(uncertaintyUs) && timeUs >= 0 && timeUs < 8.64e18;
-  return isTime ? instantFromUs(Math.floor(timeUs)) : undefined;
-}
 
 /** The same movement gives the same ids each time it is told, so nothing is counted twice. */
 export function stateRecord(
   transition: TimedTargetTransition,
   at: Instant,
   target: { readonly id: string; readonly previousValue: string },
-): TargetStateRecord {
+) {
   return {
     client_event_id: ClientIdGenerator.stableEventId('kelo.target-hub.state.v1', [transition.provenanceKey]),
     target_id: target.id,
@@ -54,28 +35,19 @@ export function stateWord({ raised }: TimedTargetTransition): string {
 
 interface HitParts {
   readonly match: ShotTargetMatch;
-  readonly event: KeloSourceShotEvent;
-  readonly target: RangeTarget;
-  readonly context: TargetHardwareGameContext;
-  readonly provenanceKey: string;
+  readonly shot: KeptShot;
+  readonly targetId: string;
   readonly at: Instant;
 }
 
-export function hitOf({
-  match,
-  event,
-  target,
-  context,
-  provenanceKey,
-  at,
-}: HitParts): TargetCorrelationFinalizationHit {
+export function hitOf({ match, shot: { event, gameLaneId }, targetId, at }: HitParts): TargetHit {
   const { transition, delayUs, correlationConfidence } = match;
   const sourceShotKey = event.captureKey;
   const shotClientEventId = physicalShotId(event);
-  const hit = new TargetHit({
-    clientEventId: ClientIdGenerator.stableEventId('kelo.target-hub.hit.v1', [sourceShotKey, provenanceKey]),
-    targetId: target.id,
-    gameLaneId: context.gameLaneId,
+  return new TargetHit({
+    clientEventId: ClientIdGenerator.stableEventId('kelo.target-hub.hit.v1', [sourceShotKey, transition.provenanceKey]),
+    targetId,
+    gameLaneId,
     shotClientEventId,
     eventAt: at,
     correlationMethod: 'nearestTime',
@@ -92,8 +64,6 @@ export function hitOf({
       correlation_algorithm: correlationAlgorithm,
     },
   });
-  const keys = { sourceShotKey, transitionProvenanceKey: provenanceKey };
-  return new TargetCorrelationFinalizationHit({ ...keys, gameId: context.gameId, hit });
 }
 
 function evidenceOf(transition: TimedTargetTransition): Readonly<Record<string, unknown>> {

@@ -1,0 +1,56 @@
+import { expect, it } from 'vitest';
+import { sourceShot } from '@/features/range/testing/shot-bench';
+import { KeptShot, TimedTargetTransition } from '../../domain';
+import { HitEvidence } from './evidence';
+
+const second = 1_000_000;
+
+function shot(sequence: number, ms: number, gameId: string): KeptShot {
+  const firedBetween = { earliestUs: 10 * second + ms * 1000, latestUs: 10 * second + ms * 1000 };
+  return new KeptShot({ event: sourceShot(sequence, { firedBetween }), gameId, gameLaneId: 'lane' });
+}
+
+function fall(sequence: number, ms: number): TimedTargetTransition {
+  const movement = { address: 1, sequence, raised: false, actuatorDriven: false, syncId: 7, targetLocalUs: 1 };
+  const origin = { hubSerial: 'KTH-0001', hubBootId: 7, targetUid: 'AA', journalEpoch: 9 };
+  return new TimedTargetTransition({ ...movement, ...origin, timeUs: 10 * second + ms * 1000, uncertaintyUs: 0 });
+}
+
+function settle(evidence: HitEvidence, gameId: string): readonly number[] {
+  const shots = evidence.openShotsOf(gameId);
+  const own = new Set(shots.map(({ key }) => key));
+  const hits = evidence.pair(shots).matches.filter((match) => own.has(match.shot.captureKey) && !match.ambiguous);
+  evidence.settle(shots, hits);
+  return hits.map((match) => match.shot.sequence);
+}
+
+it('what two players may both have hit belongs to neither, whose game ever ends first', () => {
+  const evidence = new HitEvidence();
+  for (const [sequence, ms, gameId] of [
+    [1, 0, 'a'],
+    [2, 10, 'b'],
+    [3, 5000, 'a'],
+    [4, 9000, 'b'],
+  ] as const) {
+    evidence.addShot(shot(sequence, ms, gameId));
+  }
+  for (const [sequence, ms] of [
+    [1, 30],
+    [2, 5030],
+    [3, 9030],
+  ] as const)
+    evidence.addFall(fall(sequence, ms));
+  expect(settle(evidence, 'a')).toEqual([3]);
+  evidence.forgetUseless(60 * second);
+  expect(settle(evidence, 'b')).toEqual([4]);
+  evidence.forgetUseless(60 * second);
+  expect([evidence.fallCount, evidence.correlation.unmatchedShots]).toEqual([0, []]);
+});
+
+it('a fall stays while a shot may still come that has made it', () => {
+  const evidence = new HitEvidence();
+  evidence.addFall(fall(1, 0));
+  evidence.addFall(fall(2, 5000));
+  expect(evidence.forgetUseless(12 * second)).toEqual(['AA:9:1']);
+  expect(evidence.fallCount).toBe(1);
+});

@@ -1,0 +1,201 @@
+import { ChangeNotifier } from '@/core/state';
+import { middleOf, type TimeSpan } from '@/core/time/device-clock';
+import type { KeloSourceShotEvent } from '@/features/devices/domain';
+import {
+  correlatorSettings,
+  doubtOf,
+  type KeptShot,
+  type ShotTargetCorrelation,
+  ShotTargetCorrelator,
+  type ShotTargetMatch,
+  TimedShot,
+  type TimedTargetTransition,
+  Timeline,
+} from '../../domain';
+
+const { maximumDelayUs, ambiguousUncertaintyUs: slackUs } = correlatorSettings;
+/** By then a target that was hit has fallen, however badly the times are known. */
+const longestFallUs = maximumDelayUs + slackUs;
+
+/** The clocks may have become known more exactly since a shot or a fall was told. */
+export interface KnownNow {
+  firedBetween(event: KeloSourceShotEvent): TimeSpan | undefined;
+  movement(told: TimedTargetTransition): TimedTargetTransition;
+}
+
+const asTold: KnownNow = { firedBetween: ({ firedBetween }) => firedBetween, movement: (told) => told };
+
+/**
+ * The shots and the falls of targets that may still have something to do with each other. Everything is found by its time,
+ * so nothing costs more because much of it waits.
+ */
+export class HitEvidence extends ChangeNotifier {
+  private readonly correlator = new ShotTargetCorrelator();
+  private readonly shots = new Timeline<TimedShot>();
+  private readonly falls = new Timeline<TimedTargetTransition>();
+  private readonly shotsByKey = new Map<string, TimedShot>();
+  private readonly events = new Map<string, KeloSourceShotEvent>();
+  private readonly fallsByKey = new Map<string, TimedTargetTransition>();
+  /** The shots of each game that are not settled, by their keys. */
+  private readonly open = new Map<string, Map<string, KeptShot>>();
+  /** They are settled without a hit, and may still stand in doubt with an open one. */
+  private readonly rivals = new Set<string>();
+  private pairing: ShotTargetCorrelation | undefined;
+
+  // --- What is known
+
+  /** Those with open shots. */
+  get games(): readonly string[] {
+    return [...this.open.keys()];
+  }
+
+  holds(gameId: string): boolean {
+    return this.open.has(gameId);
+  }
+
+  openShotsOf(gameId: string): readonly KeptShot[] {
+    return [...(this.open.get(gameId)?.values() ?? [])];
+  }
+
+  /** By then everything has happened that decides about the open shots of the game. */
+  decidedByUs(gameId: string): number {
+    const lastUs = this.openShotsOf(gameId).reduce((last, { key }) => {
+      return Math.max(last, this.shotsByKey.get(key)?.timeUs ?? 0);
+    }, 0);
+    return lastUs + longestFallUs;
+  }
+
+  get fallCount(): number {
+    return this.falls.all.length;
+  }
+
+  /** How everything pairs that is held, for whoever looks after the hub. */
+  get correlation(): ShotTargetCorrelation {
+    this.pairing ??= this.correlator.correlate(this.shots.all, this.falls.all);
+    return this.pairing;
+  }
+
+  // --- What comes
+
+  /** A shot may come again: from its board, and from what the game has stored of it. */
+  addShot(shot: KeptShot): void {
+    const { key, gameId, event } = shot;
+    if (this.shotsByKey.has(key)) return;
+    const timed = timedShot(event, event.firedBetween);
+    this.shotsByKey.set(key, timed);
+    this.events.set(key, event);
+    this.shots.add(timed);
+    const ofGame = this.open.get(gameId) ?? new Map<string, KeptShot>();
+    this.open.set(gameId, ofGame.set(key, shot));
+    this.changed();
+  }
+
+  /** False: it is known. */
+  addFall(fall: TimedTargetTransition): boolean {
+    const { provenanceKey } = fall;
+    if (provenanceKey === undefined || this.fallsByKey.has(provenanceKey)) return false;
+    this.fallsByKey.set(provenanceKey, fall);
+    this.falls.add(fall);
+    this.changed();
+    return true;
+  }
+
+  // --- What belongs together
+
+  /**
+   * Pairs the shots with the targets that they may have hit, in view of whoever else may have hit those, of what else those
+   * may have hit, and so on.
+   */
+  pair(shots: readonly KeptShot[], known = asTold): ShotTargetCorrelation {
+    const near = new Set(shots.flatMap(({ key }) => this.shotsByKey.get(key) ?? []));
+    const falls = new Set<TimedTargetTransition>();
+    // A set is walked to its end, whatever is added on the way.
+    for (const { timeUs } of near) {
+      for (const fall of this.falls.between(timeUs - slackUs, timeUs + longestFallUs)) {
+        if (falls.has(fall)) continue;
+        falls.add(fall);
+        for (const rival of this.shots.between(fall.timeUs - longestFallUs, fall.timeUs + slackUs)) near.add(rival);
+      }
+    }
+    return this.correlator.correlate(
+      [...near].map((shot) => this.timedNow(shot, known)).sort(byTime),
+      [...falls].map((fall) => known.movement(fall)).sort(byTime),
+    );
+  }
+
+  private timedNow(shot: TimedShot, known: KnownNow): TimedShot {
+    const event = this.events.get(shot.captureKey);
+    const firedBetween = event && known.firedBetween(event);
+    return firedBetween && doubtOf(firedBetween) < shot.uncertaintyUs ? timedShot(event, firedBetween) : shot;
+  }
+
+  // --- What is settled
+
+  /**
+   * A hit takes its shot and its fall away. A shot that has hit nothing stays beside those that may stand in doubt with it:
+   * what was not clear between the two of them does not become clear because one game ended first.
+   */
+  settle(shots: readonly KeptShot[], hits: readonly ShotTargetMatch[]): void {
+    for (const { key, gameId } of shots) {
+      const ofGame = this.open.get(gameId);
+      ofGame?.delete(key);
+      if (ofGame?.size === 0) this.open.delete(gameId);
+      this.rivals.add(key);
+    }
+    for (const { shot, transition } of hits) {
+      this.dropShot(shot.captureKey);
+      this.dropFall(transition.provenanceKey ?? '');
+    }
+    this.changed();
+  }
+
+  /** Drops what no open shot can have to do with. Until `toldUs` there will be no other shots. Gives the keys of the falls. */
+  forgetUseless(toldUs: number): readonly string[] {
+    const isUseless = (timeUs: number) => timeUs + longestFallUs < toldUs && !this.isNearOpenShot(timeUs);
+    const falls = [...this.fallsByKey].flatMap(([key, { timeUs }]) => (isUseless(timeUs) ? key : []));
+    for (const key of falls) this.dropFall(key);
+    for (const key of this.rivals) if (isUseless(this.shotsByKey.get(key)?.timeUs ?? 0)) this.dropShot(key);
+    this.changed();
+    return falls;
+  }
+
+  private isNearOpenShot(timeUs: number): boolean {
+    const near = this.shots.between(timeUs - 2 * longestFallUs, timeUs + 2 * longestFallUs);
+    return near.some(({ captureKey }) => !this.rivals.has(captureKey));
+  }
+
+  private dropShot(key: string): void {
+    const shot = this.shotsByKey.get(key);
+    if (shot) this.shots.delete(shot);
+    this.shotsByKey.delete(key);
+    this.events.delete(key);
+    this.rivals.delete(key);
+  }
+
+  private dropFall(key: string): void {
+    const fall = this.fallsByKey.get(key);
+    if (fall) this.falls.delete(fall);
+    this.fallsByKey.delete(key);
+  }
+
+  private changed(): void {
+    this.pairing = undefined;
+    this.notifySoon();
+  }
+}
+
+function timedShot(event: KeloSourceShotEvent, firedBetween: TimeSpan | undefined): TimedShot {
+  const { deviceIdentity, bootId, sessionId, sequence } = event;
+  return new TimedShot({
+    deviceIdentity,
+    bootId,
+    sessionId,
+    sequence,
+    timeUs: firedBetween ? middleOf(firedBetween) : 0,
+    uncertaintyUs: firedBetween ? doubtOf(firedBetween) : Number.POSITIVE_INFINITY,
+  });
+}
+
+function byTime(a: { readonly timeUs: number }, b: { readonly timeUs: number }): number {
+  return a.timeUs - b.timeUs;
+}

@@ -1,0 +1,302 @@
+import { BoundedMap, Rerun } from '@/core/async';
+import { logFailure, unawaited } from '@/core/log';
+import { ChangeNotifier, type Unsubscribe } from '@/core/state';
+import type { Instant } from '@/core/time/instant';
+import type { HitCounting } from '@/features/range/application/hit-counting';
+import type { TargetLayout } from '@/features/range/domain';
+import {
+  doneKeys,
+  type KeptShot,
+  type Letter,
+  letterId,
+  type ShotTargetMatch,
+  type TimedTargetTransition,
+} from '../../domain';
+import type { TargetHubController } from '../target-hub-controller';
+import type { KnownNow } from './evidence';
+import { hitOf } from './hit-records';
+import { Letters, type SendLetter } from './letters';
+import { Movements } from './movements';
+import { RecordedTargets } from './recorded-targets';
+import { awaitedUntil, isPatienceOver } from './what-a-shot-waits-for';
+
+const leastConfidence = 0.7;
+const mostDone = 16_384;
+/** So soon there is another look while somebody is waited for, while hits are on their way, and after a failure. */
+const lookAgainMs = { waiting: 250, delivering: 1000, failed: 5000 };
+/** Stands in a hit whose target the structure does not know. */
+const unknownTargetId = 'unknown';
+
+interface Change {
+  readonly shots?: readonly KeptShot[];
+  readonly falls?: readonly TimedTargetTransition[];
+  readonly letters?: readonly Letter[];
+  readonly done?: readonly string[];
+  readonly without?: {
+    readonly shots?: readonly string[];
+    readonly falls?: readonly string[];
+    readonly letters?: readonly string[];
+  };
+}
+
+export interface HitStore {
+  load(): Promise<Required<Pick<Change, 'shots' | 'falls' | 'letters' | 'done'>>>;
+  /** All of it, or nothing. */
+  write(change: Change): Promise<void>;
+  /** Never fails: what cannot be written now is written with the next change. */
+  keep(change: Change): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** The games of the location, whoever plays them. */
+export interface GamesInPlay {
+  isActive(gameId: string): boolean;
+  /** Every shot that was fired by then on a board in play has been kept. By the running clock. */
+  shotsStoredUntilUs(): number;
+}
+
+interface HitsOptions {
+  readonly hub: TargetHubController;
+  readonly clock: { readonly nowUs: number };
+  readonly store: HitStore;
+  /** As well as the board's clock is known by now. */
+  readonly firedBetween: KnownNow['firedBetween'];
+  readonly games: GamesInPlay;
+  /** The range's structure as the server knows it. */
+  readonly layout: () => TargetLayout | undefined;
+  /** Undefined while nothing is known of the server's time. */
+  readonly serverTime: (runningUs: number) => Instant | undefined;
+  readonly send: SendLetter;
+  /** The server has all hits of the game that were queued. */
+  readonly isDelivered: (gameId: string) => Promise<boolean>;
+}
+
+/**
+ * Finds out which shots have hit which targets, and tells the server. What it knows belongs to the location, whoever is
+ * signed in, and lies on disk. `what-a-shot-waits-for.ts` says when a shot is settled.
+ */
+export class LocationHits extends ChangeNotifier implements HitCounting {
+  private readonly options: HitsOptions;
+  private readonly movements: Movements;
+  private readonly letters: Letters;
+  /** See `doneKeys`. */
+  private readonly done = new BoundedMap<string, true>(mostDone);
+  /** Told by the hub, and not taken in yet. */
+  private heard: TimedTargetTransition[] = [];
+  /** Since when the games of kept shots are known to be over. */
+  private readonly endedUs = new Map<string, number>();
+  /** Their hits are on their way to the server. */
+  private readonly delivering = new Set<string>();
+  private readonly passes = new Rerun(() => this.pass());
+  private restored: Promise<void> | undefined;
+  private seenLayout: TargetLayout | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private leaveHub: Unsubscribe = () => {};
+
+  constructor(options: HitsOptions) {
+    super();
+    this.options = options;
+    this.movements = new Movements(options.serverTime);
+    this.letters = new Letters(options.send);
+  }
+
+  isCounting(gameId: string): boolean {
+    const { evidence } = this.options.hub;
+    return evidence.holds(gameId) || this.letters.gamesWithHits.has(gameId) || this.delivering.has(gameId);
+  }
+
+  start(): void {
+    this.leaveHub = this.options.hub.movements.listen((movement) => {
+      this.heard.push(movement);
+      this.look();
+    });
+    this.look();
+  }
+
+  /** Completes when the shot is on disk. */
+  async keep(shot: KeptShot): Promise<void> {
+    await this.restore();
+    if (this.done.has(doneKeys.shot(shot.key))) return;
+    this.options.hub.evidence.addShot(shot);
+    await this.options.store.keep({ shots: [shot] });
+  }
+
+  /** Something that decides about hits may be different now. */
+  readonly look = (): void => {
+    if (!this.disposed) unawaited(this.passes.request(), 'settle the hits of targets', '[TargetHub] ');
+  };
+
+  /** After the hub's link: what it told last is kept, too. */
+  async close(): Promise<void> {
+    if (this.disposed) return;
+    this.dispose();
+    clearTimeout(this.timer);
+    this.leaveHub();
+    await this.passes.request().catch(() => undefined);
+    await this.options.store.close();
+  }
+
+  // --- One look
+
+  private async pass(): Promise<void> {
+    clearTimeout(this.timer);
+    try {
+      await this.restore();
+      await this.takeMovements();
+      if (this.disposed) return;
+      const isWaiting = await this.settleGames();
+      const isDelivering = await this.deliver();
+      if (isWaiting) this.lookAgain('waiting');
+      else if (isDelivering) this.lookAgain('delivering');
+    } catch (error) {
+      logFailure('settle the hits of targets', error, '[TargetHub] ');
+      this.lookAgain('failed');
+    }
+  }
+
+  private lookAgain(because: keyof typeof lookAgainMs): void {
+    clearTimeout(this.timer);
+    if (!this.disposed) this.timer = setTimeout(this.look, lookAgainMs[because]);
+  }
+
+  private restore(): Promise<void> {
+    this.restored ??= this.load().catch((error) => {
+      logFailure('read what is kept for the hits of targets', error, '[TargetHub] ');
+    });
+    return this.restored;
+  }
+
+  private async load(): Promise<void> {
+    const { store, hub } = this.options;
+    const { shots, falls, letters, done } = await store.load();
+    for (const key of done) this.done.set(key, true);
+    for (const shot of shots) hub.evidence.addShot(shot);
+    for (const fall of falls) hub.evidence.addFall(fall);
+    this.letters.add(letters);
+  }
+
+  // --- What the hub tells
+
+  private get targets(): RecordedTargets | undefined {
+    const layout = this.options.layout();
+    return layout && new RecordedTargets(layout);
+  }
+
+  private async takeMovements(): Promise<void> {
+    const { hub, clock } = this.options;
+    const layout = this.options.layout();
+    const targets = layout && new RecordedTargets(layout);
+    const isNewLayout = layout !== this.seenLayout;
+    if (this.heard.length === 0 && !isNewLayout) return;
+    // Nobody plays: what fell before was no hit.
+    if (hub.evidence.games.length === 0) await this.forgetUseless();
+    const heard = this.heard.map((movement) => targets?.identify(movement) ?? movement);
+    const isNews = ({ provenanceKey = '' }: TimedTargetTransition) => !this.done.has(doneKeys.movement(provenanceKey));
+    const { letters, told } = this.movements.describe(heard.filter(isNews), targets);
+    const falls = heard.filter(
+      (one) => one.isHitEligible && !this.done.has(doneKeys.fall(one.provenanceKey ?? '')) && hub.evidence.addFall(one),
+    );
+    const found = isNewLayout && targets ? this.letters.address(targets, clock.nowUs) : { letters: [], lost: [] };
+    this.heard.splice(0, heard.length);
+    this.seenLayout = layout;
+    this.letters.add(letters);
+    const done = told.map(doneKeys.movement);
+    for (const key of done) this.done.set(key, true);
+    await this.options.store.keep({
+      falls,
+      letters: [...letters, ...found.letters],
+      done,
+      without: { letters: found.lost },
+    });
+  }
+
+  // --- What is settled
+
+  /** True while a game waits for somebody. */
+  private async settleGames(): Promise<boolean> {
+    const { hub, clock, games, serverTime } = this.options;
+    if (serverTime(clock.nowUs) === undefined) return hub.evidence.games.length > 0;
+    let isWaiting = false;
+    for (const gameId of hub.evidence.games) {
+      if (games.isActive(gameId)) {
+        this.endedUs.delete(gameId);
+        continue;
+      }
+      const endedUs = this.endedUs.get(gameId) ?? clock.nowUs;
+      this.endedUs.set(gameId, endedUs);
+      const targetUids = this.targets?.activeUids(hub.hubFleetInfo?.serialNumber) ?? new Set();
+      const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub, targetUids };
+      const awaited = awaitedUntil(hub.evidence.decidedByUs(gameId), witnesses);
+      if (awaited && !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000)) {
+        isWaiting = true;
+        if (hub.reach === 'here') unawaited(hub.marks.ask(), 'ask the hub for its journal');
+      } else {
+        await this.settle(gameId);
+      }
+    }
+    return isWaiting;
+  }
+
+  private async settle(gameId: string): Promise<void> {
+    const { hub } = this.options;
+    const open = hub.evidence.openShotsOf(gameId);
+    const shots = new Map(open.map((shot) => [shot.key, shot]));
+    const { matches } = hub.evidence.pair(open, {
+      firedBetween: this.options.firedBetween,
+      movement: (told) => hub.retimed(told),
+    });
+    const hits = matches.filter((match) => shots.has(match.shot.captureKey) && isCertain(match));
+    const letters = hits.flatMap((match) => this.letterOf(match, shots.get(match.shot.captureKey)) ?? []);
+    const falls = hits.flatMap(({ transition }) => transition.provenanceKey ?? []);
+    const done = [...[...shots.keys()].map(doneKeys.shot), ...falls.map(doneKeys.fall)];
+    await this.options.store.write({ letters, done, without: { shots: [...shots.keys()], falls } });
+    for (const key of done) this.done.set(key, true);
+    this.letters.add(letters);
+    hub.evidence.settle(open, hits);
+    this.endedUs.delete(gameId);
+    this.notifySoon();
+    await this.forgetUseless();
+  }
+
+  private async forgetUseless(): Promise<void> {
+    const { hub, clock, games } = this.options;
+    const falls = hub.evidence.forgetUseless(Math.min(games.shotsStoredUntilUs(), clock.nowUs));
+    if (falls.length > 0) await this.options.store.keep({ without: { falls } });
+  }
+
+  private letterOf(match: ShotTargetMatch, shot: KeptShot | undefined): Letter | undefined {
+    const { clock, serverTime } = this.options;
+    const { transition } = match;
+    const at = serverTime(transition.timeUs);
+    if (!shot || at === undefined) return undefined;
+    const targetId = transition.targetId ?? this.targets?.find(transition)?.id;
+    const { hubSerial, targetUid, cabinet, shelf, position } = transition;
+    return {
+      kind: 'hit',
+      gameId: shot.gameId,
+      hit: hitOf({ match, shot, targetId: targetId ?? unknownTargetId, at }),
+      unknownTarget: targetId !== undefined ? undefined : { hubSerial, targetUid, cabinet, shelf, position },
+      foundAtUs: clock.nowUs,
+    };
+  }
+
+  // --- What the server is told
+
+  /** True while something is on its way. */
+  private async deliver(): Promise<boolean> {
+    for (const gameId of this.letters.gamesWithHits) this.delivering.add(gameId);
+    const delivered = await this.letters.deliver();
+    if (delivered.length > 0) await this.options.store.keep({ without: { letters: delivered.map(letterId) } });
+    const { gamesWithHits } = this.letters;
+    for (const gameId of this.delivering) {
+      if (gamesWithHits.has(gameId) || !(await this.options.isDelivered(gameId))) continue;
+      this.delivering.delete(gameId);
+      this.notifySoon();
+    }
+    return this.letters.areWaiting || this.delivering.size > 0;
+  }
+}
+
+function isCertain({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
+  return !ambiguous && correlationConfidence >= leastConfidence;
+}

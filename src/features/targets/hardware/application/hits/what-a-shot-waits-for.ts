@@ -1,0 +1,49 @@
+import type { HubReach } from '../target-hub-controller';
+
+/**
+ * Whether a shot has hit is decided once nobody can tell anything more about it:
+ *
+ * 1. Its game is over, or is no game of this console any more.
+ * 2. Everybody has told what happened up to the moment by which a target that was hit has fallen. Whoever does not is
+ *    waited for so long after the end, or after the console has begun to listen:
+ */
+const patienceMs = {
+  /** A board that plays has no link. Its player may have hit the same target. */
+  board: 20_000,
+  /** The hub has no link. */
+  hub: 20_000,
+  /** The hub is there, but does not hear the target: it is broken, or starts anew. */
+  target: 20_000,
+  /** The hub has a link, and first has to find its targets or to take firmware. */
+  hubAtWork: 180_000,
+};
+
+/** 3. A hit at a target that the structure does not know is kept for so long, in case somebody adds it. */
+export const unknownTargetMs = 24 * 60 * 60 * 1000;
+
+export type Awaited = keyof typeof patienceMs;
+
+/** Who can tell something of shots and falls, and up to when each has told everything. All by the running clock. */
+export interface Witnesses {
+  readonly boardsToldUntilUs: number;
+  readonly hub: {
+    readonly reach: HubReach;
+    readonly marks: { readonly toldUntilUs: number; toldOfUntilUs(targetUid: string): number };
+  };
+  /** The boards of the targets that a game can hit. */
+  readonly targetUids: ReadonlySet<string>;
+}
+
+/** Who has not told yet what happened until then. */
+export function awaitedUntil(momentUs: number, { boardsToldUntilUs, hub, targetUids }: Witnesses): Awaited | undefined {
+  if (boardsToldUntilUs < momentUs) return 'board';
+  const { marks, reach } = hub;
+  const hasToldOfAll = [...targetUids].every((uid) => marks.toldOfUntilUs(uid) >= momentUs);
+  if (hasToldOfAll && marks.toldUntilUs >= momentUs) return undefined;
+  if (reach === 'away') return 'hub';
+  return reach === 'busy' || marks.toldUntilUs < momentUs ? 'hubAtWork' : 'target';
+}
+
+export function isPatienceOver(awaited: Awaited, waitedMs: number): boolean {
+  return waitedMs >= patienceMs[awaited];
+}

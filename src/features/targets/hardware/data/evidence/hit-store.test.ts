@@ -1,0 +1,111 @@
+import { expect, it } from 'vitest';
+import { sourceShot } from '@/features/range/testing/shot-bench';
+import { MemoryPreferences, MemorySqlite } from '@/platform/sim/memory';
+import { KeptShot, type Letter, TimedTargetTransition } from '../../domain';
+import { HitStore } from './hit-store';
+import { ReleasedEvidence } from './released-evidence';
+
+const serverAheadUs = 5_000_000;
+
+class Tablet {
+  readonly sqlite = new MemorySqlite();
+  readonly preferences = new MemoryPreferences();
+
+  store(scopeKey = 'user:org:loc'): HitStore {
+    const runningTimeOf = (serverUs: number) => serverUs - serverAheadUs;
+    const released = new ReleasedEvidence({ openPreferences: this.preferences.open, scopeKey, runningTimeOf });
+    return new HitStore({ sqlite: this.sqlite, place: 'org_loc', released });
+  }
+}
+
+const shot = (sequence: number) =>
+  new KeptShot({
+    event: sourceShot(sequence, { firedBetween: { earliestUs: 10.5, latestUs: 20.5 } }),
+    gameId: 'game',
+    gameLaneId: 'lane',
+  });
+
+const fall = new TimedTargetTransition({
+  address: 3,
+  sequence: 1,
+  raised: false,
+  actuatorDriven: false,
+  timeUs: 1_700_000_000_000_000.5,
+  uncertaintyUs: 52_000.5,
+  hubSerial: 'KTH-0001',
+  hubBootId: 7,
+  hubTimeUs: 12_345,
+  syncId: 7,
+  targetLocalUs: 12,
+  targetUid: 'AA',
+  journalEpoch: 9,
+});
+
+const hit = {
+  client_event_id: 'hit-1',
+  target_id: 'tgt_1',
+  game_lane_id: 'lane',
+  event_at: '2025-01-15T09:00:01.000Z',
+  payload: { source: 'kelo_target_hub' },
+};
+
+it('what is kept outlives the page and the person; what has served is forgotten', async () => {
+  const tablet = new Tablet();
+  const store = tablet.store();
+  await Promise.all([store.write({ shots: [shot(1), shot(2)] }), store.write({ falls: [fall] })]);
+  const letter: Letter = { kind: 'movement', event: { client_event_id: 'm', event_at: 'then', target_id: 't' } };
+  await store.write({ letters: [letter], done: ['shot a'], without: { shots: [shot(1).key] } });
+  await store.close();
+  const next = tablet.store('another:org:loc');
+  expect(await next.load()).toEqual({ shots: [shot(2)], falls: [fall], letters: [letter], done: ['shot a'] });
+});
+
+it('a change that fails leaves everything as it was', async () => {
+  const tablet = new Tablet();
+  const store = tablet.store();
+  await store.write({ shots: [shot(1)] });
+  tablet.sqlite.failNextStatement();
+  await expect(store.write({ without: { shots: [shot(1).key] }, done: ['shot 1'] })).rejects.toThrow('disk I/O error');
+  expect(await store.load()).toMatchObject({ shots: [shot(1)], done: [] });
+});
+
+it('a tablet of the first release goes on with what it has kept, once', async () => {
+  const tablet = new Tablet();
+  const released = (sequence: number) => ({
+    ...shot(sequence).toJson(),
+    fired_earliest_us: undefined,
+    fired_latest_us: undefined,
+    shot_ownership_key: 'user:org:loc',
+    server_device_id: 'dev_1',
+    saved_at_utc: '2025-01-15T09:00:00.000Z',
+  });
+  const { hubTimeUs, ...releasedFall } = fall;
+  const values = {
+    'kelo.target-source-evidence.v1.user:org:loc': {
+      schema: 2,
+      items: [released(1), released(2)],
+      active_finalization: {
+        id: 'plan',
+        source_shot_keys: [shot(1).key],
+        transition_provenance_keys: ['AA:9:0'],
+        hits: [{ source_shot_key: shot(1).key, transition_provenance_key: 'AA:9:0', game_id: 'game', hit }],
+      },
+      finalized_source_shot_keys: ['old'],
+      finalized_transition_keys: [],
+    },
+    'kelo.target-falls.v1.user:org:loc': [releasedFall],
+  };
+  for (const [key, value] of Object.entries(values)) await tablet.preferences.set(key, JSON.stringify(value));
+
+  const store = tablet.store();
+  const { shots, falls, letters, done } = await store.load();
+  const { occurredAt, clockUncertaintyUs } = shot(2).event;
+  const middleUs = occurredAt - serverAheadUs;
+  const firedBetween = { earliestUs: middleUs - clockUncertaintyUs, latestUs: middleUs + clockUncertaintyUs };
+  expect(shots).toMatchObject([{ gameId: 'game', event: { sequence: 2, firedBetween } }]);
+  expect(falls).toMatchObject([{ timeUs: fall.timeUs - serverAheadUs, provenanceKey: fall.provenanceKey }]);
+  expect(letters).toMatchObject([{ kind: 'hit', gameId: 'game', hit: { clientEventId: 'hit-1' } }]);
+  expect(done).toEqual(['shot old', `shot ${shot(1).key}`, 'fall AA:9:0', 'movement AA:9:0']);
+  expect(tablet.preferences.values.size).toBe(0);
+  expect(hubTimeUs).toBe(12_345);
+});

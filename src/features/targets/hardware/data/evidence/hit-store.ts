@@ -1,0 +1,212 @@
+import { sleep } from '@/core/async';
+import { parseJson, StateError } from '@/core/errors';
+import { Fields } from '@/core/json';
+import { logFailure } from '@/core/log';
+import { GroupedWrites } from '@/core/sync/grouped-writes';
+import type { SqlDatabase, SqliteFactory, SqlSchema, SqlValue } from '@/platform/ports';
+import {
+  evidenceFamily,
+  KeptShot,
+  type Letter,
+  letterId,
+  letterIn,
+  TimedTargetTransition,
+  writeLetter,
+} from '../../domain';
+import type { ReleasedEvidence } from './released-evidence';
+
+/** So much is remembered as done: boards and hubs may tell of the last shots and movements again. */
+const mostDone = 8192;
+/** Before the location is left. */
+const lastTries = 10;
+const tryAgainMs = 200;
+
+const schema: SqlSchema = {
+  version: 1,
+  async migrate(tx) {
+    for (const table of ['shots', 'falls', 'letters']) {
+      await tx.run(`CREATE TABLE ${table} (key TEXT PRIMARY KEY, body TEXT NOT NULL)`);
+    }
+    await tx.run('CREATE TABLE done (place INTEGER PRIMARY KEY AUTOINCREMENT, key TEXT NOT NULL UNIQUE)');
+  },
+};
+
+/** All that a location keeps of its shots and targets until every hit is with the server. */
+export interface StoredEvidence {
+  readonly shots: readonly KeptShot[];
+  readonly falls: readonly TimedTargetTransition[];
+  readonly letters: readonly Letter[];
+  /** Keys that are never taken in again, the oldest first. */
+  readonly done: readonly string[];
+}
+
+/** Keys of what has served. */
+interface Served {
+  readonly shots?: readonly string[];
+  readonly falls?: readonly string[];
+  readonly letters?: readonly string[];
+}
+
+export interface EvidenceChange extends Partial<StoredEvidence> {
+  readonly without?: Served;
+}
+
+type Statement = readonly [sql: string, args: readonly SqlValue[]];
+
+/** One row for each shot and each fall: what a change costs does not depend on how much waits. */
+export class HitStore {
+  private readonly sqlite: SqliteFactory;
+  private readonly file: string;
+  private readonly released: ReleasedEvidence;
+  private readonly writes = new GroupedWrites((changes: readonly EvidenceChange[]) => this.commit(changes));
+  private opening: Promise<SqlDatabase> | undefined;
+  private isClosed = false;
+  private owed: readonly EvidenceChange[] = [];
+
+  constructor(options: {
+    readonly sqlite: SqliteFactory;
+    readonly place: string;
+    readonly released: ReleasedEvidence;
+  }) {
+    this.sqlite = options.sqlite;
+    this.file = `kelo_hits_${options.place.replace(/[^A-Za-z0-9_-]/g, '_')}.sqlite`;
+    this.released = options.released;
+  }
+
+  async load(): Promise<StoredEvidence> {
+    const database = await this.open();
+    const released = await this.released.load();
+    if (released) {
+      await this.write(released);
+      await this.released.forget();
+    }
+    const read = async <T>(table: string, decode: (json: unknown) => T) => {
+      const rows = await database.all(`SELECT body FROM ${table} ORDER BY rowid`);
+      return rows.flatMap(({ body }) => readable(() => decode(parseJson(String(body)))));
+    };
+    const done = await database.all('SELECT key FROM done ORDER BY place');
+    return {
+      shots: await read('shots', KeptShot.fromJson),
+      falls: await read('falls', fallIn),
+      letters: await read('letters', letterIn),
+      done: done.map(({ key }) => String(key)),
+    };
+  }
+
+  /** All of it, or nothing. */
+  async write(change: EvidenceChange): Promise<void> {
+    if (this.isClosed) throw new StateError('The evidence of target hits is closed.');
+    await this.writes.add(change);
+  }
+
+  /** Never fails: what the disk refuses now goes with the next change. */
+  async keep(change: EvidenceChange): Promise<void> {
+    try {
+      await this.write(change);
+    } catch (error) {
+      logFailure('keep what may be a hit', error);
+      this.owed = [...this.owed, change];
+    }
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true;
+    await this.writes.idle();
+    for (let tries = 0; this.owed.length > 0 && tries < lastTries; tries += 1) await this.settleDebts();
+    await (await this.opening?.catch(() => undefined))?.close();
+  }
+
+  private open(): Promise<SqlDatabase> {
+    this.opening ??= this.sqlite.open(this.file, schema).catch((error) => {
+      this.opening = undefined;
+      throw error;
+    });
+    return this.opening;
+  }
+
+  private async commit(changes: readonly EvidenceChange[]): Promise<readonly undefined[]> {
+    const database = await this.open();
+    const { owed } = this;
+    await database.transaction(async (tx) => {
+      for (const [sql, args] of [...owed, ...changes].flatMap(statementsOf)) await tx.run(sql, args);
+    });
+    this.owed = this.owed.slice(owed.length);
+    return [];
+  }
+
+  private async settleDebts(): Promise<void> {
+    try {
+      await this.commit([]);
+    } catch (error) {
+      logFailure('keep what may be a hit', error);
+      await sleep(tryAgainMs);
+    }
+  }
+}
+
+function statementsOf({ shots = [], falls = [], letters = [], done = [], without = {} }: EvidenceChange): Statement[] {
+  const add = (table: string, rows: readonly { readonly key: string; readonly body: unknown }[]) =>
+    rows.map(({ key, body }): Statement => {
+      return [`INSERT OR REPLACE INTO ${table} (key, body) VALUES (?, ?)`, [key, JSON.stringify(body)]];
+    });
+  const drop = (table: string, keys: readonly string[] = []): Statement[] =>
+    keys.length === 0
+      ? []
+      : [[`DELETE FROM ${table} WHERE key IN (SELECT value FROM json_each(?))`, [JSON.stringify(keys)]]];
+  const remember = done.map((key): Statement => ['INSERT OR IGNORE INTO done (key) VALUES (?)', [key]]);
+  const trim: Statement = ['DELETE FROM done WHERE place <= (SELECT max(place) FROM done) - ?', [mostDone]];
+  return [
+    ...add(
+      'shots',
+      shots.map((shot) => ({ key: shot.key, body: shot.toJson() })),
+    ),
+    ...add(
+      'falls',
+      falls.map((fall) => ({ key: fall.provenanceKey ?? '', body: fall })),
+    ),
+    ...add(
+      'letters',
+      letters.map((letter) => ({ key: letterId(letter), body: writeLetter(letter) })),
+    ),
+    ...drop('shots', without.shots),
+    ...drop('falls', without.falls),
+    ...drop('letters', without.letters),
+    ...remember,
+    ...(done.length > 0 ? [trim] : []),
+  ];
+}
+
+/** What storage has damaged costs only itself. */
+function readable<T>(read: () => T): readonly T[] {
+  try {
+    return [read()];
+  } catch (error) {
+    logFailure('read what is kept for the hits of targets', error);
+    return [];
+  }
+}
+
+export function fallIn(json: unknown): TimedTargetTransition {
+  const f = new Fields(json, evidenceFamily, 'fall');
+  return new TimedTargetTransition({
+    address: f.int('address'),
+    sequence: f.int('sequence'),
+    raised: f.flag('raised'),
+    timeUs: f.real('timeUs'),
+    uncertaintyUs: f.real('uncertaintyUs'),
+    actuatorDriven: f.flag('actuatorDriven'),
+    hubSerial: f.text('hubSerial'),
+    hubBootId: f.int('hubBootId'),
+    hubTimeUs: f.intOpt('hubTimeUs'),
+    syncId: f.int('syncId'),
+    targetLocalUs: f.int('targetLocalUs'),
+    targetUid: f.text('targetUid'),
+    targetId: f.textOpt('targetId'),
+    targetSerial: f.textOpt('targetSerial'),
+    firmwareVersion: f.textOpt('firmwareVersion'),
+    cabinet: f.intOpt('cabinet'),
+    shelf: f.intOpt('shelf'),
+    position: f.intOpt('position'),
+    journalEpoch: f.intOpt('journalEpoch'),
+  });
+}
