@@ -198,25 +198,17 @@ function shootingTime({ game }: RangeStatisticsGame, shots: Shots): number | und
   return last.shotAt < game.startedAt ? undefined : (last.shotAt - game.startedAt) / 1000;
 }
 
-/** Names the game together with the figures that change when it is played on or corrected. */
+/** They change when a game is played on, corrected, or its hits are found. */
+const figures = [
+  'status',
+  'shotsCount',
+  'hitsCount',
+  'endedAt',
+  'extraShotsGranted',
+  'extraTimeGrantedMs',
+  'limitAllowanceAdjustmentCount',
+] as const;
+
 function stateKey({ locationId, game }: RangeStatisticsGame): string {
-  const {
-    status,
-    shotsCount,
-    hitsCount,
-    endedAt,
-    extraShotsGranted,
-    extraTimeGrantedMs,
-    limitAllowanceAdjustmentCount,
-  } = game;
-  const state = [
-    status,
-    shotsCount,
-    hitsCount,
-    endedAt,
-    extraShotsGranted,
-    extraTimeGrantedMs,
-    limitAllowanceAdjustmentCount,
-  ];
-  return [gameKey(locationId, game.id), ...state].join('\0');
+  return [gameKey(locationId, game.id), ...figures.map((figure) => game[figure])].join('\0');
 }
