@@ -13,7 +13,12 @@ export function operatorText(error: unknown, fallback: string, { state, any }: O
   const readable = any || error instanceof RangeApiException || (state && error instanceof StateError);
   if (!readable) return fallback;
   const text = messageOf(error).replace(/^(Bad state|StateError|Invalid argument):\s*/, '');
-  return text.trim() || fallback;
+  return isForPeople(text) ? text : fallback;
+}
+
+/** Disks and databases speak English, and nobody here could do anything about what they say. */
+function isForPeople(text: string): boolean {
+  return /[а-яё]/i.test(text);
 }
 
 function attemptsLeft(error: RangeApiException): string {

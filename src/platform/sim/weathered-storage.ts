@@ -1,5 +1,4 @@
 import { SerialQueue, sleep } from '@/core/async';
-import { StateError } from '@/core/errors';
 import type { OpenPreferences, Platform, Preferences, SqlDatabase } from '@/platform/ports';
 import { drawn, type Weather } from './weather';
 
@@ -47,7 +46,7 @@ function weatheredDatabase(database: SqlDatabase, weather: () => Weather): SqlDa
   const transaction: SqlDatabase['transaction'] = (body) =>
     database.transaction(async (tx) => {
       const result = await body(tx);
-      if (!(await takesPlace(weather()))) throw new StateError('The disk refuses to write.');
+      if (!(await takesPlace(weather()))) throw new Error('disk I/O error');
       return result;
     });
   return {

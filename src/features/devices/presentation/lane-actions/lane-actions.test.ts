@@ -75,6 +75,13 @@ describe('Play', () => {
     await passTime(200);
     expect(boards.notice(1)).toBeUndefined();
   });
+
+  it('says nothing in the words of the machine', async () => {
+    vi.spyOn(list.laneGames, 'start').mockRejectedValue(new Error('disk I/O error'));
+    await start(1);
+    const text = 'Не удалось выполнить игровую команду';
+    expect(told(1)).toEqual([`Запуск не выполнен · ${text}`, text]);
+  });
 });
 
 describe('Stop and Resume', () => {
