@@ -107,6 +107,8 @@ function RailTitle({ look, phase }: { look: FirmwareRailLook; phase: string }) {
       {trailing && (
         <Typography
           data-testid={look.percent && 'firmware-progress-percent'}
+          // It would be read out a hundred times.
+          aria-hidden={look.percent !== undefined}
           sx={{ flex: 'none', fontSize: 13, lineHeight: 1.25, fontWeight: 700 }}
         >
           {trailing}

@@ -14,6 +14,7 @@ export const InlineStatusSwitch = memo(({ slot, content }: Shown) => {
     <Box
       data-testid="lane-inline-status"
       aria-live="polite"
+      aria-atomic
       sx={{ flex: 1, minWidth: 0, position: 'relative', minHeight: stripHeight }}
     >
       <Box key={slot} data-testid={`lane-status-${slot}`} sx={entering}>

@@ -4,6 +4,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ChangeNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
+import { type Instant, instantFromMs } from '@/core/time/instant';
 import {
   RangeDeviceBindingResolution,
   type RangeDeviceBindingState,
@@ -28,10 +29,14 @@ function heldElsewhere(serialNumber: string, state: RangeDeviceBindingState): Ra
   });
 }
 
-async function showNotices(pendingDeviceResolutions: readonly RangeDeviceResolution[], fleet = {}) {
+async function showNotices(
+  pendingDeviceResolutions: readonly RangeDeviceResolution[],
+  { fleet = {}, state = 'ready', startsEndSoonAt = undefined as Instant | undefined } = {},
+) {
   const list = {
+    laneGames: { startsEndSoonAt },
     fleet: { devices: [], ...fleet },
-    operations: Object.assign(new ChangeNotifier(), { state: 'ready', pendingDeviceResolutions }),
+    operations: Object.assign(new ChangeNotifier(), { state, pendingDeviceResolutions }),
   } as unknown as DeviceList;
   return render(
     <ThemeProvider theme={AppTheme.dark}>
@@ -59,8 +64,16 @@ it('a notice of a board of others that was hidden comes again only with news of 
 
 it('whoever cannot find a board reads why, and is asked again for what is missing', async () => {
   const retryScan = vi.fn(async () => {});
-  await showNotices([], { scanProblem: 'Разрешите доступ к Bluetooth', mayRetryScan: true, retryScan });
+  const fleet = { scanProblem: 'Разрешите доступ к Bluetooth', mayRetryScan: true, retryScan };
+  await showNotices([], { fleet });
   await expect.element(page.getByTestId('scan-problem')).toHaveTextContent('Разрешите доступ к Bluetooth');
   await page.getByRole('button', { name: 'Повторить' }).click();
   expect(retryScan).toHaveBeenCalledTimes(1);
+});
+
+it('the last day of the starts without the server is announced', async () => {
+  const startsEndSoonAt = instantFromMs(new Date(2026, 2, 5, 9, 7).getTime());
+  await showNotices([], { state: 'offlineReady', startsEndSoonAt });
+  const banner = page.getByTestId('offline-device-cache-banner');
+  await expect.element(banner).toHaveTextContent('Без интернета игры запускаются до 05.03 в 09:07');
 });
