@@ -24,6 +24,17 @@ export function isUnreachable(error: unknown): boolean {
   return hasCode(error, unreachable);
 }
 
+/** The person may not do this at the place, or not any more. */
+export function isAccessRefused(error: unknown): boolean {
+  return hasCode(error, [
+    'forbidden',
+    'organization_forbidden',
+    'location_forbidden',
+    'organization_not_found',
+    'location_not_found',
+  ]);
+}
+
 export function mayUseCachedDevices(error: unknown): boolean {
   return (
     isUnreachable(error) ||

@@ -137,7 +137,8 @@ export class Delivery {
       const verdict = verdictOf(error);
       if (verdict === 'unreachable') onUnreachable();
       if (verdict === 'unreachable' || verdict === 'sessionOver') return 'stopped';
-      if (verdict === 'refused' && error instanceof RangeApiException && !this.isPremature(entries, error.code)) {
+      const isRefused = verdict === 'refused' || (verdict === 'mayNot' && rules.isAwaited(action));
+      if (isRefused && error instanceof RangeApiException && !this.isPremature(entries, error.code)) {
         return { refusal: error.code };
       }
       this.backoff.failed(stream, retryAfterMs(error));

@@ -36,7 +36,7 @@ function openOutbox(server?: RangeApiClient): Promise<Outbox> {
     },
     serverNow: () => now as Instant,
     availability: { listen: () => () => true },
-    rules: { streamOf: () => 'game', listOf: () => 'events', isPremature: () => false },
+    rules: { streamOf: () => 'game', listOf: () => 'events', isAwaited: () => false, isPremature: () => false },
     checkMayAdd: () => undefined,
     mayDeliver: () => server !== undefined,
     probe: async () => server !== undefined,

@@ -1,13 +1,14 @@
-import { isUnreachable, RangeApiException } from '@/core/api';
+import { isAccessRefused, isUnreachable, RangeApiException } from '@/core/api';
 import { isObject, readReal } from '@/core/json';
 
 /**
  * - `unreachable`: no answer arrived; nothing else will get one now.
  * - `sessionOver`: the server wants another sign-in; it said nothing of the entries.
  * - `later`: the server cannot take them at present.
+ * - `mayNot`: the person has no right to send them. Rights come back; what was fired meanwhile would not.
  * - `refused`: it has read them and does not want them.
  */
-export type Verdict = 'unreachable' | 'sessionOver' | 'later' | 'refused';
+export type Verdict = 'unreachable' | 'sessionOver' | 'later' | 'mayNot' | 'refused';
 
 const sessionOver = ['authentication_required', 'invalid_session', 'invalid_refresh_token', 'session_superseded'];
 const laterCodes = [
@@ -21,12 +22,13 @@ const laterCodes = [
   'response_too_large',
 ];
 /** The server looked no further than at the action, the place and the game, which all entries of a request share. */
-const aboutAllEntries = ['unknown_action', 'forbidden', 'game_not_found'];
+const aboutAllEntries = ['unknown_action', 'game_not_found'];
 
 export function verdictOf(error: unknown): Verdict {
   if (isUnreachable(error)) return 'unreachable';
   if (!(error instanceof RangeApiException)) return 'later';
   if (sessionOver.includes(error.code)) return 'sessionOver';
+  if (isAccessRefused(error)) return 'mayNot';
   const { statusCode = 0 } = error;
   const isTemporary = laterCodes.includes(error.code) || statusCode === 408 || statusCode === 429 || statusCode >= 500;
   return isTemporary ? 'later' : 'refused';

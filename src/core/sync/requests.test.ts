@@ -5,6 +5,7 @@ import { planRequests } from './requests';
 const rules = {
   streamOf: () => '',
   listOf: (action: string) => (action === 'shots' ? 'events' : undefined),
+  isAwaited: () => false,
   isPremature: () => false,
 };
 

@@ -15,6 +15,8 @@ export interface DeliveryRules {
   streamOf(entry: Pick<NewOutboxEntry, 'action' | 'body'>): string;
   /** The list in the body under which entries of an action can travel together; nothing: each goes alone. */
   listOf(action: string): string | undefined;
+  /** Somebody waits for the answer, and decides what follows from a refusal. All else waits for the right to send it. */
+  isAwaited(action: string): boolean;
   /** The server refuses the entry only because something else has not reached it yet. */
   isPremature(errorCode: string, body: JsonObject): boolean;
 }

@@ -1,18 +1,9 @@
-import { RangeApiException } from '@/core/api';
+import { isAccessRefused } from '@/core/api';
 import { Epoch, SerialQueue, SingleFlight } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { RangeServerClock } from '@/core/time/server-clock';
 import type { RangeOfflineScope, RangeVerifiedOfflineBootstrap } from '@/features/offline/domain';
 import type { BootstrapRepository } from '../data/bootstrap-repository';
-
-/** The server then says that the user has no access to the location any more. */
-const accessLost = [
-  'forbidden',
-  'organization_forbidden',
-  'location_forbidden',
-  'organization_not_found',
-  'location_not_found',
-];
 
 /** Holds the bootstrap by which starts are judged at the current location. */
 export class OfflineAccess {
@@ -82,7 +73,7 @@ export class OfflineAccess {
       });
       if (life.live) this.accept(scope, downloaded.verified);
     } catch (error) {
-      if (life.live && error instanceof RangeApiException && accessLost.includes(error.code)) {
+      if (life.live && isAccessRefused(error)) {
         this.accept(scope, undefined);
         await this.storage.run(() => this.repository.remove(scope));
       }

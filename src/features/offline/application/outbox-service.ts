@@ -4,14 +4,13 @@ import type { OnlineHooks, Outbox } from '@/core/sync/outbox';
 import type { Instant } from '@/core/time/instant';
 import type { ShotEvent, TargetCommand, TargetHit } from '@/features/range/domain';
 import type { RangeLocalGameStatisticsRecovery } from '../domain/local-game-recovery';
+import { gameTransitions } from './outbox/delivery-rules';
 import { type OutboxOpening, type OutboxSession, openOutbox } from './outbox/opening';
 import { loadStatisticsRecovery } from './outbox/statistics-recovery';
 
 export { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError, type OutboxSyncReport } from '@/core/sync/entry';
 export type { OnlineHooks } from '@/core/sync/outbox';
 export type { OutboxOpening, OutboxSession, RangeLocalGameStatisticsRecovery };
-
-const gameTransitions = ['game.pause', 'game.resume', 'game.finish', 'game.cancel'];
 
 interface LocationIds {
   readonly locationId: string;

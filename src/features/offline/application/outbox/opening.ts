@@ -64,6 +64,6 @@ async function serverAnswers(session: OutboxSession): Promise<boolean> {
     return true;
   } catch (error) {
     const isBusy = error instanceof RangeApiException && error.code === 'rate_limit_exceeded';
-    return isBusy || verdictOf(error) === 'refused';
+    return isBusy || ['mayNot', 'refused'].includes(verdictOf(error));
   }
 }

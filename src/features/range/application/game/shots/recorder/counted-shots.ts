@@ -1,4 +1,4 @@
-import { floorToMs } from '@/core/time/instant';
+import type { Instant } from '@/core/time/instant';
 import { type KeloStatsSnapshot, unlimited } from '@/features/devices/domain';
 import {
   ClientIdGenerator,
@@ -10,7 +10,7 @@ import {
 import type { CheckpointJournal } from './checkpoint-journal';
 import type { RangeShotTelemetryReading, ShotReadings } from './counter-reading';
 import type { LaneDraft } from './drafted-lane';
-import { durationSince, shotDuration } from './shot-times';
+import { durationSince, latest, shotDuration, startOfLane } from './shot-times';
 
 const idNamespace = 'kelo.range.shot.v1';
 /** More at once is a counter that was reset, not a gun. */
@@ -33,7 +33,7 @@ export async function recordObservation(journal: CheckpointJournal, observation:
     if (!known) continue;
     const shots = known.next.telemetryMode === 'legacyOdo' ? shotsBetween(known.next, reading) : 0;
     const lane = await journal.withRoom(known, shots);
-    if (shots > 0) addShots(lane, { reading, shots, elapsedMs });
+    if (shots > 0) addShots(lane, { reading, shots, elapsedMs, startedAt: startOfLane(detail, id) });
     follow(lane, reading);
   }
 }
@@ -52,12 +52,16 @@ export function shotsBetween(before: RangeShotCheckpoint, now: RangeShotTelemetr
   return isBlockedByConsole ? 0 : Math.min(had - has, maxShotsAtOnce);
 }
 
-function addShots(
-  lane: LaneDraft,
-  { reading, shots, elapsedMs }: { reading: RangeShotTelemetryReading; shots: number; elapsedMs: number },
-): void {
+interface NewShots {
+  readonly reading: RangeShotTelemetryReading;
+  readonly shots: number;
+  readonly elapsedMs: number;
+  readonly startedAt: Instant | undefined;
+}
+
+function addShots(lane: LaneDraft, { reading, shots, elapsedMs, startedAt }: NewShots): void {
   const { gameId, gameLaneId, deviceId, nextShotIndex, lastEventAt } = lane.next;
-  const shotAt = floorToMs(reading.observedAt);
+  const shotAt = latest(reading.observedAt, startedAt);
   const intervalMs = shots === 1 ? durationSince(lastEventAt, shotAt) : undefined;
   const payload = payloadOf(reading, shots);
   const end = Math.min(nextShotIndex + shots, maxShotIndex + 1);

@@ -1,10 +1,10 @@
 import { StateError } from '@/core/errors';
-import { floorToMs, formatUtcMilliseconds } from '@/core/time/instant';
+import { formatUtcMilliseconds } from '@/core/time/instant';
 import type { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
 import { namesSourceSession, physicalShotId, type RangeGameDetail, ShotEvent } from '@/features/range/domain';
 import type { CheckpointJournal } from './checkpoint-journal';
 import type { LaneDraft } from './drafted-lane';
-import { durationSince, startOfLane } from './shot-times';
+import { durationSince, latest, startOfLane } from './shot-times';
 
 export interface SourceShot {
   readonly batteryMv?: number | undefined;
@@ -56,14 +56,15 @@ function ownCapture({ next }: LaneDraft, event: KeloSourceShotEvent): KeloSource
 /** The id names the physical shot: read again after a restart it is the same event. */
 function shotEventOf({ batteryMv, detail, event }: SourceShot, { next }: LaneDraft): ShotEvent {
   const { deviceIdentity, bootId, sessionId, sequence } = event;
-  const shotAt = floorToMs(event.occurredAt);
+  const startedAt = startOfLane(detail, next.gameLaneId);
+  const shotAt = latest(event.occurredAt, startedAt);
   return new ShotEvent({
     clientEventId: physicalShotId(event),
     gameLaneId: next.gameLaneId,
     deviceId: next.deviceId,
     shotIndex: next.nextShotIndex,
     shotAt,
-    elapsedMs: durationSince(startOfLane(detail, next.gameLaneId), shotAt),
+    elapsedMs: durationSince(startedAt, shotAt),
     intervalMs: durationSince(next.lastEventAt, shotAt),
     batteryMv,
     payload: {

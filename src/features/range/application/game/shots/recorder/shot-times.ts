@@ -17,6 +17,7 @@ export function startOfLane({ game, lanes }: RangeGameDetail, laneId: string): I
   return lanes.find(({ id }) => id === laneId)?.startedAt ?? game.startedAt;
 }
 
+/** The server's clock may have been set back since the others: a game, and what is fired in it, never goes back. */
 export function latest(instant: Instant, ...others: readonly (Instant | undefined)[]): Instant {
   return others.reduce<Instant>(
     (last, other) => (other !== undefined && other > last ? other : last),
