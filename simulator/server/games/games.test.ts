@@ -207,7 +207,9 @@ describe('statistics', () => {
     return games;
   }
 
-  it('agree with the games and shots of the seed', async () => {
+  it('agree with the games and shots; nobody pays for a game without a shot', async () => {
+    const { game: mistake } = await startedGame('mistake');
+    await change('cancel', mistake, 'cancel-1');
     const sum = (rows: Data[], key: string) => rows.reduce((total, row) => total + row[key], 0);
     const games = [...(await allGames('loc_arena')), ...(await allGames('loc_north'))];
     const { summary, finance } = await owner.call('stats.summary', { organization_id: 'org_demo', ...period });
@@ -219,7 +221,7 @@ describe('statistics', () => {
       extra_shots_granted: sum(games, 'extra_shots_granted'),
     });
     expect(finance.currencies.map((line: Data) => line.currency)).toEqual(['RUB', 'USD']);
-    expect(sum(finance.currencies, 'games')).toBe(games.length);
+    expect(sum(finance.currencies, 'games')).toBe(games.length - 1);
     expect(games.some((game) => game.shots_count === 500)).toBe(true);
     for (const game of games) {
       const { shots_count, started_at, ended_at } = game;

@@ -75,8 +75,10 @@ function summaryPlace(call: Call): { organizationId: string; locationId?: string
   return hasRight(call, 'view', place) ? place : forbid();
 }
 
+/** Nobody pays for a game without a shot. */
 function revenue(games: readonly SimGame[]): object[] {
-  const prices = games.flatMap((game) => game.price ?? []);
+  const played = games.filter((game) => gameTotals(game).shots_count > 0);
+  const prices = played.flatMap((game) => game.price ?? []);
   const currencies = [...new Set(prices.map((price) => price.currency))].sort();
   return currencies.map((currency) => {
     const paid = prices.filter((price) => price.currency === currency);

@@ -25,8 +25,9 @@ function countByHand({ world }: StatisticsDesk, games: readonly SimGame[]) {
   const ids = new Set(games.map(({ id }) => id));
   const shots = world.shots.filter(({ gameId }) => ids.has(gameId));
   const revenue = new Map<string, number>();
-  for (const { price } of games) {
-    if (price) revenue.set(price.currency, (revenue.get(price.currency) ?? 0) + price.amountMinor);
+  for (const { id, price } of games) {
+    if (price && shots.some(({ gameId }) => gameId === id))
+      revenue.set(price.currency, (revenue.get(price.currency) ?? 0) + price.amountMinor);
   }
   return {
     games: games.length,
@@ -38,11 +39,27 @@ function countByHand({ world }: StatisticsDesk, games: readonly SimGame[]) {
   };
 }
 
+/** Every game was begun once before, and ended without a shot. */
+function sellByMistake({ world }: StatisticsDesk): void {
+  for (const game of [...world.games.values()]) {
+    const id = `${game.id}_0`;
+    const lanes = game.lanes.map((lane) => ({
+      ...lane,
+      id: `${lane.id}_0`,
+      shotsCount: 0,
+      hitsCount: 0,
+      scoreTotal: 0,
+    }));
+    world.games.set(id, { ...game, id, clientRequestId: id, status: 'cancelled', lanes, adjustments: [] });
+  }
+}
+
 it.each(['loc_arena', 'loc_north', 'all'] as const)(
   'every day, week and month of %s agrees with the single shots on the server',
   async (place) => {
     const desk = await StatisticsDesk.of();
     const { statistics } = desk;
+    sellByMistake(desk);
     const own = [...desk.world.games.values()].filter((game) => place === 'all' || game.locationId === place);
     if (place !== 'all') await statistics.selectLocation(place);
     for (const [period, least] of [

@@ -114,12 +114,17 @@ export function accuracyOf({ hits, shots }: { readonly hits: number; readonly sh
   return shots === 0 ? 0 : (hits * 100) / shots;
 }
 
-/** What the games cost, by currency. */
+/** Nobody pays for a game without a shot. */
+export function isPaid({ shotsCount }: Pick<RangeServerGame, 'shotsCount'>): boolean {
+  return shotsCount > 0;
+}
+
+/** What people have paid for the games, by currency. */
 export function revenueOf(games: readonly RangeServerGame[]): readonly RangeStatisticsFinanceCurrency[] {
   const rows = new Map<string, RangeStatisticsFinanceCurrency>();
-  for (const { finance } of games) {
-    if (!finance) continue;
-    const { currency, priceAmountMinor } = finance;
+  for (const game of games) {
+    if (!game.finance || !isPaid(game)) continue;
+    const { currency, priceAmountMinor } = game.finance;
     const before = rows.get(currency);
     rows.set(currency, {
       currency,

@@ -6,7 +6,7 @@ import { surfaces } from '@/core/theme/app-theme';
 import type { Zone } from '@/core/time/zones';
 import { EmptyCard, InfoCard, InfoRow } from '@/core/ui';
 import type { RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
-import { accuracyOf, isAdjusted, type RangeStatisticsGameDetails } from '../../domain';
+import { accuracyOf, isAdjusted, isPaid, type RangeStatisticsGameDetails } from '../../domain';
 import { LazyList } from '../lazy-list';
 import { Caption, Card, Figure, IconTile, SectionHeader } from '../pieces';
 import { allowanceAmount, moneyText } from '../texts';
@@ -43,7 +43,9 @@ export function GameDetailsBody({ details: { detail, shots }, isCounting, zone }
             <Figure data-testid="statistics-game-revenue-value" sx={{ fontSize: 20, color: 'primary.main' }}>
               {moneyText(game.finance.priceAmountMinor, game.finance.currency)}
             </Figure>
-            <Caption sx={{ fontWeight: 400 }}>Стоимость игры · учтена в выручке</Caption>
+            <Caption sx={{ fontWeight: 400 }}>
+              {`Стоимость игры · ${isPaid(game) ? 'учтена в выручке' : 'без выстрелов не оплачивается'}`}
+            </Caption>
           </div>
         </Card>
       )}
