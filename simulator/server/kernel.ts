@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Fields } from './fields';
-import type { Role, SimAuditEvent, SimLocation, SimOrganisation, SimUser } from './records';
+import type { Role, SimAuditEvent, SimLocation, SimMember, SimOrganisation, SimUser } from './records';
 import { refuse } from './server-error';
 import type { ServerWorld } from './world';
 
@@ -66,9 +66,18 @@ export interface Scope {
   readonly location: SimLocation;
 }
 
+interface RightPlace {
+  readonly organizationId: string;
+  readonly locationId?: string;
+}
+
 /** The user's roles that count at a location; without one, those for the whole organisation. */
 export function rolesAt(world: ServerWorld, user: SimUser, organizationId: string, locationId?: string): Role[] {
-  return [...world.members.values()]
+  return rolesAmong([...world.members.values()], user, { organizationId, locationId });
+}
+
+function rolesAmong(members: readonly SimMember[], user: SimUser, { organizationId, locationId }: RightPlace): Role[] {
+  return members
     .filter(
       (member) =>
         member.userId === user.id &&
@@ -81,11 +90,7 @@ export function rolesAt(world: ServerWorld, user: SimUser, organizationId: strin
     .map((member) => member.role);
 }
 
-export function hasRight(
-  call: Call,
-  right: Right,
-  place: { readonly organizationId: string; readonly locationId?: string },
-): boolean {
+export function hasRight(call: Call, right: Right, place: RightPlace): boolean {
   const allowed: readonly Role[] = RIGHTS[right];
   return rolesAt(call.world, signedIn(call), place.organizationId, place.locationId).some((role) =>
     allowed.includes(role),
@@ -96,11 +101,24 @@ export function forbid(): never {
   return refuse(403, 'forbidden', 'Недостаточно прав для этого действия.');
 }
 
-/** The request's `organization_id` and `location_id`, where the signed-in user must have the right. */
+/** The request's `organization_id` and `location_id`. */
+export function scopeOf(call: Call): Scope {
+  return locationScope(call, call.fields.id('organization_id'), call.fields.id('location_id'));
+}
+
+/** The same, where the signed-in user must have the right. */
 export function requireRight(call: Call, right: Right): Scope {
-  const scope = locationScope(call, call.fields.id('organization_id'), call.fields.id('location_id'));
+  const scope = scopeOf(call);
   if (!hasRight(call, right, scope)) forbid();
   return scope;
+}
+
+/** What began while a person had the right is theirs to finish, whatever has become of the right since. */
+export function requireRightSince(call: Call, right: Right, scope: Scope, began: number): void {
+  const allowed: readonly Role[] = RIGHTS[right];
+  const members = call.world.formerMembers.filter(({ until }) => began <= until);
+  const hadRight = rolesAmong(members, signedIn(call), scope).some((role) => allowed.includes(role));
+  if (!hadRight && !hasRight(call, right, scope)) forbid();
 }
 
 export function organisationOf(call: Call, organizationId: string): SimOrganisation {

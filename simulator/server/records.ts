@@ -47,6 +47,11 @@ export interface SimMember {
   version: number;
 }
 
+/** What a membership was before somebody changed it. */
+export interface SimFormerMember extends SimMember {
+  readonly until: number;
+}
+
 export interface SimInvitation {
   readonly id: string;
   readonly organizationId: string;

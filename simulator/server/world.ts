@@ -13,6 +13,7 @@ import type {
 import type {
   SimAuditEvent,
   SimDevice,
+  SimFormerMember,
   SimHandover,
   SimInvitation,
   SimLetter,
@@ -47,6 +48,7 @@ class Tables {
   readonly organisations = new Map<string, SimOrganisation>();
   readonly locations = new Map<string, SimLocation>();
   readonly members = new Map<string, SimMember>();
+  readonly formerMembers: SimFormerMember[] = [];
   readonly invitations = new Map<string, SimInvitation>();
   /** By token; gone once used. */
   readonly passwordResets = new Map<string, SimPasswordReset>();

@@ -166,6 +166,7 @@ function changeMember(
   change: Partial<Pick<SimMember, 'role' | 'locationIds' | 'status'>>,
 ): object {
   const before = { ...member };
+  call.world.formerMembers.push({ ...before, until: call.now });
   Object.assign(member, change, { version: member.version + 1 });
   audit(call, {
     action: call.action,

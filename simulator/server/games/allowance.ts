@@ -1,19 +1,18 @@
-import { audit, type Call, type Fields, once, requireRight } from '../kernel';
+import { audit, type Call, type Fields, once } from '../kernel';
 import { batchAnswer } from '../offline/batch';
 import { addedLimits } from './game-answers';
-import { findGame, findLane } from './game-lookup';
+import { findLane, gameToGoOn } from './game-lookup';
 import type { SimAdjustment, SimGame, SimLane } from './game-records';
 
 const day = 86_400_000;
 
 /** Shots or time that an operator gave a lane; taken after the end too, since the row may come hours late. */
 export function addAllowance(call: Call): object {
-  const scope = requireRight(call, 'operateGames');
+  const { scope, game } = gameToGoOn(call, 'operateGames');
   const { organizationId, locationId } = scope;
   const { fields } = call;
   const id = fields.clientId('client_event_id');
   return once(call, organizationId, id, () => {
-    const game = findGame(call, scope);
     const lane = findLane(call.world, game, fields.id('game_lane_id')) ?? fields.refuse('game_lane_id');
     if (game.adjustments.some((known) => known.id === id)) return batchAnswer(0, 1);
     const one = readAdjustment(call, game, lane, { fields, id, occurredAt: fields.instant('event_at') });

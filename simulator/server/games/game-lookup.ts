@@ -1,4 +1,4 @@
-import { type Call, refuse, type Scope } from '../kernel';
+import { type Call, type Right, refuse, requireRightSince, type Scope, scopeOf } from '../kernel';
 import type { ServerWorld } from '../world';
 import type { SimGame, SimLane } from './game-records';
 
@@ -11,6 +11,14 @@ export function findGame(call: Call, scope: Scope, id = call.fields.id('game_id'
   const game = call.world.games.get(serverIdOf(call.world, id));
   const here = game?.organizationId === scope.organizationId && game.locationId === scope.locationId;
   return game && here ? game : refuse(404, 'game_not_found', 'Игра не найдена.');
+}
+
+/** The game that a request goes on with. Whoever has lost a right since its beginning may do so. */
+export function gameToGoOn(call: Call, right: Right): { readonly scope: Scope; readonly game: SimGame } {
+  const scope = scopeOf(call);
+  const game = findGame(call, scope);
+  requireRightSince(call, right, scope, game.createdAt);
+  return { scope, game };
 }
 
 export function findLane(world: ServerWorld, game: SimGame, id: string): SimLane | undefined {

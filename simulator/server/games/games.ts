@@ -2,13 +2,13 @@ import { isInGame } from '../devices/readiness';
 import { type Actions, audit, type Call, once, page, refuse, requireRight, stamp } from '../kernel';
 import { adjustmentJson, gameJson, gameModeJson, laneJson, playerJson } from './game-answers';
 import { createGame } from './game-create';
-import { findGame, hasEnded } from './game-lookup';
+import { gameToGoOn, hasEnded } from './game-lookup';
 import { gameModes } from './game-modes';
 import type { SimGame } from './game-records';
 
 export const gamesActions: Actions = {
   'game.list': listGames,
-  'game.detail': (call) => gameDetail(call, findGame(call, requireRight(call, 'view'))),
+  'game.detail': (call) => gameDetail(call, gameToGoOn(call, 'view').game),
   'game.create': createGame,
   'game.start': (call) => transition(call, start),
   'game.pause': (call) => transition(call, pause),
@@ -49,9 +49,8 @@ function gameDetail({ world }: Call, game: SimGame): object {
 type Transition = (call: Call, game: SimGame) => object | undefined;
 
 function transition(call: Call, change: Transition): object {
-  const scope = requireRight(call, 'operateGames');
+  const { scope, game } = gameToGoOn(call, 'operateGames');
   return once(call, scope.organizationId, call.fields.clientId('client_event_id'), () => {
-    const game = findGame(call, scope);
     const payload = change(call, game);
     if (payload) {
       const { organizationId, locationId } = scope;

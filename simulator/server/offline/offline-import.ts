@@ -8,9 +8,10 @@ import {
   contentDigest,
   type Fields,
   refuse,
-  requireRight,
+  requireRightSince,
   type Scope,
   ServerError,
+  scopeOf,
   signedIn,
 } from '../kernel';
 import { entryKey } from './batch';
@@ -18,9 +19,10 @@ import { grantHolder, grantValidity } from './offline-grants';
 
 /** A game that was played and ended without the server. */
 export function importGame(call: Call): object {
-  const scope = requireRight(call, 'operateGames');
-  const { fields } = call;
-  const clientGameId = fields.object('game').text('client_game_id', { max: 20, pattern: /^cgm_/ });
+  const scope = scopeOf(call);
+  const sent = call.fields.object('game');
+  const clientGameId = sent.text('client_game_id', { max: 20, pattern: /^cgm_/ });
+  requireRightSince(call, 'operateGames', scope, sent.instant('created_at'));
   try {
     return importOnce(call, scope, clientGameId);
   } catch (error) {

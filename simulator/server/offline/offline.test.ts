@@ -170,6 +170,22 @@ describe('an imported game', () => {
     });
   });
 
+  it.each([
+    ['member.suspend', {}],
+    ['member.revoke', {}],
+    ['member.update', { role: 'technician', location_id: 'loc_arena' }],
+    ['member.update', { role: 'operator', location_id: 'loc_north' }],
+  ])('that began before its player lost the right comes into the books: %s %j', async (action, change) => {
+    const grant = grantIdOf(await bootstrap());
+    const owner = await TestClient.signedIn('owner@range.test', operator.server);
+    vi.setSystemTime(now.getTime() + 1000);
+    const member = { organization_id: 'org_demo', member_id: 'mem_operator', expected_version: 1 };
+    await owner.call(action, { ...member, ...change });
+    await expect(send(upload(grant))).resolves.toMatchObject({ duplicate: false });
+    const later = upload(grant, { client_game_id: 'cgm_later', created_at: at(2000) }, { shots: [] });
+    await expect(send(later)).rejects.toMatchObject({ code: 'forbidden' });
+  });
+
   it('counts when it was created before a suspension, and not when after', async () => {
     const grant = grantIdOf(await bootstrap());
     const owner = await TestClient.signedIn('owner@range.test', operator.server);

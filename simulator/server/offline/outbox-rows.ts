@@ -1,9 +1,9 @@
 import { addAllowance } from '../games/allowance';
 import { addedLimits } from '../games/game-answers';
-import { findGame, findLane } from '../games/game-lookup';
+import { findLane, gameToGoOn } from '../games/game-lookup';
 import type { SimGame, SimLane } from '../games/game-records';
 import { countShot, readShot, shotIndexKey } from '../games/shots';
-import { type Actions, type Call, type Fields, refuse, requireRight } from '../kernel';
+import { type Actions, type Call, type Fields, refuse } from '../kernel';
 import { targetCommands, targetHits, targetOperations, targetStates } from '../targets/target-rows';
 import { applyBatch, type BatchAnswer } from './batch';
 
@@ -20,8 +20,7 @@ export const outboxRowsActions: Actions = {
 const clockToleranceMs = 5000;
 
 function shots(call: Call): BatchAnswer {
-  const scope = requireRight(call, 'operateGames');
-  const game = findGame(call, scope);
+  const { scope, game } = gameToGoOn(call, 'operateGames');
   const laneOf = (entry: Fields) =>
     findLane(call.world, game, entry.id('game_lane_id')) ?? entry.refuse('game_lane_id', 'not a lane of the game');
   const inBatch = new Set<string>();

@@ -1,4 +1,4 @@
-import { findGame, findLane } from '../games/game-lookup';
+import { findLane, gameToGoOn } from '../games/game-lookup';
 import type { SimTarget, SimTargetHit } from '../games/game-records';
 import { markHit, shotKey } from '../games/shots';
 import { type Call, type Fields, refuse, requireRight, type Scope } from '../kernel';
@@ -36,8 +36,7 @@ function setMechanicalState(target: SimTarget, state: 'raised' | 'lowered', even
 
 export function targetHits(call: Call): BatchAnswer {
   const { world } = call;
-  const scope = requireRight(call, 'view');
-  const game = findGame(call, scope);
+  const { scope, game } = gameToGoOn(call, 'view');
   const target = finder(call, scope);
   return applyBatch(call, scope, {
     prepare: (entry) => {
