@@ -61,6 +61,11 @@ export class CurrentLocation<Runtime> extends ChangeNotifier {
     return this.openRuntime;
   }
 
+  /** Nothing of another location runs any more, and none is being opened. */
+  get isSettled(): boolean {
+    return this.moves.pending === 0;
+  }
+
   get gate(): LocationGate | undefined {
     return this.shownGate;
   }

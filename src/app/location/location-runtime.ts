@@ -86,7 +86,7 @@ export class LocationRuntime {
       session,
       workspace,
       games: new RangeOperationsRepository(session),
-      offline: offlineStatistics(needs.offline, workspace),
+      offline: offlineStatistics(needs.offline, workspace, reconnect),
       outbox: needs.outbox,
       hits: this.hits,
     });
@@ -150,8 +150,7 @@ export class LocationRuntime {
   async refreshGames(): Promise<void> {
     await this.laneGames.refreshAndRestore();
     if (!this.disposed) await this.orchestrator.restoreActiveGame();
-    // Statistics that nobody has looked at yet need no server.
-    if (this.statistics.state !== 'idle') unawaited(this.statistics.activate(), 'refresh the statistics');
+    unawaited(this.statistics.refreshForLookers(), 'refresh the statistics');
   }
 
   attachOutbox(outbox: RangeOutboxService): void {

@@ -1,4 +1,4 @@
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOfflineLocalGameDetail } from '@/features/offline/domain';
 import { RangeOfflineStatisticsGameSnapshot, type RangeOfflineStatisticsSource } from '@/features/statistics/domain';
@@ -8,9 +8,10 @@ import type { RangeWorkspaceController } from '@/features/workspace/application/
 export function offlineStatistics(
   offline: RangeOfflineCoordinator,
   workspace: Pick<RangeWorkspaceController, 'locations'>,
+  handOver: () => Promise<unknown>,
 ): RangeOfflineStatisticsSource {
   const snapshotOf = (local: RangeOfflineLocalGameDetail) => {
-    const { clientGameId, clientRequestId, serverGameId, syncState, scope } = local.game;
+    const { clientGameId, clientRequestId, serverGameId, syncState, syncErrorCode, scope } = local.game;
     const { locationId } = scope;
     return new RangeOfflineStatisticsGameSnapshot({
       ...{ clientGameId, clientRequestId, serverGameId, locationId },
@@ -19,6 +20,7 @@ export function offlineStatistics(
       shotEvents: local.shotEvents,
       pendingUpload: syncState !== 'imported',
       needsAttention: syncState === 'needsAttention',
+      refusal: syncErrorCode,
     });
   };
   /** A game whose stored values cannot be right must not hide the others. */
@@ -35,6 +37,10 @@ export function offlineStatistics(
     async loadGameDetails(game) {
       const local = await offline.loadLocalStatsDetailScoped(game);
       return local && snapshotOf(local);
+    },
+    async handOverAgain(clientGameId) {
+      await offline.forgetRefusal(clientGameId);
+      unawaited(handOver(), 'hand a refused game over again');
     },
   };
 }

@@ -47,6 +47,8 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
     const games = await recoverGames(opening);
     if (!access.isVerified && games.length === 0) throw closedFor(session, access.failure);
     await gameProfiles.initialize();
+    // Whoever is quick with the first Play would sell a game for nothing.
+    if (!gameProfiles.areFromServer) await unlessAborted(gameProfiles.refreshFromServer(), signal);
     signal.throwIfAborted();
     return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh };
   } catch (error) {

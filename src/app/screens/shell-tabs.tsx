@@ -1,5 +1,6 @@
 import { useNotifier } from '@/core/state';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { LeftGamesCards, SignOutNote } from '@/features/offline/presentation/waiting-games';
 import { ShotSoundSettingsCard } from '@/features/settings/presentation/shot-sound-settings-card';
 import { RangeAccountScreen } from '@/features/shell/presentation/account/account-screen';
 import { openRangeLocationDevices } from '@/features/shell/presentation/location-devices';
@@ -48,6 +49,8 @@ function AccountTab({ session, user, location }: AtLocation) {
       onLogout={() => user.logout()}
       logoutInProgress={user.isLoggingOut}
       logoutAllowed={mayLogOut}
+      logoutNote={<SignOutNote waiting={user.waitingGames} />}
+      notices={<LeftGamesCards waiting={user.waitingGames} />}
       openDevices={(operations) => void openRangeLocationDevices({ operations, fleet: user.fleet })}
     />
   );

@@ -1,5 +1,6 @@
 import { unawaited } from '@/core/log';
 import { RangeOfflineReadinessGate } from '@/features/offline/presentation/offline-gates';
+import { OwnWaitingGames } from '@/features/offline/presentation/waiting-games';
 import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
 import { WorkspaceSetupScreen } from '@/features/workspace/presentation/workspace-setup-screen';
 import type { ApplicationRuntime } from '../application-runtime';
@@ -15,7 +16,13 @@ interface WorkScreenProps {
 export default function WorkScreen({ screen, application: { session, platform } }: WorkScreenProps) {
   switch (screen.name) {
     case 'workspace':
-      return <WorkspaceSetupScreen workspace={screen.user.workspace} session={session} />;
+      return (
+        <WorkspaceSetupScreen
+          workspace={screen.user.workspace}
+          session={session}
+          notice={<OwnWaitingGames waiting={screen.user.waitingGames} />}
+        />
+      );
     case 'closedLocation':
       return (
         <RangeOfflineReadinessGate

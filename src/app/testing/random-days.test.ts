@@ -1,5 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { instantFromMs } from '@/core/time/instant';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
@@ -14,6 +15,7 @@ import {
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
 import { LocationRuntime } from '../location/location-runtime';
+import { requireTrueBooks } from './owners-books';
 import { WholeConsole } from './whole-console';
 
 const numbers = [1, 2];
@@ -41,14 +43,20 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+/** The books of the day are then those of the location. */
+function withoutEarlierGames(tablet: WholeConsole): WholeConsole {
+  const { games, shots } = tablet.wire.server.world;
+  games.clear();
+  shots.length = 0;
+  return tablet;
+}
+
 /** People come, play and go, change their minds and lose the server, each at any moment of what the console is doing. */
 class Day {
-  readonly tablet = new WholeConsole();
+  readonly tablet = withoutEarlierGames(new WholeConsole());
   readonly history: string[] = [];
   readonly weapons = numbers.map((number) => new WatchedWeapon(this.tablet.board(number)));
-  /** Of earlier days, on the server. */
-  readonly gamesBefore = new Set(this.tablet.wire.server.world.games.keys());
-  readonly shotsBefore = this.tablet.wire.server.world.shots.length;
+  readonly begunAt = instantFromMs(Date.now());
   private readonly random: SeedRandom;
 
   constructor(random: SeedRandom) {
@@ -171,12 +179,13 @@ async function check(day: Day): Promise<void> {
   expect([open.size, mostOpen]).toEqual([1, 1]);
   await day.endGames();
   const { games, shots } = tablet.wire.server.world;
-  const played = [...games.values()].filter(({ id }) => !day.gamesBefore.has(id));
+  const played = [...games.values()];
   expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
   // Whoever leaves stops what is played there.
   requireWhatWasSold(played, shots, { lost: () => Infinity, given: () => 0 });
   const readable = day.weapons.reduce((sum, weapon) => sum + weapon.readable, 0);
-  expect(shots.length - day.shotsBefore, 'new shots on the server').toBe(readable);
+  expect(shots.length, 'shots on the server').toBe(readable);
+  await requireTrueBooks(tablet, day.weapons, day.begunAt);
   await tablet.end();
   expect(open.size).toBe(0);
   expect(numbers.filter((number) => !tablet.isBlocked(number))).toEqual([]);

@@ -60,3 +60,29 @@ it('has the games that a sign-out has ended before the person is gone', async ()
   expect(tablet.screen).toBe('signIn');
   expect([...games.values()].slice(before)).toMatchObject([{ status: 'finished', price: { amountMinor: 50_000 } }]);
 });
+
+it('reads the statistics after a game only while somebody looks at them', async () => {
+  const { statistics, laneGames } = tablet.location;
+  const questionsDuringGame = async () => {
+    const { requests } = tablet.wire.server.world;
+    await passTime(10_000);
+    requests.length = 0;
+    await tablet.playOn(1);
+    tablet.board(1).fire(2, 100);
+    await passTime(1000);
+    await done(laneGames.stop(await tablet.seen(1)));
+    await passTime(20_000);
+    return requests.filter(({ action }) => action.startsWith('stats.')).length;
+  };
+  const leave = statistics.look();
+  expect(await questionsDuringGame()).toBeGreaterThan(0);
+  leave();
+  expect(await questionsDuringGame()).toBe(0);
+});
+
+it('sells nothing for nothing at a location that is new to the tablet, though its prices come late', async () => {
+  tablet.play({ delay: { 'gameProfile.list': 3000 } });
+  await done(tablet.user.workspace.selectLocation('loc_north'));
+  await tablet.atLocation('loc_north');
+  expect(tablet.location.gameProfiles.defaultProfile?.priceAmountMinor).toBe(50_000);
+});

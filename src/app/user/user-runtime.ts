@@ -3,9 +3,11 @@ import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
+import { RangeAccessPolicy } from '@/features/auth/domain';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
+import { WaitingGames } from '@/features/offline/application/waiting-games';
 import { RangeOfflineScope } from '@/features/offline/domain';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { runtimeKey } from '@/features/range/domain';
@@ -39,6 +41,7 @@ export class UserRuntime extends ChangeNotifier {
   readonly location: CurrentLocation<LocationRuntime>;
   readonly shotSound: RangeShotSoundController;
   readonly updates: RangeAppUpdateController;
+  readonly waitingGames: WaitingGames;
   private readonly run: RunScope;
   private readonly outbox: OpeningStore<RangeOutboxService>;
   private readonly offline: OpeningStore<RangeOfflineCoordinator>;
@@ -66,6 +69,12 @@ export class UserRuntime extends ChangeNotifier {
     this.offline = new OpeningStore('the durable storage of offline games', () =>
       openOffline(run, () => this.requireOfflineScope()),
     );
+    this.waitingGames = new WaitingGames({
+      platform,
+      user: () => session.user,
+      now: () => session.serverClock.nowUtc(),
+      sources: () => [this.offline.current, this.outbox.current],
+    });
     this.location = new CurrentLocation<LocationRuntime>(
       {
         open: (place, signal) => this.openLocation(place, signal),
@@ -104,7 +113,7 @@ export class UserRuntime extends ChangeNotifier {
   async end(reason: StopReason): Promise<void> {
     this.hasEnded = true;
     await this.location.goTo(undefined, reason);
-    const closed = Promise.all([this.outbox.close(), this.offline.close()]);
+    const closed = Promise.all([this.outbox.close(), this.offline.close(), this.waitingGames.close()]);
     for (const part of [this.location, this.workspace, this.fleet]) part.dispose();
     await closed;
     this.dispose();
@@ -133,6 +142,10 @@ export class UserRuntime extends ChangeNotifier {
     if (this.hasEnded) return;
     const place = this.chosenPlace();
     if (place) this.begin();
+    else if (needsPlace(this.workspace)) {
+      // Whoever has lost every place may still have games for the server.
+      unawaited(this.outbox.open(), 'open the queue towards the server');
+    }
     unawaited(this.location.goTo(place, 'scope_access_lost'), 'change the location');
     this.resumeBinding();
     this.notify();
@@ -195,6 +208,7 @@ export class UserRuntime extends ChangeNotifier {
     for (const games of [location.laneGames, location.orchestrator]) games.listen(this.run.updateOffers.consider);
     unawaited(location.start(), 'begin the work of a location');
     unawaited(this.reconnect(), 'synchronize with the server');
+    unawaited(this.waitingGames.lookForLeft(), 'look for games that others have left');
   }
 
   private async leaveLocation(location: LocationRuntime | undefined, reason: StopReason): Promise<void> {
@@ -223,9 +237,7 @@ export class UserRuntime extends ChangeNotifier {
     const outbox = this.outbox.current;
     if (outbox) return outbox.resume();
     if (!(await this.run.session.revalidate())) return;
-    await this.offline.current
-      ?.synchronizeAll({ forcePending: true })
-      .catch((error) => logFailure('synchronize offline games', error));
+    await this.handOverGames({ forcePending: true }).catch((error) => logFailure('synchronize offline games', error));
     await this.refresh();
   }
 
@@ -239,10 +251,27 @@ export class UserRuntime extends ChangeNotifier {
   private attachOutbox(outbox: RangeOutboxService): void {
     outbox.attachOnlineSynchronizationHooks(
       () => this.refresh(),
-      async (contact) => this.offline.current?.synchronizeAll(contact),
+      (contact) => this.handOverGames(contact),
     );
     this.location.runtime?.attachOutbox(outbox);
     unawaited(outbox.resume(), 'synchronize the reconnect queues');
+  }
+
+  private async handOverGames(contact: { readonly forcePending: boolean }): Promise<void> {
+    const offline = this.offline.current;
+    if (!offline) return;
+    if (this.run.session.state === 'signedIn' && this.location.isSettled) {
+      await offline.endLeftGames((scope) => this.isClosed(scope));
+    }
+    await offline.synchronizeAll(contact);
+    if (!this.location.place) await this.waitingGames.lookForOwn();
+  }
+
+  /** The person has no access any more, and has left the place. */
+  private isClosed({ organizationId, locationId }: RangeOfflineScope): boolean {
+    const { user } = this.run.session;
+    if (!user || this.location.place?.locationId === locationId) return false;
+    return !new RangeAccessPolicy(user).canSeeLocation(organizationId, locationId);
   }
 
   private refresh(): Promise<void> {
@@ -342,4 +371,8 @@ function resumeLanes(location: LocationRuntime | undefined): void {
   } catch (error) {
     logFailure('resume the lanes', error);
   }
+}
+
+function needsPlace({ state }: RangeWorkspaceController): boolean {
+  return state === 'needsOrganization' || state === 'needsLocation';
 }

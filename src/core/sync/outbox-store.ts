@@ -2,7 +2,7 @@ import type { JsonObject } from '@/core/api';
 import { FormatError, parseJson, StateError } from '@/core/errors';
 import { isObject, sameJson } from '@/core/json';
 import { type Instant, instantFromMs, toMs } from '@/core/time/instant';
-import type { SqlDatabase, SqliteFactory, SqlRow, SqlValue } from '@/platform/ports';
+import type { SqlDatabase, SqlExecutor, SqliteFactory, SqlRow, SqlValue } from '@/platform/ports';
 import { steps } from '@/platform/sqlite/steps';
 import { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError } from './entry';
 import { GroupedWrites } from './grouped-writes';
@@ -106,6 +106,11 @@ export class OutboxStore {
     }));
   }
 
+  /** Streams with an entry that was added before an instant and is not delivered. */
+  pendingStreams(addedBefore: Instant): Promise<readonly string[]> {
+    return pendingStreams(this.database, addedBefore);
+  }
+
   async hasPending(stream: string, actions: readonly string[]): Promise<boolean> {
     const rows = await this.database.all(
       `SELECT 1 FROM outbox_entries WHERE state = 'pending' AND endpoint = ? AND stream = ?
@@ -175,6 +180,16 @@ export class OutboxStore {
     const byKey = new Map(stored.map((row) => [keyOf(String(row.action), String(row.client_id)), row]));
     return rows.map(({ entry }) => byKey.get(keyOf(entry.action, entry.clientId)));
   }
+}
+
+/** Also of a queue that nobody delivers now. */
+export async function pendingStreams(db: SqlExecutor, addedBefore?: Instant): Promise<readonly string[]> {
+  const before = addedBefore === undefined ? null : toMs(addedBefore);
+  const rows = await db.all(
+    "SELECT DISTINCT stream FROM outbox_entries WHERE state = 'pending' AND (? IS NULL OR created_at < ?)",
+    [before, before],
+  );
+  return rows.map((row) => String(row.stream));
 }
 
 /** Nothing for a text that is no JSON object. */

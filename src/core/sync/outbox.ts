@@ -103,6 +103,11 @@ export class Outbox {
     return (await this.store.pending(0, [], 1)).length > 0;
   }
 
+  async waitingStreams(addedBefore: Instant): Promise<readonly string[]> {
+    this.requireOpen();
+    return this.store.pendingStreams(addedBefore);
+  }
+
   async findRefused(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {
     this.requireOpen();
     return this.store.findRefused(key);

@@ -12,6 +12,8 @@ const rights = {
   configureEquipment: ['owner', 'technician'],
   editGameModes: ['owner', 'administrator'],
   manageMaintenance: ['owner', 'technician', 'administrator'],
+  /** Those that the server does not take, and those that others have left on a tablet. */
+  settleGames: ['owner', 'administrator'],
   viewAudit: ['owner', 'administrator'],
   editLocation: ['owner', 'administrator'],
   manageLocations: ['owner'],

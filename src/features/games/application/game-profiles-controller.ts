@@ -32,6 +32,11 @@ export class GameProfilesController extends ChangeNotifier {
     return this.isOpen;
   }
 
+  /** These are the games of the location. Until then they are those that every tablet begins with, and free. */
+  get areFromServer(): boolean {
+    return this.repository.serverVersion > 0;
+  }
+
   /** In the order in which they are offered; empty until initialised. */
   get profiles(): readonly GameProfile[] {
     return this.catalogue?.profiles ?? [];

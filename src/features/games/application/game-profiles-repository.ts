@@ -56,6 +56,11 @@ export class GameProfilesRepository {
     return this.store.state?.catalogue;
   }
 
+  /** 0 as long as the server was never asked. */
+  get serverVersion(): number {
+    return this.store.state?.serverVersion ?? 0;
+  }
+
   get hasPendingChanges(): boolean {
     return this.store.state?.pendingRequestId !== undefined;
   }

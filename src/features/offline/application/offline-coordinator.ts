@@ -1,5 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import type { Instant } from '@/core/time/instant';
 import {
   Ed25519OfflineGrantVerifier,
   type RangeOfflineAuthorization,
@@ -8,6 +9,7 @@ import {
   type RangeOfflineSyncSummary,
   type RangeVerifiedOfflineBootstrap,
   serverDetail,
+  type WaitingGame,
 } from '@/features/offline/domain';
 import type { RangeDeviceRecord, RangeGameDetail } from '@/features/range/domain';
 import type { Platform, SqlDatabase } from '@/platform/ports';
@@ -17,7 +19,8 @@ import { ImportClient } from '../data/import-client';
 import { ImportStore } from '../data/import-store';
 import { LocalGameStore } from '../data/local-game-store';
 import { openOfflineDatabase } from '../data/offline-database';
-import { recoverLocalGames } from './crash-recovery';
+import { forgetRefusals, waitingLocalGames } from '../data/waiting-games';
+import { endLeftGames, recoverLocalGames } from './crash-recovery';
 import { GameImport } from './game-import';
 import { LocalGames, type LocalGamesContext } from './local-games';
 import { LocalStatistics, type LocalStatisticsGame, type LocalStatisticsQuery } from './local-statistics';
@@ -157,6 +160,21 @@ export class RangeOfflineCoordinator extends LocalGames {
   /** The id under which this console has played a game that it handed over just now. */
   playedAs(serverGameId: string): string | undefined {
     return this.imports.playedAs.get(serverGameId);
+  }
+
+  /** Ended games that the server still has not got. */
+  waitingGames(since: Instant): Promise<readonly WaitingGame[]> {
+    return waitingLocalGames(this.database, since);
+  }
+
+  /** The next run hands a game over once more that the server has refused. */
+  forgetRefusal(gameId: string): Promise<void> {
+    return forgetRefusals(this.database, gameId);
+  }
+
+  /** Nobody can go on with games at a place that is closed to the person: they end with what is known of them. */
+  endLeftGames(isClosed: (scope: RangeOfflineScope) => boolean): Promise<void> {
+    return endLeftGames(this.context.store, isClosed);
   }
 
   // --- Statistics

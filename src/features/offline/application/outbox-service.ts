@@ -3,6 +3,8 @@ import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from '@/core/sync/
 import type { OnlineHooks, Outbox } from '@/core/sync/outbox';
 import type { Instant } from '@/core/time/instant';
 import type { ShotEvent, TargetCommand, TargetHit } from '@/features/range/domain';
+import { waitingServerGames } from '../data/waiting-games';
+import type { WaitingGame } from '../domain';
 import type { RangeLocalGameStatisticsRecovery } from '../domain/local-game-recovery';
 import { gameTransitions } from './outbox/delivery-rules';
 import { type OutboxOpening, type OutboxSession, openOutbox } from './outbox/opening';
@@ -67,6 +69,11 @@ export class RangeOutboxService {
   /** The server does not have everything yet. */
   isWaiting(): Promise<boolean> {
     return this.outbox.isWaiting();
+  }
+
+  /** Games of the server that have waited since then for their shots or their end to be delivered. */
+  async waitingGames(since: Instant): Promise<readonly WaitingGame[]> {
+    return waitingServerGames(await this.outbox.waitingStreams(since));
   }
 
   enqueueRequest(request: NewOutboxEntry): Promise<OutboxEntry> {

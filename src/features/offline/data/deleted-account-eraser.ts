@@ -4,6 +4,7 @@ import { isObject } from '@/core/json';
 import type { Platform } from '@/platform/ports';
 import { grantKeyPrefix } from './grant-token-store';
 import { userFiles } from './user-files';
+import { personKeyPrefix } from './waiting-games';
 
 const sessionKey = 'kelo.range.session.v1';
 const maxTokenLength = 16_384;
@@ -44,6 +45,7 @@ export class RangeAccountDataEraser {
 }
 
 function belongsTo(userId: string, grantIds: ReadonlySet<string>, key: string, value: string): boolean {
+  if (key === personKeyPrefix + userId) return true;
   if (key === sessionKey) return holderIs(userId, () => userOf(parseJson(value)));
   if (!key.startsWith(grantKeyPrefix)) return false;
   return grantIds.has(key.slice(grantKeyPrefix.length)) || holderIs(userId, () => subjectOf(value));

@@ -74,11 +74,11 @@ export class LocalGameStore {
     return (await readDetails(this.database, byId(gameId)))[0];
   }
 
-  /** Newest first, like every list here. */
-  unended(scope: RangeOfflineScope): Promise<RangeOfflineLocalGame[]> {
+  /** Newest first, like every list here; without a scope those of every location. */
+  unended(scope?: RangeOfflineScope): Promise<RangeOfflineLocalGame[]> {
     return readGames(this.database, {
-      where: `organization_id = ? AND location_id = ? AND NOT ${hasEnded}`,
-      args: [scope.organizationId, scope.locationId],
+      where: `${scope ? 'organization_id = ? AND location_id = ? AND ' : ''}NOT ${hasEnded}`,
+      args: scope ? [scope.organizationId, scope.locationId] : [],
     });
   }
 

@@ -6,3 +6,4 @@ export * from './new-game';
 export * from './offline-start';
 export * from './scope';
 export * from './server-detail';
+export * from './waiting-game';

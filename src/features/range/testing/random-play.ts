@@ -94,16 +94,24 @@ export class WatchedWeapon {
   private readonly shotsBefore: number;
   /** Fired while the board kept no shots: nobody had told it to, so nobody can read them. */
   private unkept = 0;
+  /** Sessions of its memory in which it has fired: each game opens one. */
+  private readonly sessions = new Set<number | null>();
 
   constructor(board: VirtualBoard) {
     this.board = board;
     this.shotsBefore = board.statistics.totalShots;
     let counted = this.shotsBefore;
     const leave = board.statisticsChanged.listen(({ totalShots }) => {
-      if (totalShots > counted && board.abilities.shotRing && !board.ring.state.active) this.unkept += 1;
+      const { active, sessionId } = board.ring.state;
+      if (totalShots > counted && board.abilities.shotRing && !active) this.unkept += 1;
+      else if (totalShots > counted) this.sessions.add(sessionId);
       counted = totalShots;
     });
     onTestFinished(leave);
+  }
+
+  get playedGames(): number {
+    return this.sessions.size;
   }
 
   get fired(): number {

@@ -21,7 +21,6 @@ export type LoadKind = 'background' | 'foreground' | 'navigation' | 'switch';
 export interface Load {
   readonly wish: Wish;
   readonly kind: LoadKind;
-  asksServer: boolean;
   done: Promise<void>;
 }
 

@@ -2,7 +2,7 @@ import { BoundedMap, Epoch, Limiter } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { addMs, type Instant } from '@/core/time/instant';
 import type { IntervalLoader, StatisticsPicture } from './interval-loader';
-import type { StatisticsQuestion } from './statistics-server';
+import { isWhole, type StatisticsQuestion } from './statistics-server';
 
 const keptPictures = 15;
 const freshForMs = 120_000;
@@ -41,11 +41,10 @@ export class PictureCache {
     return this.pictures.get(questionKey(question));
   }
 
-  /** The games of this tablet alone never replace what the server has told. */
+  /** Only what the server has told as a whole: days without it would look like days without games later. */
   remember(picture: StatisticsPicture): void {
-    const key = questionKey(picture.question);
-    const known = this.pictures.get(key);
-    this.pictures.set(key, picture.isOffline && known && !known.isOffline ? known : picture);
+    if (picture.isOffline || !isWhole(picture.server)) return;
+    this.pictures.set(questionKey(picture.question), picture);
   }
 
   /** Loads what a person may leaf to next, the nearest first. `latest` is the interval of the present moment. */
@@ -68,7 +67,8 @@ export class PictureCache {
     const key = questionKey(question);
     if (this.isFresh(this.pictures.get(key))) return Promise.resolve();
     const running = this.loading.get(key);
-    if (running) return running;
+    // Somebody who leafs on gives it up before its turn.
+    if (running) return running.then(() => (isWanted() ? this.load(question, isWanted) : undefined));
     const load = this.limiter
       .run(async () => {
         if (!isWanted()) return;
@@ -85,7 +85,7 @@ export class PictureCache {
   }
 
   private isFresh(picture: StatisticsPicture | undefined): boolean {
-    if (!picture || picture.isOffline) return false;
+    if (!picture) return false;
     const now = this.now();
     return picture.takenAt <= now && now <= addMs(picture.takenAt, freshForMs);
   }

@@ -2,22 +2,10 @@ import { playBusyDays } from '@sim/server/seed/games';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { ChangeNotifier } from '@/core/state';
 import { toMs } from '@/core/time/instant';
-import {
-  type RangeOfflineStatisticsGameSnapshot,
-  type RangeOfflineStatisticsSource,
-  RangeStatisticsCalendarInterval,
-} from '../domain';
+import { type RangeOfflineStatisticsGameSnapshot, RangeStatisticsCalendarInterval } from '../domain';
 import { StatisticsDesk } from '../testing/statistics-desk';
-import { tabletGame } from '../testing/tablet-game';
+import { TabletGames, tabletGame } from '../testing/tablet-game';
 import type { StatisticsNeeds } from './statistics-controller';
-
-/** The games that the tablet of the test has played, whatever is asked for. */
-class TabletGames implements RangeOfflineStatisticsSource {
-  games: readonly RangeOfflineStatisticsGameSnapshot[] = [];
-  listTerminalGames = async () => this.games;
-  loadGameDetails = async ({ clientGameId }: { readonly clientGameId: string }) =>
-    this.games.find((game) => game.clientGameId === clientGameId);
-}
 
 let desk: StatisticsDesk;
 const refused = { status: 403, code: 'forbidden', message: 'Нет доступа к статистике.' };
@@ -33,16 +21,6 @@ afterEach(() => {
   desk.statistics.dispose();
   vi.useRealTimers();
 });
-
-/** Lets the neighbours load, which nobody waits for. */
-async function settled(): Promise<void> {
-  const { sent } = desk.tablet.wire;
-  let before = -1;
-  while (before !== sent.length) {
-    before = sent.length;
-    await new Promise((resolve) => setTimeout(resolve, 30));
-  }
-}
 
 /** Now, on the server's clock. */
 function playedNow(name: string): RangeOfflineStatisticsGameSnapshot {
@@ -63,7 +41,7 @@ async function openBusy() {
   const to = toMs(today().startUtc);
   playBusyDays(desk.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
   await statistics.selectLocation('loc_arena');
-  await settled();
+  await desk.settled();
   return statistics;
 }
 
@@ -128,13 +106,13 @@ describe('leafing', () => {
     const statistics = await open();
     await statistics.activate();
     expect(statistics.canNavigateToNextInterval).toBe(false);
-    await settled();
+    await desk.settled();
     const today = statistics.games;
     const leafing = statistics.showPreviousInterval();
     expect(statistics).toMatchObject({ state: 'ready', pendingCalendarInterval: undefined, isRefreshing: true });
     expect(statistics.games).not.toEqual(today);
     await leafing;
-    await settled();
+    await desk.settled();
     const back = statistics.showNextInterval();
     expect(statistics.games).toEqual(today);
     await back;
@@ -180,7 +158,7 @@ describe('at a range that has had thousands of games', () => {
   it('a day is read again when something has changed there', async () => {
     const statistics = await openBusy();
     await statistics.showPreviousInterval();
-    await settled();
+    await desk.settled();
     const [row] = statistics.games;
     const lane = desk.world.games.get(row?.game.id ?? '')?.lanes[0];
     if (!row || !lane) throw new Error('Yesterday has no games.');
@@ -192,7 +170,7 @@ describe('at a range that has had thousands of games', () => {
   it('of a month that is not over only the present day is read again', async () => {
     const statistics = await openBusy();
     await statistics.refresh({ period: 'month' });
-    await settled();
+    await desk.settled();
     const games = statistics.games.length;
     const now = desk.world.now() - 1000;
     const [before] = desk.world.games.values();
@@ -259,7 +237,7 @@ describe('a game', () => {
     );
     expect(statistics.gameShots.gameShotDuration(again)).toBe(last - (again.game.startedAt ?? 0) / 1000);
 
-    await settled();
+    await desk.settled();
     const before = desk.tablet.wire.sent.length;
     await statistics.gameShots.loadGameShotDuration(again);
     const { detail, shots } = await statistics.gameShots.loadGameDetails(again);
@@ -270,7 +248,7 @@ describe('a game', () => {
   it('that has been scrolled away before its turn is not asked for', async () => {
     const statistics = await openBusy();
     await statistics.showPreviousInterval();
-    await settled();
+    await desk.settled();
     const before = desk.tablet.wire.sent.length;
     let turns = 0;
     const isStillInSight = () => {
@@ -336,6 +314,7 @@ describe('a game', () => {
       }
     })();
     const statistics = await open({ hits });
+    statistics.look();
     await statistics.activate();
     const [row] = statistics.games;
     if (!row) throw new Error('Nobody has played today.');
@@ -412,7 +391,7 @@ it.each(['stats.summary', 'stats.shots', 'game.list'])('ends in silence while it
   const before = desk.tablet.wire.sent.length;
   release();
   await loading;
-  await settled();
+  await desk.settled();
   expect([statistics.version, statistics.summary]).toEqual([version, undefined]);
   expect(desk.asked('stats.summary', before)).toBe(0);
   await statistics.activate();

@@ -1,6 +1,6 @@
 import { isUnreachable, type RangeServerCalls } from '@/core/api';
 import { logError, unawaited } from '@/core/log';
-import { ChangeNotifier } from '@/core/state';
+import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
 import type { RangeServerClock } from '@/core/time/server-clock';
 import type { RangeSessionState, RangeUser } from '@/features/auth/domain';
@@ -21,6 +21,7 @@ import { GameShots } from './game-shots';
 import { IntervalLoader, type OfflineGames, type StatisticsOutbox, type StatisticsPicture } from './interval-loader';
 import { explain, type Failure, isChoice, isSameWish, type Load, type LoadKind, type Wish } from './loads';
 import { PictureCache, questionKey } from './picture-cache';
+import { RefusedGames } from './refused-games';
 import { type StatisticsQuestion, StatisticsServer } from './statistics-server';
 import { type StatisticsWorkspace, VisiblePlaces } from './visible-places';
 
@@ -49,6 +50,7 @@ export interface StatisticsNeeds {
 export class RangeStatisticsController extends ChangeNotifier {
   /** Notifies by itself: what is found out of one game leaves the figures as they are. */
   readonly gameShots: GameShots;
+  readonly refusedGames: RefusedGames;
   private readonly session: StatisticsSession;
   private readonly places: VisiblePlaces;
   private readonly server: StatisticsServer;
@@ -63,6 +65,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   private showsPresent = true;
   /** Games on screen whose hits are not all known yet. */
   private counting: ReadonlySet<string> = new Set();
+  private lookers = 0;
   /** The newest load, until it ends. Only its result counts. */
   private load: Load | undefined;
 
@@ -77,6 +80,7 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.cache = new PictureCache(this.loader, now);
     this.gameShots = new GameShots({ requests, games, offline, hits, picture: () => this.picture });
     this.gameShots.listen(() => this.followHits());
+    this.refusedGames = new RefusedGames({ session, workspace, offline, changed: () => this.activate() });
     this.locationId = this.places.first;
   }
 
@@ -92,7 +96,9 @@ export class RangeStatisticsController extends ChangeNotifier {
     const wasCounting = this.counting;
     const rows = this.games.slice(0, latestGames).filter((row) => this.gameShots.isCounting(row));
     this.counting = new Set(rows.map(({ game }) => game.id));
-    if ([...wasCounting].some((id) => !this.counting.has(id))) unawaited(this.activate(), 'load the hits of a game');
+    if ([...wasCounting].some((id) => !this.counting.has(id))) {
+      unawaited(this.refreshForLookers(), 'load the hits of a game');
+    }
   }
 
   attachOutbox(outbox: StatisticsOutbox): void {
@@ -154,9 +160,9 @@ export class RangeStatisticsController extends ChangeNotifier {
     return this.load !== undefined;
   }
 
-  /** The server could not be asked, and nobody is asking it now: only the games of this tablet are shown. */
+  /** The server could not be asked: only the games of this tablet are shown, and what it had told before. */
   get hasConfirmedOfflineData(): boolean {
-    return this.picture?.isOffline === true && !this.load?.asksServer;
+    return this.picture?.isOffline === true;
   }
 
   // --- Locations
@@ -189,7 +195,21 @@ export class RangeStatisticsController extends ChangeNotifier {
 
   // --- Loading
 
-  /** The statistics are looked at, or the server is there again. */
+  /** Somebody looks at the statistics, until the function that this gives is called. */
+  look(): Unsubscribe {
+    this.lookers += 1;
+    unawaited(this.activate(), 'load the statistics');
+    return () => {
+      this.lookers -= 1;
+    };
+  }
+
+  /** Something has changed. A busy month is thousands of games: they are read for those who look at them. */
+  async refreshForLookers(): Promise<void> {
+    if (this.lookers > 0) await this.activate();
+  }
+
+  /** Brings what is shown up to date. */
   async activate(): Promise<void> {
     const wish = this.presentWish();
     const isUnderWay = this.load && (isChoice(this.load) || isSameWish(this.load.wish, wish));
@@ -224,7 +244,7 @@ export class RangeStatisticsController extends ChangeNotifier {
 
   private start(wish: Wish, kind: LoadKind): Promise<void> {
     if (this.disposed || !this.places.at(wish.locationId)) return Promise.resolve();
-    const load: Load = { wish, kind, asksServer: this.session.state !== 'signedInOffline', done: Promise.resolve() };
+    const load: Load = { wish, kind, done: Promise.resolve() };
     this.load = load;
     if (kind !== 'background') {
       this.currentState = 'loading';
@@ -250,36 +270,33 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.notify();
   }
 
+  /** While the server may still answer, the games of this tablet are not shown: they would pass for the whole. */
   private async fetch(load: Load, question: StatisticsQuestion): Promise<void> {
     const { loader } = this;
+    const told = this.cache.find(question);
+    if (told && isChoice(load)) this.show(told);
     const tablet = loader.offlineGames(question);
-    const isOffline = this.session.state === 'signedInOffline';
+    const showTablet = async () => {
+      const offlineGames = await tablet;
+      if (offlineGames && this.isCurrent(load)) this.show(this.withoutServer(question, offlineGames));
+      return offlineGames !== undefined;
+    };
+    if (this.session.state === 'signedInOffline' && (await showTablet())) return;
     // Who pulls the list down wants to have everything read again.
-    const known = load.kind === 'foreground' ? undefined : this.cache.find(question)?.server;
-    const ask = () => loader.ofServer(question, { tablet, known, isWanted: () => this.isCurrent(load) });
-    const asked = isOffline ? undefined : ask();
-    // It is waited for below, or by nobody when something newer is wanted.
-    asked?.catch(() => undefined);
-    const offlineGames = await tablet;
-    if (!this.isCurrent(load)) return;
-    if (offlineGames && isOffline) return this.show(this.withoutServer(question, offlineGames));
-    if (offlineGames?.length && load.kind !== 'background' && !this.isShown(question)) {
-      this.show(this.withoutServer(question, offlineGames));
-      this.notify();
-    }
-    load.asksServer = true;
+    const known = load.kind === 'foreground' ? undefined : told?.server;
     try {
-      const picture = await (asked ?? ask());
+      const picture = await loader.ofServer(question, { tablet, known, isWanted: () => this.isCurrent(load) });
       if (this.isCurrent(load)) this.show(picture);
     } catch (error) {
-      // A refusal is no lost connection: the games of this tablet would pass for the whole day.
-      if (!offlineGames || load.kind === 'background' || !isUnreachable(error)) throw error;
-      if (this.isCurrent(load)) this.show(this.withoutServer(question, offlineGames));
+      // A refusal is no lost connection.
+      const isOutage = load.kind !== 'background' && isUnreachable(error);
+      if (!isOutage || !(await showTablet())) throw error;
     }
   }
 
   private withoutServer(question: StatisticsQuestion, offlineGames: OfflineGames): StatisticsPicture {
-    return this.loader.ofTablet(question, offlineGames, this.cache.find(question));
+    const told = this.isShown(question) ? this.picture : this.cache.find(question);
+    return this.loader.ofTablet(question, offlineGames, told);
   }
 
   private show(picture: StatisticsPicture): void {

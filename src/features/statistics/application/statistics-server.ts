@@ -48,6 +48,11 @@ export interface ServerReading {
   readonly isWanted: () => boolean;
 }
 
+interface SingleReading extends ServerReading {
+  /** Also games that were made long before they began. */
+  readonly isThorough?: boolean;
+}
+
 /** From the making of a game to its start. */
 const usualWaitMs = 3_600_000;
 
@@ -72,7 +77,16 @@ export class StatisticsServer {
   }
 
   /** Fails when any of the locations does: a part of the day must not look like the whole. */
-  async read(question: StatisticsQuestion, { known, isWanted }: ServerReading): Promise<ServerStatistics> {
+  async read(question: StatisticsQuestion, reading: ServerReading): Promise<ServerStatistics> {
+    const told = await this.readOnce(question, reading);
+    if (isWhole(told)) return told;
+    // A game may have reached the server days late, or between the sums and the list.
+    this.catalogs.renew();
+    return this.readOnce(question, { isWanted: reading.isWanted, isThorough: true });
+  }
+
+  private async readOnce(question: StatisticsQuestion, reading: SingleReading): Promise<ServerStatistics> {
+    const { known } = reading;
     const { requests, catalogs } = this;
     const { interval, locations, organizationId } = question;
     const locationIds = locations.map(({ id }) => id);
@@ -85,7 +99,7 @@ export class StatisticsServer {
     const [[summary, past], page, games] = await Promise.all([
       asked,
       requests.firstShots({ organizationId, locationIds, interval }),
-      this.serverGames(question, { asked, known, isWanted }),
+      this.serverGames(question, { ...reading, asked }),
     ]);
     return { summary, games, shots: page.shots, shotsNextAfterId: page.nextAfterId, past };
   }
@@ -104,7 +118,7 @@ export class StatisticsServer {
    */
   private async serverGames(
     { organizationId, locations, interval }: StatisticsQuestion,
-    { asked, known, isWanted }: ServerReading & { readonly asked: Promise<Sums> },
+    { asked, known, isWanted, isThorough }: SingleReading & { readonly asked: Promise<Sums> },
   ): Promise<readonly RangeStatisticsGame[]> {
     const catalogs = locations.map(({ id, name }) => ({
       ...{ id, name },
@@ -120,9 +134,15 @@ export class StatisticsServer {
     const kept = known ? gamesOfPastDays(known, (await asked)[1]) : [];
     const from = kept.length > 0 && known?.past ? known.past.until : interval.startUtc;
     const games = eachOnce([...(await gamesSince(addMs(from, -usualWaitMs))), ...kept]);
+    if (!isThorough) return games;
     const [summary] = await asked;
     return games.length < summary.games ? eachOnce(await gamesSince()) : games;
   }
+}
+
+/** The list and the sums speak of the same games. */
+export function isWhole({ summary, games }: ServerStatistics): boolean {
+  return games.length === summary.games;
 }
 
 /** Games that have ended change only together with the sums. */

@@ -16,6 +16,8 @@ export interface RangeStatisticsGame {
   readonly pendingUpload: boolean;
   /** The server has refused the game for good. */
   readonly needsAttention: boolean;
+  /** Why, by the server's code. */
+  readonly refusal?: string;
 }
 
 export interface RangeStatisticsGameDetails {

@@ -65,7 +65,7 @@ export function mergeOfflineGames(
 }
 
 function offlineRow(offline: OfflineGame, known?: RangeStatisticsGame): RangeStatisticsGame {
-  const { clientGameId, pendingUpload, needsAttention, detail } = offline;
+  const { clientGameId, pendingUpload, needsAttention, refusal, detail } = offline;
   return {
     game: known ? withOfflineAggregate(known.game, detail.game) : detail.game,
     locationId: known?.locationId ?? offline.locationId,
@@ -75,6 +75,7 @@ function offlineRow(offline: OfflineGame, known?: RangeStatisticsGame): RangeSta
     clientGameId,
     pendingUpload,
     needsAttention,
+    refusal,
   };
 }
 

@@ -14,6 +14,8 @@ const SnapshotFields = record({
   serverGameId: kept<string | undefined>(),
   pendingUpload: kept<boolean>(),
   needsAttention: kept<boolean>(),
+  /** The server's code, when it has refused the game. */
+  refusal: kept<string | undefined>(),
 });
 
 /** A game that this tablet has played without the server. */
@@ -55,4 +57,7 @@ export interface RangeOfflineStatisticsSource {
     readonly locationId: string;
     readonly clientGameId: string;
   }): Promise<RangeOfflineStatisticsGameSnapshot | undefined>;
+
+  /** A game that the server has refused goes to it once more. */
+  handOverAgain(clientGameId: string): Promise<void>;
 }

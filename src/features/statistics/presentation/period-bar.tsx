@@ -136,7 +136,7 @@ interface StepProps {
 function Step({ testId, label, isEnabled, onClick }: StepProps) {
   const Arrow = testId.endsWith('next') ? ChevronRightIcon : ChevronLeftIcon;
   return (
-    <Tooltip title={label}>
+    <Tooltip title={label} placement="top">
       <span>
         <IconButton
           data-testid={testId}

@@ -14,6 +14,7 @@ import { useNotifier } from '@/core/state';
 import { colours, twoLines } from '@/core/theme/app-theme';
 import { EmptyCard, PullToRefresh, useShown } from '@/core/ui';
 import type { GameShots } from '../application/game-shots';
+import type { RefusedGames } from '../application/refused-games';
 import type { RangeStatisticsController } from '../application/statistics-controller';
 import type { RangeStatisticsCalendarInterval, RangeStatisticsGame, RangeStatisticsSummary } from '../domain';
 import { showStatisticsGameDetails } from './game-details/game-detail-sheet';
@@ -31,9 +32,7 @@ interface StatisticsProps {
 /** The tab "Статистика": what was sold, shot and hit. It loads when somebody looks at it. */
 export function StatisticsScreen({ statistics }: StatisticsProps) {
   const isShown = useShown();
-  useEffect(() => {
-    if (isShown) unawaited(statistics.activate(), 'load the statistics');
-  }, [isShown, statistics]);
+  useEffect(() => (isShown ? statistics.look() : undefined), [isShown, statistics]);
   return (
     <Box data-testid="statistics-screen" sx={{ height: '100%' }}>
       <StatisticsBody statistics={useNotifier(statistics)} />
@@ -99,6 +98,7 @@ function StatisticsContent({ statistics, summary, interval }: ContentProps) {
             <SummaryCards summary={summary} />
             <Games
               gameShots={statistics.gameShots}
+              refusedGames={statistics.refusedGames}
               games={games}
               interval={interval}
               showsLocation={selectedLocationId === undefined}
@@ -112,16 +112,17 @@ function StatisticsContent({ statistics, summary, interval }: ContentProps) {
 
 interface GamesProps {
   readonly gameShots: GameShots;
+  readonly refusedGames: RefusedGames;
   readonly games: readonly RangeStatisticsGame[];
   readonly interval: RangeStatisticsCalendarInterval;
   readonly showsLocation: boolean;
 }
 
-const Games = memo(({ gameShots, games, interval, showsLocation }: GamesProps) => {
+const Games = memo(({ gameShots, refusedGames, games, interval, showsLocation }: GamesProps) => {
   const open = useCallback(
     (row: RangeStatisticsGame) =>
-      unawaited(showStatisticsGameDetails(gameShots, row, interval), 'show a game of the statistics'),
-    [gameShots, interval],
+      unawaited(showStatisticsGameDetails({ gameShots, refusedGames, row, interval }), 'show a game of the statistics'),
+    [gameShots, refusedGames, interval],
   );
   return (
     <>

@@ -40,4 +40,14 @@ export class StatisticsDesk {
   pass(seconds: number): void {
     this.tablet.platform.clock.advance(seconds * 1_000_000);
   }
+
+  /** Lets the neighbours load, which nobody waits for. */
+  async settled(quietMs = 30): Promise<void> {
+    const { sent } = this.tablet.wire;
+    let before = -1;
+    while (before !== sent.length) {
+      before = sent.length;
+      await new Promise((resolve) => setTimeout(resolve, quietMs));
+    }
+  }
 }

@@ -6,7 +6,7 @@ import {
   RangeServerGameLane,
   ShotEvent,
 } from '@/features/range/domain';
-import { RangeOfflineStatisticsGameSnapshot } from '../domain';
+import { RangeOfflineStatisticsGameSnapshot, type RangeOfflineStatisticsSource } from '../domain';
 
 type GameInit = ConstructorParameters<typeof RangeServerGame>[0];
 type SnapshotInit = ConstructorParameters<typeof RangeOfflineStatisticsGameSnapshot>[0];
@@ -57,4 +57,13 @@ export function tabletGame(
     needsAttention: false,
     ...more,
   });
+}
+
+/** The games that the tablet of the test has played, whatever is asked for. */
+export class TabletGames implements RangeOfflineStatisticsSource {
+  games: readonly RangeOfflineStatisticsGameSnapshot[] = [];
+  listTerminalGames = async () => this.games;
+  handOverAgain = async () => undefined;
+  loadGameDetails = async ({ clientGameId }: { readonly clientGameId: string }) =>
+    this.games.find((game) => game.clientGameId === clientGameId);
 }

@@ -21,10 +21,12 @@ import { LocationEditor, OrganizationEditor } from './workspace-editors';
 interface WorkspaceSetupProps {
   readonly workspace: RangeWorkspaceController;
   readonly session: RangeSessionController;
+  /** What the person should know before going. */
+  readonly notice?: ReactNode;
 }
 
 /** Where the person chooses or creates the place to work in. Once there is one, the root goes on by itself. */
-export function WorkspaceSetupScreen({ workspace, session }: WorkspaceSetupProps) {
+export function WorkspaceSetupScreen({ workspace, session, notice }: WorkspaceSetupProps) {
   const { state } = useNotifier(workspace);
   const Content =
     state === 'idle' || state === 'loading'
@@ -34,7 +36,7 @@ export function WorkspaceSetupScreen({ workspace, session }: WorkspaceSetupProps
         : WorkspaceSelection;
   return (
     <Page testId="workspace-screen" title="Kelo Range">
-      <Content workspace={workspace} session={session} />
+      <Content workspace={workspace} session={session} notice={notice} />
     </Page>
   );
 }
@@ -88,9 +90,10 @@ function LogoutButton({ session, label }: { session: RangeSessionController; lab
   );
 }
 
-function WorkspaceSelection({ workspace, session }: WorkspaceSetupProps) {
+function WorkspaceSelection({ workspace, session, notice }: WorkspaceSetupProps) {
   return (
     <Box sx={{ maxWidth: 560, mx: 'auto', p: 2, pt: 3, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
+      {notice}
       {workspace.organization ? <LocationChoice workspace={workspace} /> : <OrganizationChoice workspace={workspace} />}
       <LogoutButton session={session} label="Выйти из аккаунта" />
     </Box>

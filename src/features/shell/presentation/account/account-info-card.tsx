@@ -16,7 +16,10 @@ import type { RangeOperationsController } from '@/features/range/application/ope
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeAccountScreenProps } from './account-screen';
 
-type LogoutProps = Pick<RangeAccountScreenProps, 'operations' | 'onLogout' | 'logoutInProgress' | 'logoutAllowed'>;
+type LogoutProps = Pick<
+  RangeAccountScreenProps,
+  'operations' | 'onLogout' | 'logoutInProgress' | 'logoutAllowed' | 'logoutNote'
+>;
 
 interface AccountInfoCardProps extends LogoutProps {
   readonly user: RangeUser;
@@ -64,11 +67,18 @@ function accountRole(user: RangeUser, { organization, location }: RangeWorkspace
   return tellingFirst.find((role) => grants.some((grant) => grant.role === role)) ?? organization.role;
 }
 
-function LogoutButton({ operations, onLogout, logoutInProgress, logoutAllowed }: LogoutProps) {
+function LogoutButton({ operations, onLogout, logoutInProgress, logoutAllowed, logoutNote }: LogoutProps) {
   const alive = useAlive();
   const title = logoutInProgress ? 'Завершаем сеанс…' : 'Выйти из аккаунта';
   const logout = async () => {
-    if (!(await confirmDialog(logoutQuestion(operations))) || !alive()) return;
+    const question = logoutQuestion(operations);
+    const text = (
+      <>
+        {question.text}
+        {logoutNote}
+      </>
+    );
+    if (!(await confirmDialog({ ...question, text })) || !alive()) return;
     try {
       await onLogout();
     } catch (error) {

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { useEffect } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { openSheet, operatorText, PullToRefresh, useAlive } from '@/core/ui';
@@ -23,12 +23,16 @@ export interface RangeAccountScreenProps {
   readonly onLogout: () => Promise<void>;
   readonly logoutInProgress: boolean;
   readonly logoutAllowed: boolean;
+  /** What the person should know before signing out. */
+  readonly logoutNote?: ReactNode;
+  readonly notices?: ReactNode;
   /** Shows the boards that the server knows at the location. */
   readonly openDevices?: (operations: RangeOperationsController) => void;
 }
 
 /** Who works here, and where. */
-export function RangeAccountScreen({ user, operations, workspace, openDevices, ...logout }: RangeAccountScreenProps) {
+export function RangeAccountScreen(props: RangeAccountScreenProps) {
+  const { user, operations, workspace, openDevices, notices, ...logout } = props;
   useNotifier(workspace);
   const alive = useAlive();
   const { pendingId, changeLocation } = useLocationSwitch(workspace);
@@ -43,6 +47,7 @@ export function RangeAccountScreen({ user, operations, workspace, openDevices, .
     <PullToRefresh testId="range-account-screen" onRefresh={refresh}>
       <Box sx={{ maxWidth: 1080, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 3 }}>
         <AccountInfoCard user={user} workspace={workspace} operations={operations} {...logout} />
+        {notices}
         <OrganizationField workspace={workspace} />
         <LocationList
           user={user}

@@ -8,8 +8,10 @@ import { FormatError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { exactTimeText } from '@/core/text';
 import { twoLines } from '@/core/theme/app-theme';
-import { ErrorCard, openSheet, Sheet } from '@/core/ui';
+import { ErrorCard, openSheet, operatorText, Sheet, showSnack } from '@/core/ui';
+import { importError } from '@/features/range/presentation/audit/codes';
 import type { GameShots } from '../../application/game-shots';
+import type { RefusedGames } from '../../application/refused-games';
 import {
   gameTime,
   type RangeStatisticsCalendarInterval,
@@ -24,21 +26,22 @@ import { GameDetailsBody } from './game-details-body';
 interface SheetProps {
   readonly gameShots: Pick<GameShots, 'loadGameDetails' | 'listen' | 'isCounting'>;
   readonly row: RangeStatisticsGame;
+  readonly refusedGames: Pick<RefusedGames, 'mayTryAgain' | 'tryAgain'>;
   readonly interval: RangeStatisticsCalendarInterval;
+  readonly close: () => void;
 }
 
 /** Completes when the sheet is closed. */
-export async function showStatisticsGameDetails(
-  gameShots: SheetProps['gameShots'],
-  row: RangeStatisticsGame,
-  interval: RangeStatisticsCalendarInterval,
-): Promise<void> {
-  await openSheet(() => <StatisticsGameDetailSheet gameShots={gameShots} row={row} interval={interval} />);
+export async function showStatisticsGameDetails(props: Omit<SheetProps, 'close'>): Promise<void> {
+  await openSheet((close) => <StatisticsGameDetailSheet {...props} close={close} />);
 }
 
 type Loading = { readonly details?: RangeStatisticsGameDetails; readonly failure?: string };
 
-function useGameDetails({ gameShots, row }: SheetProps, isCounting: boolean): Loading & { readonly load: () => void } {
+function useGameDetails(
+  { gameShots, row }: Pick<SheetProps, 'gameShots' | 'row'>,
+  isCounting: boolean,
+): Loading & { readonly load: () => void } {
   const [loading, setLoading] = useState<Loading>({});
   const latest = useRef(0);
   const load = useCallback(() => {
@@ -116,6 +119,7 @@ export function StatisticsGameDetailSheet(props: SheetProps) {
         </Box>
       }
     >
+      {row.refusal !== undefined && <Refusal {...props} refusal={row.refusal} />}
       {details && <GameDetailsBody details={details} isCounting={isCounting} zone={interval.zone} />}
       {failure !== undefined && <ErrorCard testId="statistics-game-detail-error" text={failure} retry={load} />}
       {!details && failure === undefined && (
@@ -124,6 +128,26 @@ export function StatisticsGameDetailSheet(props: SheetProps) {
         </Box>
       )}
     </Sheet>
+  );
+}
+
+/** An owner or administrator has the game handed over once more; the list shows what becomes of it. */
+function Refusal({ refusal, row, refusedGames, close }: SheetProps & { readonly refusal: string }) {
+  const tryAgain = () => {
+    close();
+    refusedGames
+      .tryAgain(row)
+      .catch((error) => showSnack(operatorText(error, 'Не удалось отправить игру ещё раз.'), { tone: 'error' }));
+  };
+  return (
+    <Box sx={{ mb: 1.25 }}>
+      <ErrorCard
+        testId="statistics-game-refusal"
+        title="Сервер не принял игру"
+        text={`${importError(refusal)}.`}
+        retry={refusedGames.mayTryAgain(row) ? tryAgain : undefined}
+      />
+    </Box>
   );
 }
 

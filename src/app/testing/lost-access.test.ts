@@ -1,0 +1,74 @@
+import { TestClient } from '@sim/server/test-client';
+import { afterEach, expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
+import { WholeConsole } from './whole-console';
+
+withFakeTime();
+let tablet: WholeConsole;
+afterEach(() => tablet.end());
+
+/** An operator has sold two games: one while the server was away, and one that still runs. */
+async function playTwoGames(): Promise<() => unknown[]> {
+  tablet = await WholeConsole.signedIn('operator');
+  const { games } = tablet.wire.server.world;
+  const before = games.size;
+  tablet.play({ outage: true });
+  await passTime(1000);
+  await tablet.playOn(1);
+  tablet.board(1).fire(20, 100);
+  await passTime(60_000);
+  await tablet.playOn(2);
+  tablet.board(2).fire(5, 100);
+  await passTime(2000);
+  return () => [...games.values()].slice(before).map(({ status, lanes: [lane] }) => [status, lane?.shotsCount]);
+}
+
+async function changeOperator(action: string, version: number, change = {}): Promise<void> {
+  const owner = await TestClient.signedIn('owner@range.test', tablet.wire.server);
+  const member = { organization_id: 'org_demo', member_id: 'mem_operator', expected_version: version };
+  await owner.call(action, { ...member, ...change });
+}
+
+it.each([
+  ['is suspended', 'member.suspend', {}, true],
+  ['is dismissed, and a board is out of reach', 'member.revoke', {}, false],
+  ['moves to another location', 'member.update', { role: 'operator', location_id: 'loc_north' }, true],
+])('the games of an operator who %s come into the books', async (_, action, change, isInReach) => {
+  const onServer = await playTwoGames();
+  tablet.play({ outage: false });
+  await changeOperator(action, 1, change);
+  tablet.board(2).switchPower(isInReach);
+  await done(tablet.user.resume());
+  await passTime(120_000);
+  expect(onServer()).toEqual([
+    ['finished', 20],
+    ['finished', 5],
+  ]);
+});
+
+it('games that the server refuses to take from a suspended operator are told to them, and to the owner, who lets them go once more', async () => {
+  const onServer = await playTwoGames();
+  tablet.play({ outage: false, fail: { 'offline.game.import': { status: 409, code: 'offline_grant_revoked' } } });
+  await changeOperator('member.suspend', 1);
+  await done(tablet.user.resume());
+  await until(() => tablet.screen === 'workspace', 'the screen without a location');
+  await passTime(120_000);
+  const refused = { refusal: 'offline_grant_revoked' };
+  expect(tablet.user.waitingGames.own).toMatchObject([refused, refused]);
+  await done(tablet.user.logout());
+
+  await tablet.signIn('owner');
+  await until(() => tablet.user.waitingGames.left.length > 0, 'the games of the operator');
+  const [left] = tablet.user.waitingGames.left;
+  expect(left).toMatchObject({ name: 'Олег Зимин', games: [refused, refused] });
+  if (left) await done(tablet.user.waitingGames.tryAgain(left));
+  await done(tablet.user.logout());
+
+  tablet.play({ fail: {} });
+  await tablet.signIn('operator');
+  await passTime(60_000);
+  expect(onServer()).toHaveLength(2);
+  expect(tablet.user.waitingGames.own).toEqual([]);
+});
