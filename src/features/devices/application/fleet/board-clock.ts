@@ -27,6 +27,7 @@ interface BoardRun {
 export class BoardClock {
   private run: BoardRun | undefined;
   private models = 0;
+  private slowestMs = 0;
   /** When the board told by itself that it has fired so many shots. */
   private readonly totals = new BoundedMap<number, number>(rememberedTotals);
 
@@ -35,6 +36,11 @@ export class BoardClock {
     const boardUs = microseconds(ticks, tickHz);
     this.run.clock.exchanged({ sentUs: askedUs, receivedUs: boardUs, toldUs: boardUs, heardUs: answeredUs });
     this.models += 1;
+    this.slowestMs = Math.max(this.slowestMs, (answeredUs - askedUs) / 1000);
+  }
+
+  get longestAnswerMs(): number {
+    return this.slowestMs;
   }
 
   heardTotal(totalShots: number, heardUs: number): void {

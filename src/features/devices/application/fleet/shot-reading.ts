@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { halfWidthOf, middleOf } from '@/core/time/device-clock';
+import { halfWidthOf, middleOf, pauseBeforeQuestion } from '@/core/time/device-clock';
 import {
   type KeloSourceShotCapabilityState,
   type KeloSourceShotCapture,
@@ -17,9 +17,6 @@ import type { FleetContext } from './context';
 import { logPrefix } from './context';
 
 const pollMs = 500;
-/** A radio sends at its ticks only: who always asks right after one never learns how long a message takes. */
-const pollStepMs = 7;
-const pollSteps = 9;
 const probeMs = 2000;
 const failuresUntilError = 3;
 
@@ -187,7 +184,7 @@ export async function watchShotMemory(fleet: FleetContext, link: BoardLink, sess
       await session.schedule.pause(probeMs);
       if (session.open) await probeShotMemory(fleet, link, session);
     }
-    await session.schedule.pause(pollMs + pollStepMs * (reads % pollSteps));
+    await session.schedule.pause(pauseBeforeQuestion(pollMs, link.clock.longestAnswerMs, reads));
   }
 }
 

@@ -1,7 +1,7 @@
 import { SingleFlight, sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { DeviceClock, halfWidthOf, type TimeSpan } from '@/core/time/device-clock';
+import { DeviceClock, halfWidthOf, pauseBeforeQuestion, type TimeSpan } from '@/core/time/device-clock';
 import { hubCapabilities } from '@/platform/hub-wire';
 import { type HubTimeSyncExchange, TargetHubException, type TargetHubSession } from '../../domain';
 import { type HubConnection, logPrefix } from './hub-connection';
@@ -9,13 +9,9 @@ import type { HubNews } from './hub-news';
 import type { HubTraffic } from './hub-traffic';
 
 const intervalMs = 30_000;
+const attempts = 6;
+const enoughToKnowRadio = 2;
 const enoughExchanges = 3;
-/**
- * A radio sends at its ticks only, and an answer comes with one. Who asks again at once waits for the next tick, and hears
- * the answer at the one after it; who asks shortly before a tick waits least and learns most. So these are parts of half
- * the longest wait for an answer.
- */
-const pauses = [0, 0, 0.97, 0.92, 0.85, 0.7];
 /** The time of a fall is of use only when it is known much better than a bullet flies. */
 const goodEnoughUs = 10_000;
 /** Clocks count whole microseconds: the hub may seem to have worked a little longer than we waited. */
@@ -109,12 +105,12 @@ export class HubClock {
     let exchanges = 0;
     let longestMs = 0;
     let failure: unknown;
-    for (const [index, pause] of pauses.entries()) {
+    for (let attempt = 1; attempt <= attempts; attempt += 1) {
       if (exchanges >= enoughExchanges && (this.uncertaintyUs ?? Infinity) <= goodEnoughUs) break;
-      if (pause > 0) await session.run(() => sleep((pause * longestMs) / 2));
+      if (attempt > enoughToKnowRadio) await session.run(() => sleep(pauseBeforeQuestion(0, longestMs, attempt)));
       await this.requireQuiet();
       try {
-        const exchange = await this.exchange(session, index + 1);
+        const exchange = await this.exchange(session, attempt);
         this.learn(exchange);
         longestMs = Math.max(longestMs, (exchange.phoneReceiveUs - exchange.phoneSendUs) / 1000);
         exchanges += 1;
