@@ -215,7 +215,6 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   /** True while a game waits for somebody. */
   private async settleGames(): Promise<boolean> {
     const { hub, clock, games, serverTime } = this.options;
-    if (serverTime(clock.nowUs) === undefined) return hub.evidence.games.length > 0;
     let isWaiting = false;
     for (const gameId of hub.evidence.games) {
       if (games.isActive(gameId)) {
@@ -227,7 +226,9 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       const targetUids = this.targets?.activeUids(hub.hubFleetInfo?.serialNumber) ?? new Set();
       const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub, targetUids };
       const awaited = awaitedUntil(hub.evidence.decidedByUs(gameId), witnesses);
-      if (awaited && !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000)) {
+      // Between two people the server's time is not known.
+      const isRecordable = serverTime(clock.nowUs) !== undefined;
+      if (!isRecordable || (awaited && !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000))) {
         isWaiting = true;
         if (hub.reach === 'here') unawaited(hub.marks.ask(), 'ask the hub for its journal');
       } else {
