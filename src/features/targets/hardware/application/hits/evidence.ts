@@ -17,6 +17,8 @@ const { maximumDelayUs, ambiguousUncertaintyUs: slackUs } = correlatorSettings;
 /** By then a target that was hit has fallen, however badly the times are known. */
 const longestFallUs = maximumDelayUs + slackUs;
 
+type Told = TimedShot | TimedTargetTransition;
+
 /** The clocks may have become known more exactly since a shot or a fall was told. */
 export interface KnownNow {
   firedBetween(event: KeloSourceShotEvent): TimeSpan | undefined;
@@ -40,6 +42,8 @@ export class HitEvidence extends ChangeNotifier {
   private readonly open = new Map<string, Map<string, KeptShot>>();
   /** They are settled without a hit, and may still stand in doubt with an open one. */
   private readonly rivals = new Set<string>();
+  /** Perhaps no open shot has anything to do with them. */
+  private readonly loose = new Set<Told>();
   private pairing: ShotTargetCorrelation | undefined;
 
   // --- What is known
@@ -96,6 +100,7 @@ export class HitEvidence extends ChangeNotifier {
     if (provenanceKey === undefined || this.fallsByKey.has(provenanceKey)) return false;
     this.fallsByKey.set(provenanceKey, fall);
     this.falls.add(fall);
+    this.loose.add(fall);
     this.changed();
     return true;
   }
@@ -141,6 +146,8 @@ export class HitEvidence extends ChangeNotifier {
       ofGame?.delete(key);
       if (ofGame?.size === 0) this.open.delete(gameId);
       this.rivals.add(key);
+      const { timeUs } = this.shotsByKey.get(key) ?? { timeUs: 0 };
+      for (const one of this.around(timeUs)) this.loose.add(one);
     }
     for (const { shot, transition } of hits) {
       this.dropShot(shot.captureKey);
@@ -151,17 +158,26 @@ export class HitEvidence extends ChangeNotifier {
 
   /** Drops what no open shot can have to do with. Until `toldUs` there will be no other shots. Gives the keys of the falls. */
   forgetUseless(toldUs: number): readonly string[] {
-    const isUseless = (timeUs: number) => timeUs + longestFallUs < toldUs && !this.isNearOpenShot(timeUs);
-    const falls = [...this.fallsByKey].flatMap(([key, { timeUs }]) => (isUseless(timeUs) ? key : []));
-    for (const key of falls) this.dropFall(key);
-    for (const key of this.rivals) if (isUseless(this.shotsByKey.get(key)?.timeUs ?? 0)) this.dropShot(key);
+    const falls: string[] = [];
+    for (const one of this.loose) {
+      if (one.timeUs + longestFallUs >= toldUs) continue;
+      this.loose.delete(one);
+      // It is looked at again when that shot is settled.
+      if (this.around(one.timeUs).some((other) => this.isOpen(other))) continue;
+      if (one instanceof TimedShot) this.dropShot(one.captureKey);
+      else falls.push(...this.dropFall(one.provenanceKey ?? ''));
+    }
     this.changed();
     return falls;
   }
 
-  private isNearOpenShot(timeUs: number): boolean {
-    const near = this.shots.between(timeUs - 2 * longestFallUs, timeUs + 2 * longestFallUs);
-    return near.some(({ captureKey }) => !this.rivals.has(captureKey));
+  private around(timeUs: number): readonly Told[] {
+    const span = [timeUs - 2 * longestFallUs, timeUs + 2 * longestFallUs] as const;
+    return [...this.shots.between(...span), ...this.falls.between(...span)];
+  }
+
+  private isOpen(one: Told): boolean {
+    return one instanceof TimedShot && !this.rivals.has(one.captureKey);
   }
 
   private dropShot(key: string): void {
@@ -172,10 +188,12 @@ export class HitEvidence extends ChangeNotifier {
     this.rivals.delete(key);
   }
 
-  private dropFall(key: string): void {
+  private dropFall(key: string): readonly string[] {
     const fall = this.fallsByKey.get(key);
-    if (fall) this.falls.delete(fall);
+    if (!fall) return [];
+    this.falls.delete(fall);
     this.fallsByKey.delete(key);
+    return [key];
   }
 
   private changed(): void {
