@@ -265,10 +265,6 @@ export class MultiKeloFleetController extends KeloFleetController {
     return this.links.get(deviceId)?.journal.storedUntilUs ?? Number.NEGATIVE_INFINITY;
   }
 
-  isSourceShotProcessed(deviceId: string, captureKey: string): boolean {
-    return this.links.get(deviceId)?.journal.isStored(captureKey) ?? false;
-  }
-
   /** After the stop: reads the last shots. A lost session is told once, then there is nothing left to finish. */
   finishSourceShotCapture(deviceId: string): Promise<void> {
     return finishCapture(this.context, deviceId);

@@ -50,7 +50,6 @@ describe('the shots of a game', () => {
     expect([next(), pending()]).toEqual([1, [1, 3]]);
     confirm(1);
     expect([next(), pending()]).toEqual([3, [3]]);
-    expect(range.fleet.isSourceShotProcessed(deviceId, range.shots[0]?.captureKey ?? '')).toBe(true);
   });
 
   it('are read to the last one after the stop, and can still be stored then', async () => {

@@ -77,10 +77,6 @@ export class ShotJournal {
     }
   }
 
-  isStored(captureKey: string): boolean {
-    return this.stored.has(captureKey);
-  }
-
   /** Everything is read. What is still unstored can be confirmed afterwards. */
   finish(): void {
     const last = this.session;

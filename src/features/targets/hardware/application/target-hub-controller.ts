@@ -186,17 +186,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     return this.hub.options.maintenanceGate;
   }
 
-  keepTargetsStill(): () => void {
-    return this.hub.traffic.occupy('sheet');
-  }
-
-  /** The console may search for the targets on its own account: nobody would be disturbed. */
-  get mayLookForTargets(): boolean {
-    const { traffic, connection } = this.hub;
-    const isReady = connection.phase === 'ready' && connection.session?.offers(hubCapabilities.fleet) === true;
-    return isReady && traffic.busyTargetAddress === undefined && traffic.isIdle;
-  }
-
   refreshInventory(): Promise<void> {
     return this.hub.inventory.refreshWhenFree();
   }

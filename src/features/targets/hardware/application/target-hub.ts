@@ -61,11 +61,6 @@ export interface HubOverview {
   retryNow(): Promise<void>;
   /** Has the hub look for its targets again. */
   refreshInventory(): Promise<void>;
-  /**
-   * For as long as a sheet with a target or a numbering is open: the console does not look for the targets anew by
-   * itself, which would show all of them offline for a moment. Call the result when it closes.
-   */
-  keepTargetsStill(): () => void;
 }
 
 /** What the hub reported, and what came of it. */

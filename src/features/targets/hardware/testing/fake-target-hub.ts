@@ -67,7 +67,6 @@ export class FakeTargetHub extends ShownState implements TargetHub {
 
   readonly externalBleBusy = operation('externalBleBusy', () => false);
   readonly retryNow = operation('retryNow', async () => undefined);
-  readonly keepTargetsStill = operation('keepTargetsStill', () => () => undefined);
   readonly refreshInventory = operation('refreshInventory', async () => undefined);
   readonly targetVerifiedForQuickCommands = operation('targetVerifiedForQuickCommands', (address) =>
     this.isOnline(address),

@@ -79,7 +79,6 @@ export class OpenedTarget extends ChangeNotifier {
   /** Follows the hub until the result is called. */
   open(): () => void {
     this.isShown = true;
-    const release = this.hub.keepTargetsStill();
     const pace = new Pace(() => this.notify());
     const sources = [...(this.access.rebuildSources ?? [])];
     const endings = [
@@ -91,7 +90,6 @@ export class OpenedTarget extends ChangeNotifier {
     return () => {
       this.isShown = false;
       for (const end of endings) end();
-      release();
     };
   }
 

@@ -22,7 +22,6 @@ import { ShelfNumbering } from './shelf-numbering';
 /** True when the targets of the shelf have their new places. */
 export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<boolean> {
   const numbering = new ShelfNumbering(hub);
-  const release = hub.keepTargetsStill();
   try {
     const isDone = await openSheet<true>((close) => (
       <TargetAutoNumberingSheet numbering={numbering} onDone={() => close(true)} />
@@ -30,7 +29,6 @@ export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<bool
     return isDone === true;
   } finally {
     numbering.dispose();
-    release();
   }
 }
 

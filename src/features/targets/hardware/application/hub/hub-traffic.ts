@@ -7,9 +7,8 @@ export type Release = () => void;
 /**
  * `download`: firmware for the hub or a target is fetched. `transfer`: it goes to the device. `demo`: the hub plays with
  * the targets.
- * `sheet`: somebody works with one target for longer, and must not see it disappear in a new search for targets.
  */
-export type HubOccupation = 'download' | 'transfer' | 'demo' | 'sheet';
+export type HubOccupation = 'download' | 'transfer' | 'demo';
 
 interface TargetWork {
   readonly address: number;
@@ -38,10 +37,6 @@ export class HubTraffic {
   /** Neither targets nor their inventory are touched beside it. */
   get isFirmwareAtWork(): boolean {
     return this.isOccupied('download') || this.isOccupied('transfer');
-  }
-
-  get isIdle(): boolean {
-    return this.occupations.size === 0 && this.isRadioFree;
   }
 
   isOccupied(by: HubOccupation): boolean {
