@@ -2,8 +2,7 @@ import { card, expect, hold, test } from './range';
 
 test('an operator runs a duel and sees who won', async ({ page, range }) => {
   test.setTimeout(180_000);
-  // Hits do not stand the weather of a real range yet.
-  await range.play({ weather: 'fair', delay: { 'game.create': 1000 } });
+  await range.play({ delay: { 'game.create': 1000 } });
   await range.openConsole();
   await range.signIn('operator');
   await expect.poll(async () => (await range.hubs())[0]?.connected, { timeout: 40_000 }).toBe(true);

@@ -14,13 +14,14 @@ import { everyCapability } from './target/target-answers';
 import type { VirtualTarget } from './target/virtual-target';
 import type { TargetBus } from './target-bus';
 
-const SCAN_MS = 60;
 const LOOK_AFTER_MS = 20;
 const scanning = 1;
 const complete = 2;
 
 /** What the hub knows of its targets, and what it tells of them by itself. */
 export class TargetWatch {
+  /** A real bus with many addresses takes up to ten seconds. */
+  searchMs = 60;
   private readonly bus: TargetBus;
   private readonly hub: ReportingHub;
   private generation = 0;
@@ -80,7 +81,7 @@ export class TargetWatch {
       this.state = complete;
       for (const target of this.present()) this.records.set(target.address, this.recordOf(target));
       this.tellScan();
-    }, SCAN_MS);
+    }, this.searchMs);
     return this.generation;
   }
 

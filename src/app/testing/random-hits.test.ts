@@ -1,98 +1,342 @@
+import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { targetsOf } from '@sim/server/targets/targets';
+import { TestClient } from '@sim/server/test-client';
+import { afterEach, beforeEach, it, vi } from 'vitest';
+import { hexUpper } from '@/core/bytes';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import type { Weather } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
-let tablet: WholeConsole;
-beforeEach(() => {
-  fakeTime();
-});
-afterEach(async () => {
-  await tablet.end();
-  tablet.hub?.switchPower(false);
+const bulletMs = 30;
+const rounds = 3;
+const people = ['owner', 'operator'];
+const arena = { organization_id: 'org_demo', location_id: 'loc_arena' };
+/** Of two shots that are nearer to each other nobody can say which of them made a target fall. */
+const twinMs = 100;
+/** So long after a shot a target may still fall by it. */
+const longestFallMs = 450;
+
+beforeEach(fakeTime);
+afterEach(() => {
   vi.useRealTimers();
 });
 
-/** In short steps: the clocks are compared by how long the radio takes. */
-async function calmly(ms: number): Promise<void> {
-  for (let passedMs = 0; passedMs < ms; passedMs += 5) await passTime(5);
+interface Fired {
+  readonly at: number;
+  readonly board: number;
+  /** As the board's memory names it; undefined: nobody had told the board to remember its shots. */
+  readonly key: string | undefined;
+  /** The target that fell by it, if the hub could hear of that. */
+  fell?: { readonly uid: string; readonly placeThen: string | undefined };
 }
 
-const troubles: Readonly<Record<string, (range: WholeConsole, random: SeedRandom) => unknown>> = {
-  'the link breaks': ({ hub }) => hub?.radio.dropLink(),
-  'the hub goes out of reach': ({ hub }, random) => {
-    hub?.radio.moveInRange(false);
-    setTimeout(() => hub?.radio.moveInRange(true), random.between(100, 8000));
-  },
-  // What it has not told by then is lost with its power.
-  'the hub restarts': ({ hub, location }) => location.targets.hub.phase === 'ready' && hub?.restart(),
-  'the page is killed': async (range) => {
-    await range.crash();
-    await range.atLocation('loc_arena');
-  },
-  'the fourth target dies': ({ hub }) => hub?.bus.targets[3]?.switchPower(false),
-  'the server is away': (range, random) => {
-    range.play({ outage: true });
-    setTimeout(() => range.play({ outage: false }), random.between(100, 8000));
-  },
-  'a target is lowered': ({ location }, random) => {
-    location.targets.hub.runTargetCommand(random.between(1, 5), 17).catch(() => undefined);
-  },
-  'somebody looks for the targets': ({ location }) => {
-    location.targets.hub.refreshInventory().catch(() => undefined);
-  },
-};
+/** Games at targets in the weather of a real range, with the truth about every bullet beside them. */
+class Evening {
+  readonly tablet = new WholeConsole();
+  readonly history: string[] = [];
+  private readonly random: SeedRandom;
+  private readonly usual: Weather;
+  private readonly fired: Fired[] = [];
+  private orders = 0;
+
+  constructor(random: SeedRandom) {
+    this.random = random;
+    const slowestMs = random.between(0, 500);
+    this.usual = {
+      answerMs: [random.between(0, slowestMs), slowestMs],
+      intervalMs: [8, random.between(8, 50)],
+      writeMs: [0, this.one([0, 10, 50])],
+      refusedWrites: 0,
+      random: new SeedRandom(random.between(1, 1_000_000)),
+    };
+    this.tablet.weather = this.usual;
+    hearLog((line) => this.note(`  ! ${line}`));
+  }
+
+  async play(): Promise<void> {
+    await this.tablet.signIn('owner');
+    await this.tablet.atLocation('loc_arena');
+    const hub = await this.tablet.withHub();
+    hub.watch.searchMs = this.one([60, 10_000]);
+    for (let round = 0; round < rounds; round += 1) {
+      await this.playRound();
+      await this.leaveTheRange();
+    }
+    this.note('EVENING');
+    this.everythingWorks();
+    // What a person has still to tell waits until he is back. It may be a hit in the game of the next one.
+    for (const name of [...people, ...people]) {
+      if (this.faults().length === 0) break;
+      await this.signIn(name);
+      await this.atWork();
+      await this.settle();
+    }
+    if (this.faults().length > 0) throw new Error(this.faults().join('\n'));
+  }
+
+  private async signIn(name: string): Promise<void> {
+    const { tablet } = this;
+    if (tablet.screen !== 'signIn') await this.patiently('sign out', () => tablet.user.logout());
+    this.note(`${name} signs in`);
+    await tablet.signIn(name);
+  }
+
+  /** Asks again when the console is busy with something else, or something is not told yet. */
+  private async patiently(name: string, work: () => Promise<unknown>): Promise<void> {
+    for (let asked = 1; ; asked += 1) {
+      const failure = await failureOf(work());
+      if (failure === undefined) return;
+      this.note(`${name}: ${failure}`);
+      if (asked === 60) throw failure;
+      await passTime(1000);
+    }
+  }
+
+  // --- A duel, and others who play beside it
+
+  private async playRound(): Promise<void> {
+    await this.atWork();
+    this.note('ROUND');
+    await Promise.all([this.tablet.playOn(3), this.startDuel()]);
+    for (let shot = 0; shot < 20; shot += 1) {
+      if (this.random.next() < 0.25) await this.trouble();
+      await passTime(this.one([5, 150, 400, 900, 2000]));
+      this.shoot(this.one([1, 1, 2, 2, 3]));
+      if (this.random.next() < 0.5) this.raiseTargets();
+    }
+  }
+
+  private async atWork(): Promise<void> {
+    const { tablet } = this;
+    this.everythingWorks();
+    if (tablet.screen === 'signIn') await this.signIn(this.one(people));
+    await this.reachLocation();
+    await this.patiently('reconnect', () => tablet.user.reconnect());
+    for (const board of [1, 2, 3]) await tablet.seen(board);
+    await this.endGames();
+  }
+
+  /** A location that could not open is opened by another tap. */
+  private async reachLocation(): Promise<void> {
+    const { tablet } = this;
+    await until(() => ['shell', 'closedLocation'].includes(tablet.screen), 'a location');
+    if (tablet.screen === 'closedLocation') await this.patiently('open', () => tablet.user.location.retry());
+    await tablet.atLocation('loc_arena');
+  }
+
+  private everythingWorks(): void {
+    const { tablet } = this;
+    tablet.weather = this.usual;
+    tablet.play({ outage: false });
+    tablet.hub?.radio.moveInRange(true);
+    for (const board of [1, 2, 3]) tablet.board(board).moveInRange(true);
+  }
+
+  private async startDuel(): Promise<void> {
+    const { orchestrator } = this.tablet.location;
+    const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+    const rules = new GameRuleOverrides({ shotLimit: this.random.between(4, 12) });
+    this.orders += 1;
+    const draft = new RangeGameDraft({ clientRequestId: `duel-${this.orders}`, rules, lanes });
+    await this.patiently('duel', () => orchestrator.createAndStart(draft));
+    await until(() => orchestrator.phase === 'running' && !this.tablet.isBlocked(1), 'a duel');
+  }
+
+  private async endGames(): Promise<void> {
+    const { laneGames, orchestrator } = this.tablet.location;
+    await until(() => !orchestrator.isBusy, 'the duel to rest');
+    if (orchestrator.hasActiveGame) await this.patiently('finish', () => orchestrator.finish('manual'));
+    const board = await this.tablet.seen(3);
+    if (laneGames.hasActiveGameForDevice(board)) await this.patiently('stop', () => laneGames.stop(board));
+  }
+
+  // --- Bullets
+
+  private get targets(): readonly VirtualTarget[] {
+    return this.tablet.hub?.bus.targets ?? [];
+  }
+
+  private shoot(number: number): void {
+    const board = this.tablet.board(number);
+    if (!board.pullTrigger()) return;
+    const { active, sessionId, newestSequence } = board.ring.state;
+    const key = active ? `${board.clock.bootId} ${sessionId} ${newestSequence}` : undefined;
+    const shot: Fired = { at: performance.now(), board: number, key };
+    this.fired.push(shot);
+    const target = this.random.next() < 0.7 ? this.one(this.targets) : undefined;
+    this.note(`shot ${number} ${key} at ${target?.address}`);
+    setTimeout(() => target && this.hit(target, shot), bulletMs);
+  }
+
+  private hit(target: VirtualTarget, shot: Fired): void {
+    const { drive, uid, online } = target;
+    const isHeard = online && this.tablet.hub?.running;
+    if (drive.busy || !drive.hit() || !isHeard) return;
+    shot.fell = { uid: hexUpper(uid), placeThen: this.placeOf(hexUpper(uid)) };
+    this.note(`target ${target.address} fell`);
+  }
+
+  private raiseTargets(): void {
+    for (const { drive } of this.targets) if (!drive.raised && !drive.busy) drive.raise();
+  }
+
+  /** In the server's structure. */
+  private placeOf(uid: string): string | undefined {
+    return targetsOf(this.tablet.wire.server.world, 'loc_arena').find(({ hardwareUid }) => hardwareUid === uid)?.id;
+  }
+
+  // --- What goes wrong
+
+  private async trouble(): Promise<void> {
+    const { tablet, random } = this;
+    const soon = (work: () => unknown) => setTimeout(work, random.between(100, 8000));
+    const troubles: Record<string, () => unknown> = {
+      'the hub loses its link': () => tablet.hub?.radio.dropLink(),
+      'the hub goes out of reach': () => {
+        tablet.hub?.radio.moveInRange(false);
+        soon(() => tablet.hub?.radio.moveInRange(true));
+      },
+      'a board goes out of reach': () => {
+        const board = tablet.board(random.between(1, 3));
+        board.moveInRange(false);
+        soon(() => board.moveInRange(true));
+      },
+      'the page is killed': async () => {
+        await tablet.crash();
+        await this.reachLocation();
+      },
+      'the server goes away': () => {
+        tablet.play({ outage: true });
+        soon(() => tablet.play({ outage: false }));
+      },
+      'the server corrects its clock': () => tablet.play({ clock: random.between(-500, 500) }),
+      'writes are refused': () => {
+        tablet.weather = { ...this.usual, refusedWrites: 30 };
+        setTimeout(() => (tablet.weather = this.usual), random.between(50, 1500));
+      },
+      // What it has not told by then is lost with its power.
+      'the hub starts anew': async () => {
+        await passTime(2000);
+        if (tablet.location.targets.hub.phase !== 'ready') return;
+        tablet.hub?.restart();
+        await passTime(100);
+      },
+      'a target dies': () => this.one(this.targets).switchPower(false),
+      'a target is repaired': () => {
+        for (const target of this.targets) target.switchPower(true);
+      },
+      'a target is lowered': () => {
+        tablet.location.targets.hub.runTargetCommand(random.between(1, 5), 17).catch(() => undefined);
+      },
+      'somebody looks for the targets': () => {
+        tablet.location.targets.hub.refreshInventory().catch(() => undefined);
+      },
+    };
+    const name = this.one(Object.keys(troubles));
+    this.note(name);
+    await troubles[name]?.();
+  }
+
+  /** Right after the last shot, or later. */
+  private async leaveTheRange(): Promise<void> {
+    const { tablet, random } = this;
+    await passTime(this.one([0, 100, 3000, 40_000]));
+    if (random.next() < 0.4 && tablet.screen === 'shell') {
+      this.note('sign out');
+      await done(tablet.user.logout()).catch((error) => this.note(`sign out: ${error.message}`));
+    } else {
+      await this.atWork();
+    }
+    this.everythingWorks();
+    if (random.next() < 0.4) await this.hangTargetElsewhere();
+  }
+
+  /** Somebody does it from another console, a free place on the second shelf of the first cabinet. */
+  private async hangTargetElsewhere(): Promise<void> {
+    const target = this.one(this.targets);
+    const isFree = (position: number) =>
+      !this.targets.some(({ location }) => location?.shelf === 2 && location.position === position);
+    const position = [1, 2, 3].find(isFree);
+    if (!position) return;
+    this.note(`target ${target.address} hangs at 1-2-${position}`);
+    target.location = { cabinet: 1, shelf: 2, position };
+    target.changed.emit();
+    const other = await done(TestClient.signedIn('owner@range.test', this.tablet.wire.server));
+    const binding = {
+      ...arena,
+      hub_serial_number: 'KTH-0001',
+      hardware_uid: hexUpper(target.uid),
+      rs485_address: target.address,
+      cabinet_number: 1,
+      shelf_number: 2,
+      target_number: position,
+    };
+    await done(other.call('target.hardware.bind', binding));
+  }
+
+  // --- What the server holds at the end
+
+  /** Until there is nothing left to tell, or it does not come. */
+  private async settle(): Promise<void> {
+    for (let waitedMs = 0; waitedMs < 60_000 && this.faults().length > 0; waitedMs += 5000) await passTime(5000);
+    await passTime(5000);
+  }
+
+  private faults(): readonly string[] {
+    const { shots, targetHits } = this.tablet.wire.server.world;
+    const rows = new Map(shots.map((shot) => [memoryKey(shot.event.payload), shot]));
+    return this.fired.flatMap((shot) => {
+      if (!shot.key) return [];
+      const row = rows.get(shot.key);
+      const name = `${Math.round(shot.at)} board ${shot.board}, ${shot.key}`;
+      if (!row) return [`${name}: not on the server`];
+      const hits = targetHits.filter(({ shotClientEventId }) => shotClientEventId === row.event.client_event_id);
+      if (hits.length > 1) return [`${name}: ${hits.length} hits`];
+      const expected = shot.fell && (shot.fell.placeThen ?? this.placeOf(shot.fell.uid));
+      return row.targetId === expected || this.isDoubtful(shot) ? [] : [`${name}: ${row.targetId}, not ${expected}`];
+    });
+  }
+
+  /** Another one was fired at the same time, or a target fell by a shot of which no board can tell. */
+  private isDoubtful(shot: Fired): boolean {
+    return this.fired.some((other) => {
+      if (other === shot) return false;
+      const laterMs = other.at - shot.at;
+      return Math.abs(laterMs) < twinMs || (!other.key && other.fell && laterMs > 0 && laterMs < longestFallMs);
+    });
+  }
+
+  note(text: string): void {
+    this.history.push(`${Math.round(performance.now())} ${text}`);
+  }
+
+  private one<T>(things: readonly T[]): T {
+    return oneOf(this.random, things);
+  }
+}
+
+function memoryKey(payload: unknown): string {
+  const { firmware_boot_id, firmware_session_id, firmware_event_seq } = { ...(payload as Record<string, unknown>) };
+  return `${firmware_boot_id} ${firmware_session_id} ${firmware_event_seq}`;
+}
 
 it.each(seedsToPlay({ usual: 3 }))(
-  'duel %i: each shot has the target that it hit, whatever happens between',
+  'evening %i: each shot has the target that it hit, whatever happens between',
   async (seed) => {
-    hearLog();
-    const random = new SeedRandom(seed);
-    tablet = await WholeConsole.signedIn();
-    const hub = await tablet.withHub();
-    const { world } = tablet.wire.server;
-    const before = world.shots.length;
-    for (const board of [1, 2]) await tablet.seen(board);
-    const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
-    const draft = new RangeGameDraft({
-      clientRequestId: 'duel',
-      rules: new GameRuleOverrides({ shotLimit: 6 }),
-      lanes,
-    });
-    const { orchestrator } = tablet.location;
-    void orchestrator.createAndStart(draft);
-    await until(() => !tablet.isBlocked(1) && !tablet.isBlocked(2) && orchestrator.phase === 'running', 'a duel');
-
-    const log: string[] = [];
-    const fired: string[] = [];
-    for (let shot = 0; shot < 12; shot += 1) {
-      if (random.next() < 0.4) {
-        const name = oneOf(random, Object.keys(troubles));
-        log.push(name);
-        await troubles[name]?.(tablet, random);
-      }
-      await calmly(random.between(600, 2500));
-      const board = 1 + (shot % 2);
-      const target = oneOf(random, hub.bus.targets);
-      expect(tablet.board(board).pullTrigger()).toBe(true);
-      const hits = target.drive.raised && !target.drive.busy;
-      setTimeout(() => hits && target.drive.hit(), 30);
-      // Nobody hears of a dead target, and the server does not know the board of the fifth one.
-      const isKnown = hits && target.online && target.address < 5;
-      const { shelf, position } = target.location ?? {};
-      fired.push(`dev_${board} ${isKnown ? `tgt_1_${shelf}_${position}` : 'nothing'}`);
-      log.push(`${fired.at(-1)}`);
-      await calmly(600);
-      if (random.next() < 0.6) target.drive.raise();
+    const evening = new Evening(new SeedRandom(seed));
+    try {
+      await evening.play();
+    } catch (error) {
+      throw new Error(`${error}\n${evening.history.join('\n')}`, { cause: error });
+    } finally {
+      await evening.tablet.end();
+      evening.tablet.hub?.switchPower(false);
     }
-    await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
-    const shots = () => world.shots.slice(before).sort((a, b) => a.shotAt - b.shotAt);
-    const told = () => shots().map(({ event, targetId }) => `${event.device_id} ${targetId ?? 'nothing'}`);
-    await until(() => `${told()}` === `${fired}`).catch(() => expect(told(), log.join(', ')).toEqual(fired));
-    await passTime(60_000);
-    expect(world.targetHits).toHaveLength(fired.filter((one) => !one.endsWith('nothing')).length);
   },
+  60_000,
 );
