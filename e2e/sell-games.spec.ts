@@ -40,8 +40,23 @@ test('a gun without power keeps no other lane from selling after everything was 
   await page.getByTestId('stop-all-games-button').click();
   await page.getByTestId('confirm-stop-all-games').click();
   await expect(page.getByTestId('snack')).toContainText('Нет связи: рубеж 1.');
+  await expect(card(page, 1).getByText('Рубеж ещё не остановлен')).toBeVisible();
   await tap(card(page, 2).getByTestId('start-game-button'));
   await expect(card(page, 2).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+});
+
+test('how long a game that ran out can still be changed is counted down', async ({ page, range }) => {
+  await range.openConsole();
+  await range.signIn('operator');
+  await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
+  await tap(card(page, 1).getByTestId('start-game-button'));
+  await expect(card(page, 1).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+  await range.board(1, { fire: 20, intervalMs: 20 });
+  const window = card(page, 1).getByTestId('lane-correction-status');
+  // In a hall where nothing else happens.
+  for (const left of [27, 26, 25]) {
+    await expect.poll(() => window.innerText(), { intervals: [200] }).toContain(`осталось ${left}`);
+  }
 });
 
 test('a game made without the server is sold with one tap', async ({ page, range }) => {

@@ -84,6 +84,18 @@ it.each([
   expect([onTap.mock.calls.length, onLongPress.mock.calls.length]).toEqual([taps, holds]);
 });
 
+it('a key that has answered a question is not heard by the button that asked', async () => {
+  const { container } = await render(<GameButton control={{ ...play, onLongPress: undefined }} />);
+  const send = (type: string) =>
+    container.querySelector('button')?.dispatchEvent(new KeyboardEvent(type, { key: 'Enter', bubbles: true }));
+  send('keydown');
+  send('keyup');
+  expect(onTap).toHaveBeenCalledTimes(1);
+  // It went down on the dialog, which has closed.
+  send('keyup');
+  expect(onTap).toHaveBeenCalledTimes(1);
+});
+
 it('a finger that leaves after a hold presses nothing of the sheet that opened under it', async () => {
   const onBackdrop = vi.fn();
   const { container } = await render(

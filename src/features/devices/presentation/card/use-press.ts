@@ -25,8 +25,8 @@ interface Finger {
   readonly x: number;
   readonly y: number;
   readonly timer: ReturnType<typeof setTimeout> | undefined;
+  readonly isKey: boolean;
   isUp: boolean;
-  hasHeld: boolean;
 }
 
 /** Tells a tap from a hold, also of Enter and the space bar. The key for the context menu holds at once. */
@@ -41,7 +41,8 @@ export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
 
   const holdNow = () => {
     ignoreLifting();
-    if (finger.current) finger.current.hasHeld = true;
+    // A key that opened a sheet leaves there.
+    if (finger.current?.isKey) finger.current.isUp = true;
     setHolding(false);
     newestHold.current?.();
   };
@@ -49,10 +50,10 @@ export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
     clearTimeout(finger.current?.timer);
     setHolding(false);
   };
-  const press = (mayHold: boolean, at: Pick<Finger, 'downAt' | 'x' | 'y'>) => {
+  const press = (mayHold: boolean, at: Pick<Finger, 'downAt' | 'x' | 'y' | 'isKey'>) => {
     release();
     const timer = mayHold ? setTimeout(holdNow, holdMs) : undefined;
-    finger.current = { ...at, meaning, isDeaf, timer, isUp: false, hasHeld: false };
+    finger.current = { ...at, meaning, isDeaf, timer, isUp: false };
     setHolding(mayHold);
   };
   const lift = () => {
@@ -67,7 +68,7 @@ export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
   const mayHold = onHold !== undefined && !isDeaf;
   const handlers = {
     onPointerDown: ({ button, clientX: x, clientY: y, timeStamp: downAt }: PointerEvent) =>
-      press(mayHold && button === 0, { x, y, downAt }),
+      press(mayHold && button === 0, { x, y, downAt, isKey: false }),
     onPointerMove: ({ clientX, clientY }: PointerEvent) => {
       const from = finger.current;
       if (from && !from.isUp && Math.hypot(clientX - from.x, clientY - from.y) > slack) release();
@@ -79,14 +80,16 @@ export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
       if (!isPressing(event)) return;
       // The browser would click with every repetition of a key that stays down.
       event.preventDefault();
-      if (!event.repeat) press(mayHold, { x: 0, y: 0, downAt: event.timeStamp });
+      if (!event.repeat) press(mayHold, { x: 0, y: 0, downAt: event.timeStamp, isKey: true });
     },
     onKeyUp: (event: KeyboardEvent) => {
       if (!isPressing(event)) return;
       event.preventDefault();
       const pressed = finger.current;
+      // One that went down elsewhere, on a dialog that has closed, means nothing here.
+      if (!pressed || pressed.isUp) return;
       lift();
-      if (pressed && !pressed.hasHeld) decide(pressed, event.timeStamp);
+      decide(pressed, event.timeStamp);
     },
     onContextMenu: (event: MouseEvent) => {
       event.preventDefault();
