@@ -4,7 +4,7 @@ import { FormatError, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { RangeGamesSource } from '@/features/range/application/games-source';
-import type { HitCounting } from '@/features/range/application/hit-counting';
+import { awaitsHits, type HitCounting } from '@/features/range/application/hit-counting';
 import { RangeLocationScope } from '@/features/range/domain';
 import type { StatisticsRequests } from '../data/statistics-requests';
 import {
@@ -63,7 +63,8 @@ export class GameShots extends ChangeNotifier {
 
   /** Not all hits of the game are known yet. */
   isCounting({ clientGameId, game }: RangeStatisticsGame): boolean {
-    return this.needs.hits?.isCounting(clientGameId ?? game.id) === true;
+    const { hits } = this.needs;
+    return hits !== undefined && awaitsHits(hits, { id: clientGameId ?? game.id, status: game.status });
   }
 
   /** A failure says nothing of the game: the next reload asks again. */

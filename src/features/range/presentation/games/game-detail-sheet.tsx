@@ -5,7 +5,7 @@ import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { Sheet } from '@/core/ui';
 import type { RangeGameDetail, RangeServerGame } from '@/features/range/domain';
-import type { HitCounting } from '../../application/hit-counting';
+import { awaitsHits, type HitCounting } from '../../application/hit-counting';
 import type { RangeOperationsController } from '../../application/operations-controller';
 import { GameResult } from './game-result';
 import { launchTexts, statusWords } from './game-texts';
@@ -22,7 +22,7 @@ interface GameDetailSheetProps {
 export function GameDetailSheet({ detail: opened, operations, hits }: GameDetailSheetProps) {
   const [detail, setDetail] = useState(opened);
   const { game, lanes } = detail;
-  const isCounting = useNotifier(hits).isCounting(game.id);
+  const isCounting = awaitsHits(useNotifier(hits), game);
   const wasCounting = useRef(isCounting);
   useEffect(() => {
     if (!isCounting && wasCounting.current) {

@@ -7,7 +7,7 @@ import { useCallback, useState } from 'react';
 import { RangeApiException } from '@/core/api';
 import { unawaited } from '@/core/log';
 import { EmptyCard, openSheet, showSnack, useAlive } from '@/core/ui';
-import type { HitCounting } from '../../application/hit-counting';
+import { awaitsHits, type HitCounting } from '../../application/hit-counting';
 import type { RangeOperationsController } from '../../application/operations-controller';
 import { GameDetailSheet } from './game-detail-sheet';
 import { HistoryRow } from './history-row';
@@ -52,7 +52,7 @@ export function GameHistory({ title, operations, hits }: GameHistoryProps) {
           <HistoryRow
             key={game.id}
             game={game}
-            isCounting={hits.isCounting(game.id)}
+            isCounting={awaitsHits(hits, game)}
             isOpening={game.id === openingId}
             onOpen={openGame}
           />
