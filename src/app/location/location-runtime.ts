@@ -1,3 +1,5 @@
+import { tryAll } from '@/core/async';
+import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { serialKey } from '@/features/devices/domain';
@@ -5,7 +7,7 @@ import type { GameProfilesController } from '@/features/games/application/game-p
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { RangeDeviceAutoBinder } from '@/features/range/application/binding/device-auto-binder';
-import { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
+import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { RangeGameOperationGate } from '@/features/range/application/game/operation-gate';
 import type { HitCounting } from '@/features/range/application/hit-counting';
@@ -39,7 +41,6 @@ export class LocationRuntime {
   readonly key: string;
   readonly operations: RangeOperationsController;
   readonly gameProfiles: GameProfilesController;
-  readonly orchestrator: RangeGameOrchestrator;
   readonly laneGames: RangeLaneGamesController;
   readonly members: RangeMembersController;
   readonly statistics: RangeStatisticsController;
@@ -57,7 +58,7 @@ export class LocationRuntime {
     const { clock } = run.platform;
     this.targets = new LocationTargets({ ...needs, ...place });
     this.hits = byAnyId(this.targets.hits, needs.offline);
-    const games = {
+    this.laneGames = new RangeLaneGamesController({
       retainTargetSourceShot: this.targets.retainTargetSourceShot,
       activeGameStore: run.activeGameStore,
       shotCheckpointStore: run.shotCheckpointStore,
@@ -67,20 +68,18 @@ export class LocationRuntime {
       serverGate: new RangeGameOperationGate(),
       operations,
       outbox: needs.outbox,
+      playedBefore: needs.playedBefore,
       serverClock: session.serverClock,
       clock,
-    };
+      ownershipKey: key,
+      ownershipKeyPrefix: `${key}:lane`,
+    });
     this.key = key;
     this.hasFreshOfflineAccess = needs.hasFreshOfflineAccess;
     this.operations = operations;
     this.gameProfiles = needs.gameProfiles;
-    this.orchestrator = new RangeGameOrchestrator({
-      ...games,
-      ownershipKey: key,
-      hardwareArmGuard: () => this.laneGames.requireArming(),
-    });
-    this.laneGames = new RangeLaneGamesController({ ...games, ownershipKeyPrefix: `${key}:lane` });
-    this.targets.connectGames(this);
+    this.targets.connectGames(this.laneGames);
+    operations.protectBoardsInPlay((device) => this.laneGames.isInPlay(device));
     this.members = new RangeMembersController({ session, workspace, clock });
     this.statistics = new RangeStatisticsController({
       session,
@@ -108,24 +107,28 @@ export class LocationRuntime {
     });
   }
 
+  /** The game over two lanes. */
+  get orchestrator(): RangeGameOrchestrator {
+    return this.laneGames.duel;
+  }
+
   /** Completes when another location may have the radio. */
   dispose(): Promise<void> {
     if (this.disposed) return this.targets.close();
     this.disposed = true;
     this.silence();
-    const { autoBinder, laneGames, orchestrator, operations, members, gameProfiles, statistics } = this;
-    const parts = [autoBinder, laneGames, orchestrator, operations, members, gameProfiles, statistics];
-    for (const part of parts) part.dispose();
+    const { autoBinder, laneGames, operations, members, gameProfiles, statistics } = this;
+    for (const part of [autoBinder, laneGames, operations, members, gameProfiles, statistics]) part.dispose();
     return this.targets.close();
   }
 
   private followWithSound(shotSound: RangeShotSoundController, fleet: MultiKeloFleetController): void {
-    const games = [this.laneGames, this.orchestrator];
+    const { laneGames } = this;
     shotSound.attachFleet(fleet, {
-      acceptsLiveAcousticInput: () => games.some((game) => game.acceptsLiveAcousticInput),
-      isActivelyRunningGameDevice: (boardId) => games.some((game) => game.isActivelyRunningGameDevice(boardId)),
+      acceptsLiveAcousticInput: () => laneGames.acceptsLiveAcousticInput,
+      isActivelyRunningGameDevice: (boardId) => laneGames.isActivelyRunningGameDevice(boardId),
     });
-    for (const game of games) game.listen(() => shotSound.refreshGameActivity());
+    laneGames.listen(() => shotSound.refreshGameActivity());
     this.silence = () => shotSound.detachFleet();
   }
 
@@ -140,24 +143,30 @@ export class LocationRuntime {
   private async restoreGames(): Promise<void> {
     try {
       await this.laneGames.initialize();
-      if (!this.disposed) await this.orchestrator.restoreActiveGame();
     } catch (error) {
       logFailure('restore active games', error);
     }
   }
 
-  /** The server is there. Games that waited for it go on or end. */
-  async refreshGames(): Promise<void> {
+  /** The server is there. Whatever waited for it goes on. Fails when the location could not be read. */
+  async refresh(): Promise<void> {
+    const parts = [
+      () => this.refreshGames(),
+      () => this.gameProfiles.refreshFromServer(),
+      () => this.targets.refresh(),
+    ];
+    const [failure] = await tryAll(parts, 'parallel');
+    if (failure !== undefined) throw failure;
+    if (this.operations.isOutdated) throw new StateError('The location could not be read.');
+  }
+
+  private async refreshGames(): Promise<void> {
     await this.laneGames.refreshAndRestore();
-    if (!this.disposed) await this.orchestrator.restoreActiveGame();
     unawaited(this.statistics.refreshForLookers(), 'refresh the statistics');
   }
 
   attachOutbox(outbox: RangeOutboxService): void {
-    this.orchestrator.attachOutbox(outbox);
-    this.laneGames.attachOutbox(outbox);
-    this.statistics.attachOutbox(outbox);
-    this.targets.attachOutbox(outbox);
+    for (const part of [this.laneGames, this.statistics, this.targets]) part.attachOutbox(outbox);
   }
 }
 

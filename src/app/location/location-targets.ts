@@ -41,11 +41,6 @@ interface TargetsNeeds {
   readonly outbox: RangeOutboxService | undefined;
 }
 
-interface Games {
-  readonly orchestrator: RangeGameOrchestrator;
-  readonly laneGames: RangeLaneGamesController;
-}
-
 /** The targets of one location: their structure on the server, the hub that moves them, and the way of hits to the server. */
 export class LocationTargets {
   readonly management: TargetManagementController;
@@ -60,7 +55,7 @@ export class LocationTargets {
   private readonly settledHits: LocationHits;
   private readonly ids = new ClientIdGenerator();
   private outbox: RangeOutboxService | undefined;
-  private games: Games | undefined;
+  private games: RangeLaneGamesController | undefined;
   private areGamesKnown = false;
   private closing: Promise<void> | undefined;
 
@@ -155,13 +150,13 @@ export class LocationTargets {
 
   // --- Its life
 
-  connectGames(games: Games): void {
+  connectGames(games: RangeLaneGamesController): void {
     this.games = games;
     const changed = () => {
       this.hub.notifyHubBindingChanged();
       this.settledHits.look();
     };
-    for (const source of [this.management, games.orchestrator, games.laneGames]) source.listen(changed);
+    for (const source of [this.management, games]) source.listen(changed);
   }
 
   async start(): Promise<void> {
@@ -232,7 +227,7 @@ export class LocationTargets {
   };
 
   private get allGames(): readonly RangeGameOrchestrator[] {
-    return this.games ? [this.games.orchestrator, ...this.games.laneGames.games] : [];
+    return this.games?.games ?? [];
   }
 
   // --- What goes to the server

@@ -31,6 +31,8 @@ export interface OpenedLocation {
   readonly gameProfiles: GameProfilesController;
   /** The offline access was downloaded just now. */
   readonly hasFreshOfflineAccess: boolean;
+  /** The lanes of games that still run on this tablet, by server device. */
+  readonly playedBefore: readonly string[];
 }
 
 /**
@@ -50,7 +52,8 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
     // Whoever is quick with the first Play would sell a game for nothing.
     if (!gameProfiles.areFromServer) await unlessAborted(gameProfiles.refreshFromServer(), signal);
     signal.throwIfAborted();
-    return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh };
+    const playedBefore = games.flatMap(({ lanes }) => lanes.map(({ deviceId }) => deviceId));
+    return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh, playedBefore };
   } catch (error) {
     operations.dispose();
     gameProfiles.dispose();

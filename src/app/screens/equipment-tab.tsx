@@ -6,6 +6,7 @@ import type { MultiKeloFleetController } from '@/features/devices/application/fl
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
 import type { GameProfile } from '@/features/games/domain';
+import type { RangeServerGame } from '@/features/range/domain';
 import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
@@ -31,12 +32,12 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
     [duels],
   );
   useEffect(() => gameProfiles.refusedEdits.listen(tellRefusedEdits), [gameProfiles]);
+  useEffect(() => laneGames.refusedEnds.listen(tellRefusedEnd), [laneGames]);
   const boards = (
     <DeviceListScreen
       fleet={fleet}
       gameProfiles={gameProfiles}
       laneGames={laneGames}
-      groupOrchestrator={orchestrator}
       operations={operations}
       canOperateGames={operations.canOperateGames}
       canConfigureEquipment={operations.canConfigureEquipment}
@@ -57,6 +58,12 @@ export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
     />
   );
   return <EquipmentSections drives={boards} targets={targets} />;
+}
+
+/** Its money is in doubt, and the server keeps its lanes from the next duel. */
+function tellRefusedEnd({ title }: RangeServerGame): void {
+  const game = title ? `игры «${title}»` : 'игры';
+  showSnack(`Сервер не принял завершение ${game}. Сообщите администратору.`, { tone: 'error' });
 }
 
 /** Somebody has set a price that nobody will pay. */

@@ -43,10 +43,10 @@ it('takes up a duel of an earlier run whose boards only the server could confirm
   await until(() => phase() === 'running', 'a running duel');
 
   tablet.play({ outage: true });
-  await tablet.restart();
+  await tablet.crash();
   await until(() => tablet.screen === 'shell' && phase() === 'error', 'a duel that needs attention');
   tablet.play({ outage: false });
-  await until(() => phase() === 'finished', 'the end of the duel');
+  await until(() => phase() === 'running', 'the duel that goes on');
 });
 
 it('has the games that a sign-out has ended before the person is gone', async () => {

@@ -5,9 +5,9 @@ import { lanesText, type NamedLane, onLanes } from '@/core/text';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isConnected, type KeloDeviceSnapshot, mayBeArmed } from '@/features/devices/domain';
 import type { RangeDeviceAutoBinder } from '@/features/range/application/binding/device-auto-binder';
-import type { RangeGameOrchestrator, StopReason } from '@/features/range/application/game/game-orchestrator';
+import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
-import { laneOfBoard, lanesOutOfReach } from '@/features/range/application/game/lanes/lanes-out-of-reach';
+import { laneOfBoard } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 
 /** What may hold a gun armed. Without a location there are only boards. */
@@ -16,16 +16,16 @@ export interface ArmedEquipment {
   readonly location:
     | {
         readonly autoBinder: Pick<RangeDeviceAutoBinder, 'pauseAndDrain' | 'resume'>;
-        readonly laneGames: Pick<RangeLaneGamesController, 'hasActiveGames' | 'emergencyStopAll' | 'lanesOutOfReach'>;
+        readonly laneGames: Pick<
+          RangeLaneGamesController,
+          'hasActiveGames' | 'areGamesLookedFor' | 'duel' | 'emergencyStopAll' | 'lanesOutOfReach'
+        >;
         readonly operations: Pick<RangeOperationsController, 'devices'>;
-        readonly orchestrator: GroupGame;
       }
     | undefined;
 }
 
-type GroupGame = Pick<RangeGameOrchestrator, 'activeGame' | 'hasActiveGame' | 'isBusy' | 'emergencyStop'>;
-
-const startingLimits = { everyMs: 50, withinMs: 30_000 };
+const lookingLimits = { everyMs: 50, withinMs: 30_000 };
 
 export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
   return fleet.devices.some(mayBeArmed) || hasGames(location);
@@ -35,23 +35,12 @@ export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
 export async function stopSafely({ fleet, location }: ArmedEquipment, reason: StopReason): Promise<void> {
   // The binder may still wait for the server; the guns do not.
   const failures = await tryAll(
-    [async () => location?.autoBinder.pauseAndDrain(), async () => location && stopGames(location, reason)],
+    [async () => location?.autoBinder.pauseAndDrain(), async () => location?.laneGames.emergencyStopAll(reason)],
     'parallel',
   );
   const block = () => blockBoards(fleet, fleet.devices.filter(mayBeArmed), 'Не удалось остановить все платы.');
   failures.push(...(await tryAll([block], 'series')));
   if (failures.length > 0) throw failures[0];
-}
-
-async function stopGames(
-  { laneGames, orchestrator }: NonNullable<ArmedEquipment['location']>,
-  reason: StopReason,
-): Promise<void> {
-  const [failure] = await tryAll(
-    [() => laneGames.emergencyStopAll(reason), () => orchestrator.emergencyStop(reason)],
-    'series',
-  );
-  if (failure !== undefined) throw failure;
 }
 
 /**
@@ -60,37 +49,30 @@ async function stopGames(
  */
 export async function stopForLogout(equipment: ArmedEquipment): Promise<void> {
   const { fleet } = equipment;
-  const absent = lanesWithoutLink(equipment);
-  if (absent.length > 0) throw logoutRefused(absent);
+  const { lanesOutOfReach = [] } = equipment.location?.laneGames ?? {};
+  if (lanesOutOfReach.length > 0) throw logoutRefused(lanesOutOfReach);
   try {
     await blockBoards(fleet, fleet.devices.filter(isInDoubt), 'Не удалось остановить все платы.');
     await stopSafely(equipment, 'user_logout');
   } catch (error) {
-    // Whatever did not stop belongs to a board that may still be armed, also to one that is out of reach.
     logFailure('stop everything before a sign-out', error);
     const devices = equipment.location?.operations.devices ?? [];
     const armed = fleet.devices.filter(mayBeArmed).map((board) => laneOfBoard(board, devices));
-    throw logoutRefused(lanesWithoutLink(equipment), armed);
+    const absent = equipment.location?.laneGames.lanesOutOfReach ?? [];
+    // Anything else that has failed waits on this tablet for the same person.
+    if (absent.length + armed.length > 0) throw logoutRefused(absent, armed);
   }
-}
-
-function lanesWithoutLink({ fleet, location }: ArmedEquipment): readonly NamedLane[] {
-  if (!location) return [];
-  const { laneGames, orchestrator, operations } = location;
-  return [...laneGames.lanesOutOfReach, ...lanesOutOfReach(orchestrator, operations.devices, fleet.devices)];
 }
 
 /** A gun that has died in a game may never answer: then only the end of its game leads out. */
 function logoutRefused(absent: readonly NamedLane[], armed: readonly NamedLane[] = []): RangeApiException {
-  const silent = lanesText([...absent, ...armed]);
-  const texts = [
-    'Не удалось отправить нулевые лимиты всем платам.',
-    silent && `Не отвечает: ${silent}.`,
+  const reasons = [
+    `Не удалось отправить нулевые лимиты всем платам. Не отвечает: ${lanesText([...absent, ...armed])}.`,
     absent.length > 0
       ? `Подключите плату или завершите игру ${onLanes(absent)} в «Управлении».`
       : 'Проверьте подключение и повторите выход.',
   ];
-  return conflict('hardware_stop_failed', texts.filter(Boolean).join(' '));
+  return conflict('hardware_stop_failed', reasons.join(' '));
 }
 
 /** Before an account is deleted: the server does not have the games that still run, and they would be erased with it. */
@@ -124,15 +106,14 @@ export async function stopForLocationChange({ fleet, location }: ArmedEquipment)
   }
 }
 
-async function requireNobodyPlays({ laneGames, orchestrator }: NonNullable<ArmedEquipment['location']>): Promise<void> {
-  // After the opening and after each reconnect the games of an earlier run are looked for: that is no game yet.
-  if (!laneGames.hasActiveGames) await settled(orchestrator).catch(() => undefined);
-  if (laneGames.hasActiveGames) {
-    throw conflict('active_lane_games_exist', 'Сначала остановите игры на активных рубежах, затем смените точку.');
-  }
-  if (isPlaying(orchestrator)) {
+async function requireNobodyPlays({ laneGames }: NonNullable<ArmedEquipment['location']>): Promise<void> {
+  const isDecided = () => laneGames.hasActiveGames || !laneGames.areGamesLookedFor;
+  await pollUntil(() => isDecided() || undefined, lookingLimits).catch(() => undefined);
+  if (!laneGames.hasActiveGames) return;
+  if (laneGames.duel.hasActiveGame) {
     throw conflict('active_game_exists', 'Сначала завершите или отмените активную игру, затем смените точку.');
   }
+  throw conflict('active_lane_games_exist', 'Сначала остановите игры на активных рубежах, затем смените точку.');
 }
 
 /** An earlier write to it was never confirmed. */
@@ -141,15 +122,7 @@ function isInDoubt(board: KeloDeviceSnapshot): boolean {
 }
 
 export function hasGames(location: ArmedEquipment['location']): boolean {
-  return location !== undefined && (location.laneGames.hasActiveGames || isPlaying(location.orchestrator));
-}
-
-function isPlaying(game: GroupGame): boolean {
-  return game.isBusy || game.hasActiveGame;
-}
-
-function settled(game: GroupGame): Promise<boolean> {
-  return pollUntil(() => game.hasActiveGame || !isPlaying(game) || undefined, startingLimits);
+  return location?.laneGames.hasActiveGames === true;
 }
 
 /** All at once: a board that does not answer must not keep the next one armed. */

@@ -1,4 +1,4 @@
-import { SingleFlight, tryAll, withTimeout } from '@/core/async';
+import { SingleFlight, withTimeout } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
@@ -205,7 +205,7 @@ export class UserRuntime extends ChangeNotifier {
   }
 
   private beginLocation(location: LocationRuntime): void {
-    for (const games of [location.laneGames, location.orchestrator]) games.listen(this.run.updateOffers.consider);
+    location.laneGames.listen(this.run.updateOffers.consider);
     unawaited(location.start(), 'begin the work of a location');
     unawaited(this.reconnect(), 'synchronize with the server');
     unawaited(this.waitingGames.lookForLeft(), 'look for games that others have left');
@@ -287,15 +287,7 @@ export class UserRuntime extends ChangeNotifier {
     if (!location) return;
     await this.refreshOfflineAccess(location);
     if (this.location.runtime !== location) return;
-    const [failure] = await tryAll(
-      [
-        () => location.refreshGames(),
-        () => location.gameProfiles.refreshFromServer(),
-        () => location.targets.refresh(),
-      ],
-      'parallel',
-    );
-    if (failure !== undefined) throw failure;
+    await location.refresh();
     this.resumeBinding();
     await location.autoBinder.retry();
   }

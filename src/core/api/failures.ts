@@ -5,6 +5,9 @@ import { RangeApiException } from './envelope';
  * so they stay apart although they look alike.
  */
 
+const pages = ['http_error', 'invalid_content_type'];
+/** Nothing in them is of the range server's own making. */
+const garbled = [...pages, 'invalid_response', 'unexpected_http_status', 'response_too_large'];
 const unreachable = ['transport_error', 'request_timeout', 'session_refresh_timeout'];
 
 function hasCode(error: unknown, codes: readonly string[]): error is RangeApiException {
@@ -35,9 +38,15 @@ export function isAccessRefused(error: unknown): boolean {
   ]);
 }
 
+/** Something else may have answered: a firewall, or the sign-in page of a public network. */
+export function isForeignAnswer(error: unknown): boolean {
+  return hasCode(error, garbled);
+}
+
 export function mayUseCachedDevices(error: unknown): boolean {
   return (
     isUnreachable(error) ||
+    isForeignAnswer(error) ||
     hasCode(error, ['session_refresh_failed', 'network_unavailable', 'upstream_unavailable']) ||
     [408, 429].includes(statusOf(error) ?? 0) ||
     isServerFault(error)
@@ -47,7 +56,13 @@ export function mayUseCachedDevices(error: unknown): boolean {
 export function mayRetryBinding(error: unknown): boolean {
   return (
     isUnreachable(error) ||
-    hasCode(error, ['session_refresh_failed', 'network_unavailable', 'upstream_unavailable', 'device_not_found']) ||
+    hasCode(error, [
+      'session_refresh_failed',
+      'network_unavailable',
+      'upstream_unavailable',
+      'device_not_found',
+      ...pages,
+    ]) ||
     statusOf(error) === 429 ||
     isServerFault(error)
   );
@@ -56,7 +71,10 @@ export function mayRetryBinding(error: unknown): boolean {
 export function mayUseStoredGame(error: unknown): boolean {
   if (!(error instanceof RangeApiException)) return false;
   return (
-    error.statusCode === undefined || isServerFault(error) || hasCode(error, [...unreachable, 'temporary_failure'])
+    isForeignAnswer(error) ||
+    error.statusCode === undefined ||
+    isServerFault(error) ||
+    hasCode(error, [...unreachable, 'temporary_failure'])
   );
 }
 

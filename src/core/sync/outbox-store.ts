@@ -35,6 +35,11 @@ export interface PendingEntry {
   readonly bytes: number;
 }
 
+export interface RefusedKind {
+  readonly action: string;
+  readonly errorCode?: string;
+}
+
 interface NewRow {
   readonly entry: NewOutboxEntry;
   readonly createdAt: Instant;
@@ -140,14 +145,14 @@ export class OutboxStore {
     return row && entryOf(row);
   }
 
-  /** Everything of an action that the server refused for one reason, oldest first. */
-  async *refused({ action, errorCode }: { action: string; errorCode: string }): AsyncGenerator<OutboxEntry> {
+  /** Everything of an action that the server refused, or only what it refused for one reason; oldest first. */
+  async *refused({ action, errorCode }: RefusedKind): AsyncGenerator<OutboxEntry> {
     let after = 0;
     for (;;) {
       const rows = await this.database.all(
         `SELECT * FROM outbox_entries WHERE state = 'needs_attention' AND id > ? AND endpoint = ?
-         AND action = ? AND last_error_code = ? ORDER BY id LIMIT ?`,
-        [after, this.endpoint, action, errorCode, pageSize],
+         AND action = ? AND last_error_code = coalesce(?, last_error_code) ORDER BY id LIMIT ?`,
+        [after, this.endpoint, action, errorCode ?? null, pageSize],
       );
       for (const row of rows) yield entryOf(row);
       if (rows.length < pageSize) return;

@@ -7,12 +7,12 @@ import type { SqliteFactory, Unsubscribe } from '@/platform/ports';
 import { Delivery } from './delivery';
 import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from './entry';
 import { Heartbeat } from './heartbeat';
-import { OutboxStore } from './outbox-store';
+import { OutboxStore, type RefusedKind } from './outbox-store';
 import type { DeliveryRules } from './requests';
 
-/** What the console does beside the queue when the server answers. A failure of either changes nothing. */
+/** What the console does beside the queue when the server answers. */
 export interface OnlineHooks {
-  /** After an outage and on demand, when everything that waited is delivered. */
+  /** After an outage and on demand, when everything that waited is delivered; when it fails, at the next contact again. */
   readonly refresh: () => Promise<unknown>;
   /** At every contact, before the queue. `forcePending`: also what waits for its next try. */
   readonly synchronizeOffline: (contact: { readonly forcePending: boolean }) => Promise<unknown>;
@@ -45,6 +45,7 @@ export class Outbox {
   private readonly leaveSources: readonly (Unsubscribe | undefined)[];
   private hooks?: OnlineHooks;
   private closing?: Promise<void>;
+  private isRefreshDue = false;
 
   private constructor(ports: OutboxPorts, store: OutboxStore) {
     this.ports = ports;
@@ -118,7 +119,7 @@ export class Outbox {
     await this.store.deleteRefused(ids);
   }
 
-  refused(kind: { readonly action: string; readonly errorCode: string }): AsyncIterable<OutboxEntry> {
+  refused(kind: RefusedKind): AsyncIterable<OutboxEntry> {
     this.requireOpen();
     return this.store.refused(kind);
   }
@@ -135,14 +136,19 @@ export class Outbox {
   private async catchUp(resumed: boolean): Promise<void> {
     await this.callHook('synchronize offline work', (hooks) => hooks.synchronizeOffline({ forcePending: resumed }));
     await this.delivery.run(resumed ? 'all' : 'due');
-    if (resumed && this.heartbeat.isConnected) await this.callHook('refresh the console', (hooks) => hooks.refresh());
+    this.isRefreshDue ||= resumed;
+    if (!this.isRefreshDue || !this.heartbeat.isConnected) return;
+    this.isRefreshDue = !(await this.callHook('refresh the console', (hooks) => hooks.refresh()));
   }
 
-  private async callHook(action: string, call: (hooks: OnlineHooks) => Promise<unknown>): Promise<void> {
+  /** False: it has failed. */
+  private async callHook(action: string, call: (hooks: OnlineHooks) => Promise<unknown>): Promise<boolean> {
     try {
       if (this.hooks) await call(this.hooks);
+      return true;
     } catch (error) {
       logFailure(action, error);
+      return false;
     }
   }
 

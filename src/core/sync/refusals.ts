@@ -1,4 +1,4 @@
-import { isAccessRefused, isUnreachable, RangeApiException } from '@/core/api';
+import { isAccessRefused, isForeignAnswer, isUnreachable, RangeApiException } from '@/core/api';
 import { isObject, readReal } from '@/core/json';
 
 /**
@@ -11,16 +11,7 @@ import { isObject, readReal } from '@/core/json';
 export type Verdict = 'unreachable' | 'sessionOver' | 'later' | 'mayNot' | 'refused';
 
 const sessionOver = ['authentication_required', 'invalid_session', 'invalid_refresh_token', 'session_superseded'];
-const laterCodes = [
-  'rate_limit_exceeded',
-  'session_refresh_failed',
-  // Something else than the server may have answered, such as the sign-in page of a public network.
-  'invalid_response',
-  'http_error',
-  'invalid_content_type',
-  'unexpected_http_status',
-  'response_too_large',
-];
+const laterCodes = ['rate_limit_exceeded', 'session_refresh_failed'];
 /** The server looked no further than at the action, the place and the game, which all entries of a request share. */
 const aboutAllEntries = ['unknown_action', 'game_not_found'];
 
@@ -30,7 +21,12 @@ export function verdictOf(error: unknown): Verdict {
   if (sessionOver.includes(error.code)) return 'sessionOver';
   if (isAccessRefused(error)) return 'mayNot';
   const { statusCode = 0 } = error;
-  const isTemporary = laterCodes.includes(error.code) || statusCode === 408 || statusCode === 429 || statusCode >= 500;
+  const isTemporary =
+    isForeignAnswer(error) ||
+    laterCodes.includes(error.code) ||
+    statusCode === 408 ||
+    statusCode === 429 ||
+    statusCode >= 500;
   return isTemporary ? 'later' : 'refused';
 }
 

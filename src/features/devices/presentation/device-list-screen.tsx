@@ -53,11 +53,9 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
           )}
         </Box>
       </Box>
-      {inputs.canOperateGames && (
-        <Box sx={{ ...width, flex: 'none', pb: '1px' }}>
-          <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} focusAfter={boardList} />
-        </Box>
-      )}
+      <Box sx={{ ...width, flex: 'none', pb: '1px' }}>
+        <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} focusAfter={boardList} />
+      </Box>
     </Box>
   );
 }

@@ -21,7 +21,6 @@ export class BoardList {
       fleet: tablet.boards.fleet,
       gameProfiles,
       laneGames: tablet.laneGames(),
-      groupOrchestrator: tablet.orchestrator(),
       operations: tablet.operations,
       canOperateGames: tablet.operations.canOperateGames,
       canConfigureEquipment: tablet.operations.canConfigureEquipment,

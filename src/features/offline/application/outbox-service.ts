@@ -19,6 +19,11 @@ interface LocationIds {
   readonly organizationId: string;
 }
 
+interface RefusedEndEntry {
+  readonly id: number;
+  readonly gameId: string;
+}
+
 interface TargetEvent extends LocationIds {
   readonly clientEventId: string;
   readonly event: JsonObject;
@@ -137,6 +142,18 @@ export class RangeOutboxService {
   /** Forgets refused entries; others of the ids stay. */
   discardNeedsAttention(ids: readonly number[]): Promise<void> {
     return this.outbox.discardRefused(ids);
+  }
+
+  /** Ends of the location's games that the server refused. */
+  async refusedEnds({ organizationId, locationId }: LocationIds): Promise<readonly RefusedEndEntry[]> {
+    const ends: RefusedEndEntry[] = [];
+    for (const action of ['game.finish', 'game.cancel']) {
+      for await (const { id, body } of this.outbox.refused({ action })) {
+        const isHere = body.organization_id === organizationId && body.location_id === locationId;
+        if (isHere && typeof body.game_id === 'string') ends.push({ id, gameId: body.game_id });
+      }
+    }
+    return ends;
   }
 
   /** Shots and added limits of these locations that the server refused for good, by game. */

@@ -73,6 +73,11 @@ export class RangeOperationsController extends ChangeNotifier {
     return this.context.state;
   }
 
+  /** The last reading has failed, and another one may succeed. */
+  get isOutdated(): boolean {
+    return this.context.isOutdated;
+  }
+
   get gameModes(): readonly RangeGameModeRecord[] {
     return this.context.gameModes;
   }
@@ -214,6 +219,11 @@ export class RangeOperationsController extends ChangeNotifier {
     const device = await this.context.mutate(label, work);
     this.boundDevices.emit(device);
     return device;
+  }
+
+  /** Boards of games that run here stay with the location. */
+  protectBoardsInPlay(isInPlay: (device: RangeDeviceRecord) => boolean): void {
+    this.context.isInPlay = isInPlay;
   }
 
   detachDevice(device: RangeDeviceRecord): Promise<RangeDeviceDetachResult> {

@@ -119,9 +119,11 @@ it('a running duel is paused, finished or cancelled, but not while it counts dow
   await expect.element(page.getByTestId('finish-duel-button')).not.toBeInTheDocument();
 });
 
-it('who may only look sees the running duel without any control', async () => {
-  await show({ mayOperate: false, launchEnabled: false });
-  expect(controls()).toEqual([]);
+it('who may only look can stop the running duel, and nothing else', async () => {
+  const { orchestrator } = await show({ mayOperate: false, launchEnabled: false });
+  expect(controls()).toEqual(['Остановить игру']);
+  await page.getByTestId('stop-duel-button').click();
+  expect(orchestrator.finish).toHaveBeenCalledTimes(1);
   await expect.element(page.getByText('Эта игра была запущена старой общей кнопкой')).not.toBeInTheDocument();
 });
 

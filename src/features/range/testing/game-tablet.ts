@@ -171,11 +171,10 @@ export class GameTablet {
     return this.kept(new RangeGameOrchestrator({ ...game, ...own }));
   }
 
-  laneGames(
-    own: Partial<LaneGamesCollaborators> & { readonly outbox?: RangeOutboxService | undefined } = {},
-  ): RangeLaneGamesController {
-    const ownershipKeyPrefix = `${this.ownershipKey}:lane`;
-    this.lanes = new RangeLaneGamesController({ ...this.collaborators, ownershipKeyPrefix, ...own });
+  laneGames(own: Partial<LaneGamesCollaborators> = {}): RangeLaneGamesController {
+    const { ownershipKey } = this;
+    const keys = { ownershipKey, ownershipKeyPrefix: `${ownershipKey}:lane` };
+    this.lanes = new RangeLaneGamesController({ ...this.collaborators, ...keys, ...own });
     return this.kept(this.lanes);
   }
 

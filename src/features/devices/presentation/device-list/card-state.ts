@@ -2,18 +2,7 @@ import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devi
 import { leftText } from '@/features/range/application/game/lanes/played-lanes';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
 import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
-import type { DeviceList } from './device-list';
-import {
-  gameOf,
-  hasActiveGame,
-  isGameBusy,
-  isGamePaused,
-  isGameRunning,
-  isGroupGameDevice,
-  lanesOfGame,
-  limitMaximumsFor,
-  shotCorrectionWindowFor,
-} from './lane-questions';
+import { type DeviceList, isGameBusy, lanesOfGame } from './device-list';
 
 /** What can be done now. Each has its function in the board's actions. */
 export interface CardPermissions {
@@ -49,7 +38,8 @@ export function cardState(
 ): DeviceCardState {
   const serial = serialKey(board.serialNumber);
   const bindingReason = bindingBlockedReason(serial === null ? undefined : resolutions.get(serial));
-  return bindingReason === undefined ? ownBoard(list, board) : foreignBoard(list, board, bindingReason);
+  const isOwn = bindingReason === undefined || list.laneGames.hasActiveGameForDevice(board);
+  return isOwn ? ownBoard(list, board) : foreignBoard(list, board, bindingReason);
 }
 
 /** Somebody else holds it: it is shown, and nothing can be done with it. */
@@ -84,8 +74,8 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
   const { laneGames, state } = list;
   const lane = laneState(list, device);
   const pendingAction = pendingActionOf(list, device, lane.isActive);
-  const correction = shotCorrectionWindowFor(list, device);
-  const maximums = lane.isActive ? limitMaximumsFor(list, device) : undefined;
+  const correction = laneGames.shotCorrectionWindowFor(device);
+  const maximums = lane.isActive ? laneGames.limitMaximumsFor(device) : undefined;
   const may = permissions(list, device, lane);
   return {
     shown: {
@@ -95,7 +85,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       gameBusy: lane.isBusy,
       awaitingHardwareRecovery: lane.isRecovering,
       pendingAction,
-      inDuel: lane.isInGroup,
+      inDuel: laneGames.isInDuel(device),
       awaitsStop: awaitsStop(list, device),
       leftWhilePaused: lane.isPaused ? leftOnLane(list, device) : undefined,
       gameError: laneGames.errorForDevice(device),
@@ -114,7 +104,9 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
 /** It cannot be reached, and whoever stopped everything counts on its being blocked. */
 function awaitsStop(list: DeviceList, board: KeloDeviceSnapshot): boolean {
   if (isConnected(board)) return false;
-  return hasActiveGame(list, board) ? gameOf(list, board)?.isStopOutstanding === true : board.requiresSafetyStop;
+  const { laneGames } = list;
+  if (!laneGames.hasActiveGameForDevice(board)) return board.requiresSafetyStop;
+  return laneGames.gameForDevice(board)?.isStopOutstanding === true;
 }
 
 function leftOnLane(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {
@@ -128,15 +120,15 @@ interface LaneState {
   readonly isPaused: boolean;
   readonly isRecovering: boolean;
   readonly isBusy: boolean;
-  readonly isInGroup: boolean;
   readonly startBlockedReason: string | undefined;
 }
 
 function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
-  const isActive = hasActiveGame(list, board);
-  const isRunning = isGameRunning(list, board);
-  const isPaused = isGamePaused(list, board);
-  const isRecovering = list.laneGames.isAwaitingHardwareRecovery(board);
+  const { laneGames } = list;
+  const isActive = laneGames.hasActiveGameForDevice(board);
+  const isRunning = laneGames.isRunning(board);
+  const isPaused = laneGames.isPaused(board);
+  const isRecovering = laneGames.isAwaitingHardwareRecovery(board);
   const isBeingStopped = isStoppingAll(list) && (isActive || isRunning || isPaused);
   return {
     isActive,
@@ -144,7 +136,6 @@ function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
     isPaused,
     isRecovering,
     isBusy: !isRecovering && (isGameBusy(list, board) || isBeingStopped),
-    isInGroup: isGroupGameDevice(list, board),
     startBlockedReason: startBlockedReason(list, board),
   };
 }
@@ -155,7 +146,7 @@ function pendingActionOf(
   isActive: boolean,
 ): CompactGameAction | undefined {
   const isStopping = list.laneGames.isStopping(board) || (isStoppingAll(list) && isActive);
-  const isStarting = isGroupGameDevice(list, board) && list.groupOrchestrator.isLaunching;
+  const isStarting = list.laneGames.isInDuel(board) && list.laneGames.duel.isLaunching;
   return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : isStarting ? 'starting' : undefined);
 }
 
@@ -172,30 +163,23 @@ function haltedReason(list: DeviceList): string | undefined {
 
 /** Why the game button does nothing. */
 function gameBlockedReason(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneState): string | undefined {
-  const { fleet, groupOrchestrator, laneGames } = list;
-  if (lane.isPaused) {
-    const reason = lane.isInGroup ? groupOrchestrator.resumeBlockedReason : laneGames.resumeBlockedReason(board);
-    return reason ?? haltedReason(list);
-  }
-  const updating = fleet.firmwareUpdateInProgress ? 'Дождитесь завершения обновления оборудования' : undefined;
+  if (lane.isPaused) return list.laneGames.resumeBlockedReason(board) ?? haltedReason(list);
+  const updating = list.fleet.firmwareUpdateInProgress ? 'Дождитесь завершения обновления оборудования' : undefined;
   return lane.startBlockedReason ?? updating;
 }
 
 function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneState): CardPermissions {
-  const { canOperateGames, canConfigureEquipment, fleet, groupOrchestrator, laneGames } = list;
-  const mayResume = lane.isInGroup ? groupOrchestrator.canResume : laneGames.canResume(board);
+  const { canOperateGames, canConfigureEquipment, fleet, laneGames } = list;
   const mayConfigure = canConfigureEquipment && !board.isCachedRecord;
   const isFirmwareFree = !fleet.firmwareUpdateInProgress;
-  // A gun that is armed without a game may be blocked by everybody.
-  const isOrphan = lane.isRunning && !lane.isActive;
   return {
     start: canOperateGames && isFirmwareFree && lane.startBlockedReason === undefined,
-    // A game that survived a stop of all games must still be ended: nothing starts before.
-    stop: (canOperateGames || isOrphan) && !isStoppingAll(list),
+    // For everybody: whoever stands there may block a gun.
+    stop: !isStoppingAll(list),
     endWithoutBoard: canOperateGames && lane.isActive && !isConnected(board) && !isStoppingAll(list),
     takeOver: canOperateGames && board.playedElsewhere && !lane.isBusy,
-    resume: canOperateGames && !laneGames.commandsHalted && mayResume,
-    editLimits: canOperateGames && lane.isRunning && !lane.isInGroup,
+    resume: canOperateGames && laneGames.canResume(board),
+    editLimits: canOperateGames && lane.isRunning && !laneGames.isInDuel(board),
     updateFirmware: mayConfigure && isFirmwareFree && !lane.isBusy,
     chooseFirmware: mayConfigure && isFirmwareFree,
     retryPairing: mayRetryPairing(list, board),

@@ -46,13 +46,11 @@ describe('a card offers', () => {
     expect(cardOf(1).allowed).not.toContain('start');
   });
 
-  it('nothing of a game to whoever may not run games, but a gun that is armed without one', async () => {
+  it('the end of a game to everybody, and nothing else of it to whoever may not run games', async () => {
     await start(1);
     const viewer = { ...list, canOperateGames: false, canConfigureEquipment: false };
-    expect(cardOf(1, viewer)).toMatchObject({ blockedReason: list.operateGamesDeniedReason, allowed: [] });
-    expect(stopAllState(viewer, listedDevices(list))).toBeUndefined();
-    boards.tablet.boards.board(2).writeLimits({ shots: 5, timeSeconds: 255 }, false);
-    await until(() => cardOf(2, viewer).allowed.includes('stop'), 'the leave to stop');
+    expect(cardOf(1, viewer)).toMatchObject({ blockedReason: list.operateGamesDeniedReason, allowed: ['stop'] });
+    expect(stopAllState(viewer, listedDevices(list))).toMatchObject({ phase: 'playing', count: 1 });
   });
 
   it('to pair a board again that belongs to another tablet, and says so on its lane', async () => {
@@ -82,7 +80,7 @@ describe('a card offers', () => {
   });
 
   it('what the duel allows on both of its lanes', async () => {
-    const duel = list.groupOrchestrator;
+    const duel = list.laneGames.duel;
     const starting = duel.createAndStart(boards.tablet.draft({ boards: [1, 2], shotLimit: 10 }));
     await until(() => duel.hasActiveGame && duel.isLaunching, 'the countdown');
     expect(cardOf(2).pendingAction).toBe('starting');

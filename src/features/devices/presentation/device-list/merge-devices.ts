@@ -1,6 +1,6 @@
 import { type Instant, instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
-import type { RangeDeviceRecord } from '@/features/range/domain';
+import type { RangeDeviceRecord, RangeServerGameLane } from '@/features/range/domain';
 import { blockedSerials, resolutionsBySerial } from './bindings';
 import type { DeviceList } from './device-list';
 
@@ -9,6 +9,8 @@ export interface MergeSources {
   readonly records: readonly RangeDeviceRecord[];
   /** Boards that somebody else holds; they are listed without a record. */
   readonly blockedSerials: ReadonlySet<string>;
+  /** The lanes whose game goes on though their board is no longer the location's. */
+  readonly lanesInPlay?: readonly Pick<RangeServerGameLane, 'serialNumber' | 'laneNumber'>[];
   /** When the records were fetched, if they are from an earlier time. */
   readonly cachedAt?: Instant | undefined;
 }
@@ -17,26 +19,35 @@ export interface MergeSources {
 export function mergeDevices(sources: MergeSources): readonly KeloDeviceSnapshot[] {
   const { liveBoards, records, cachedAt } = sources;
   const recordOf = new Map(records.map((record) => [serialKey(record.serialNumber), record]));
+  const playedOn = new Map(sources.lanesInPlay?.map((lane) => [serialKey(lane.serialNumber), lane]));
   const live = liveBoards.filter(({ serialNumber, phase }) => {
     const serial = serialKey(serialNumber);
     // One that could not be paired may tell nobody which it is: somebody has to help it all the same.
     if (serial === null) return phase === 'failed';
-    return recordOf.has(serial) || sources.blockedSerials.has(serial);
+    return recordOf.has(serial) || playedOn.has(serial) || sources.blockedSerials.has(serial);
   });
   const inReach = new Set(live.map(({ serialNumber }) => serialKey(serialNumber)));
   const absent = records.filter(({ serialNumber }) => !inReach.has(serialKey(serialNumber)));
   const merged = [
-    ...live.map((board) => mergeLiveDevice(board, recordOf.get(serialKey(board.serialNumber)))),
+    ...live.map((board) => {
+      const serial = serialKey(board.serialNumber);
+      const record = recordOf.get(serial);
+      return mergeLiveDevice(board, record, (record ?? playedOn.get(serial))?.laneNumber);
+    }),
     ...absent.map((record) => cachedDeviceSnapshot(record, cachedAt)),
   ];
   return Object.freeze(merged.sort(byLaneAndName));
 }
 
-function mergeLiveDevice(board: KeloDeviceSnapshot, record: RangeDeviceRecord | undefined): KeloDeviceSnapshot {
+function mergeLiveDevice(
+  board: KeloDeviceSnapshot,
+  record: RangeDeviceRecord | undefined,
+  laneNumber: number | undefined,
+): KeloDeviceSnapshot {
   return board.copyWith({
     model: board.model ?? record?.deviceType,
     firmwareVersion: board.firmwareVersion ?? record?.firmwareVersion,
-    laneNumber: record?.laneNumber,
+    laneNumber,
     isCachedRecord: false,
   });
 }
@@ -70,11 +81,13 @@ function byLaneAndName(a: KeloDeviceSnapshot, b: KeloDeviceSnapshot): number {
 export function listedDevices({
   fleet,
   operations,
-}: Pick<DeviceList, 'fleet' | 'operations'>): readonly KeloDeviceSnapshot[] {
+  laneGames,
+}: Pick<DeviceList, 'fleet' | 'operations' | 'laneGames'>): readonly KeloDeviceSnapshot[] {
   return mergeDevices({
     liveBoards: fleet.devices,
     records: operations.devices,
     blockedSerials: blockedSerials(resolutionsBySerial(operations.pendingDeviceResolutions)),
     cachedAt: operations.devicesCachedAt,
+    lanesInPlay: laneGames.lanesInPlay,
   });
 }

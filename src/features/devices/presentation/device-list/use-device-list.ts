@@ -14,11 +14,8 @@ export function useDeviceList(inputs: DeviceListInputs): { readonly list: Device
   useNotifier(state);
   const sameInputs = useSame(inputs);
   const list = useMemo<DeviceList>(() => ({ ...sameInputs, state }), [sameInputs, state]);
-  const { fleet, laneGames, groupOrchestrator, operations } = list;
-  const sources = useMemo(
-    () => [fleet, laneGames, groupOrchestrator, operations],
-    [fleet, laneGames, groupOrchestrator, operations],
-  );
+  const { fleet, laneGames, operations } = list;
+  const sources = useMemo(() => [fleet, laneGames, operations], [fleet, laneGames, operations]);
   usePacedChanges(sources, useShown());
   useEffect(() => unawaited(laneGames.initialize(), 'take back the games of the lanes'), [laneGames]);
   useReturnToForeground(() => unawaited(fleet.resume(), 'resume the boards'));

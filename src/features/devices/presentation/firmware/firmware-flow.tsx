@@ -6,7 +6,6 @@ import { openSheet, showSnack } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import { currentDevice, type DeviceList } from '../device-list/device-list';
-import { hasSomeGame } from '../device-list/lane-questions';
 import { gameErrorMessage } from '../device-list/messages';
 import { modelLabel } from './board-labels';
 import { confirmFirmwareInstall } from './install-dialog';
@@ -63,7 +62,7 @@ async function chooseRelease(
   ));
   if (!release || !list.state.isShown) return undefined;
   const current = asShown(list, board);
-  const isConfirmed = await confirmFirmwareInstall(current, release, hasSomeGame(list, current));
+  const isConfirmed = await confirmFirmwareInstall(current, release, list.laneGames.hasSomeGame(current));
   return isConfirmed && list.state.isShown ? release : undefined;
 }
 

@@ -25,7 +25,6 @@ interface DeviceInformationProps {
 function DeviceInformation({ list, board, onChooseFirmware }: DeviceInformationProps) {
   const { fleet, operations } = list;
   useNotifier(list.laneGames);
-  useNotifier(list.groupOrchestrator);
   const { shown, may } = cardState(list, board, resolutionsBySerial(operations.pendingDeviceResolutions));
   const isHeldByOthers = shown.bindingBlockedReason !== undefined;
   return (

@@ -4,8 +4,7 @@ import { type KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/de
 import type { AllowanceBounds, ManualLimitAllowanceSelection } from '@/features/games/presentation/allowance-choice';
 import { ManualLimitAllowanceSheet } from '@/features/games/presentation/manual-limit-allowance-sheet';
 import type { RangeShotAllowanceEditReservation } from '@/features/range/application/game/lanes/lane-games-controller';
-import { currentDevice, type DeviceList } from '../device-list/device-list';
-import { isGameBusy, isGameRunning } from '../device-list/lane-questions';
+import { currentDevice, type DeviceList, isGameBusy } from '../device-list/device-list';
 import { gameLaneLabel, reportFailure, showGameMessage } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
@@ -15,7 +14,7 @@ const failedPrefix = 'Лимиты не изменены · ';
 export async function addLimitAllowance(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   const { laneGames } = list;
   const current = currentDevice(list, board);
-  if (!isGameRunning(list, current)) return;
+  if (!laneGames.isRunning(current)) return;
   const blockedReason = isGameBusy(list, current)
     ? 'Дождитесь завершения текущей команды.'
     : laneGames.limitAllowanceBlockedReason(current);

@@ -1,8 +1,7 @@
 import { logError } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
-import { currentDevice, type DeviceList } from '../device-list/device-list';
-import { hasActiveGame, isGameBusy } from '../device-list/lane-questions';
+import { currentDevice, type DeviceList, isGameBusy } from '../device-list/device-list';
 import { showGameMessage } from '../device-list/messages';
 
 /** Nothing when the board may leave the location now. */
@@ -18,7 +17,7 @@ export function deviceDetachBlockedReason(
   }
   if (!operations.mayBeOnline) return 'Для отвязки устройства подключитесь к интернету.';
   if (record.bindingState === 'handoverPending') return 'Сначала отмените начатую передачу устройства.';
-  if (hasActiveGame(list, current)) return 'Сначала остановите активную игру на этом приводе.';
+  if (list.laneGames.hasActiveGameForDevice(current)) return 'Сначала остановите активную игру на этом приводе.';
   const isBusy = isGameBusy(list, current) || operations.isMutating;
   return isBusy ? 'Дождитесь завершения текущей операции.' : undefined;
 }

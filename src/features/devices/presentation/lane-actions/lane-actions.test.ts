@@ -98,7 +98,7 @@ describe('Stop and Resume', () => {
   });
 
   it('act on both lanes of a duel, and never on a lane alone', async () => {
-    const duel = list.groupOrchestrator;
+    const duel = list.laneGames.duel;
     await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));
     await done(duel.pause());
     const resumeLane = vi.spyOn(list.laneGames, 'resume');
@@ -125,22 +125,22 @@ it.each([
   [
     'a duel from the lane that is still there',
     2,
-    () => done(list.groupOrchestrator.createAndStart(boards.tablet.draft({ boards: [1, 2] }))),
+    () => done(list.laneGames.duel.createAndStart(boards.tablet.draft({ boards: [1, 2] }))),
     'на рубежах 1 и 2',
     'Осталось: рубеж 1: ',
   ],
 ])('ends %s without its board when the operator does not wait', async (_, number, begin, lanes, left) => {
   await begin();
   hardware(1).moveInRange(false);
-  await until(() => card(1).phase !== 'ready' && !list.groupOrchestrator.isBusy, 'the lost board');
+  await until(() => card(1).phase !== 'ready' && !list.laneGames.duel.isBusy, 'the lost board');
   const end = number === 1 ? endWithoutBoard : stopGame;
   await answering(end(list, card(number)), false, () => {
     expect(question().title).toContain(lanes);
     expect(question().text).toContain(left);
   });
-  expect(list.groupOrchestrator.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(true);
+  expect(list.laneGames.duel.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(true);
   await answering(end(list, card(number)), true);
-  expect(list.groupOrchestrator.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(false);
+  expect(list.laneGames.duel.hasActiveGame || list.laneGames.hasActiveGameForDevice(card(1))).toBe(false);
 });
 
 describe('more shots for a running game', () => {

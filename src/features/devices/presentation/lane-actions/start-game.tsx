@@ -4,8 +4,7 @@ import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import { GamePickerSheet } from '@/features/games/presentation/game-picker-sheet';
 import { spokenLane } from '../card/game-control';
-import { currentDevice, type DeviceList } from '../device-list/device-list';
-import { hasActiveGame, isGameBusy } from '../device-list/lane-questions';
+import { currentDevice, type DeviceList, isGameBusy } from '../device-list/device-list';
 import { showGameMessage } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
@@ -19,7 +18,7 @@ export async function startDefaultGame(list: DeviceList, board: KeloDeviceSnapsh
 }
 
 export async function chooseAndStartGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
-  if (hasActiveGame(list, board) || isGameBusy(list, board)) return;
+  if (list.laneGames.hasActiveGameForDevice(board) || isGameBusy(list, board)) return;
   const { profiles, defaultProfile } = list.gameProfiles;
   if (!defaultProfile) return showGameMessage(list, gamesAreLoading, { isError: true });
   const profile = await openSheet<GameProfile>((close) => (
@@ -35,7 +34,7 @@ export async function chooseAndStartGame(list: DeviceList, board: KeloDeviceSnap
 
 async function startGame(list: DeviceList, board: KeloDeviceSnapshot, profile: GameProfile): Promise<void> {
   if (profile.isDuel) return list.onOpenDuelSetup(currentDevice(list, board), profile);
-  if (hasActiveGame(list, board)) return;
+  if (list.laneGames.hasActiveGameForDevice(board)) return;
   await commandLane(list, board, {
     shownAs: 'starting',
     action: 'start game',

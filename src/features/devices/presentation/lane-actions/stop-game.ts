@@ -3,16 +3,16 @@ import { lanesText, onLanes } from '@/core/text';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { withoutBoardsQuestion } from '@/features/range/application/game/end/without-boards-question';
-import type { DeviceList } from '../device-list/device-list';
-import { gameOf, hasSomeGame, isGroupGameDevice, lanesOfGame } from '../device-list/lane-questions';
+import { type DeviceList, lanesOfGame } from '../device-list/device-list';
 import { gameLaneLabel } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
 /** Ends the board's game. A duel ends on both of its lanes. */
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
-  if (!hasSomeGame(list, board)) return;
-  if (isGroupGameDevice(list, board) && list.groupOrchestrator.lacksBoard) return endWithoutBoard(list, board);
-  gameOf(list, board)?.blockGuns();
+  const { laneGames } = list;
+  if (!laneGames.hasSomeGame(board)) return;
+  if (laneGames.isInDuel(board) && laneGames.duel.lacksBoard) return endWithoutBoard(list, board);
+  laneGames.gameForDevice(board)?.blockGuns();
   // The command is on its way before anything is drawn.
   await letBegin();
   await commandLane(list, board, {
@@ -21,8 +21,8 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     failedPrefix: 'Остановка не завершена · ',
     run: async () => {
       const lanes = lanesOfGame(list, board);
-      if (isGroupGameDevice(list, board)) await list.groupOrchestrator.finish('duel_stop_from_lane');
-      else await list.laneGames.stop(board);
+      await laneGames.stop(board);
+      if (laneGames.hasActiveGameForDevice(board)) return heldForOthers(lanes);
       return {
         notice: list.operations.canPerformServerMutations
           ? 'Игра завершена · результат сохранён'
@@ -33,8 +33,16 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
   });
 }
 
+/** Somebody without the right to play has stopped it. */
+function heldForOthers(lanes: Parameters<typeof onLanes>[0]) {
+  return {
+    notice: 'Игра остановлена · завершить её может сотрудник с правом на игры',
+    message: `Игра остановлена ${onLanes(lanes)}. Остаток сохранён`,
+  };
+}
+
 export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
-  const game = gameOf(list, board);
+  const game = list.laneGames.gameForDevice(board);
   const lanes = lanesOfGame(list, board);
   const isSure = game && (await confirmDialog(withoutBoardsQuestion(game, lanes)));
   if (!isSure) return;
@@ -43,8 +51,7 @@ export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapsho
     action: 'end game without its board',
     failedPrefix: 'Игра не завершена · ',
     run: async () => {
-      if (isGroupGameDevice(list, board)) await list.groupOrchestrator.finishWithoutBoards();
-      else await list.laneGames.endWithoutBoard(board);
+      await list.laneGames.endWithoutBoard(board);
       return {
         notice: 'Игра завершена · записанные выстрелы сохранены',
         message: `Игра завершена: ${lanesText(lanes)}`,

@@ -24,6 +24,14 @@ const firstStop: Question = {
   confirm: 'ОСТАНОВИТЬ ВСЕ',
 };
 
+/** By somebody who may not end games. */
+const pauseOfAll: Question = {
+  ...firstStop,
+  body: 'Команда будет отправлена всем приводам этой точки. Текущие игры остановятся одновременно.',
+  games: { icon: <SportsEsportsIcon />, text: 'Завершить или продолжить их сможет сотрудник с правом на игры' },
+  note: 'Остаток каждой игры сохранится.',
+};
+
 const anotherStop: Question = {
   title: 'Повторить проверку остановки?',
   body: 'Приложение ещё раз проверит привода и повторит команду остановки там, где лимиты не равны 0 / 0.',
@@ -36,11 +44,12 @@ interface StopAllGamesConfirmationProps {
   readonly count: number;
   /** The last stop did not complete. */
   readonly isRetry: boolean;
+  readonly mayEndGames: boolean;
   readonly onAnswer: (yes: boolean) => void;
 }
 
-export function StopAllGamesConfirmation({ count, isRetry, onAnswer }: StopAllGamesConfirmationProps) {
-  const { title, body, games, note, confirm } = isRetry ? anotherStop : firstStop;
+export function StopAllGamesConfirmation({ count, isRetry, mayEndGames, onAnswer }: StopAllGamesConfirmationProps) {
+  const { title, body, games, note, confirm } = isRetry ? anotherStop : mayEndGames ? firstStop : pauseOfAll;
   return (
     <Sheet
       testId="stop-all-games-confirmation"

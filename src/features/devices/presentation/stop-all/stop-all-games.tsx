@@ -1,14 +1,10 @@
 import { letBegin, tryAll } from '@/core/async';
-import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { openSheet } from '@/core/ui';
-import { lanesOutOfReach, outOfReachText } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { DeviceList } from '../device-list/device-list';
 import { gameErrorMessage, showGameMessage } from '../device-list/messages';
 import { StopAllGamesConfirmation } from './stop-all-confirmation';
 import type { StopAllState } from './stop-all-state';
-
-const reason = 'operator_stop_all';
 
 /** Asks, then ends every game of the location and brings every board to 0/0. */
 export async function stopAllGames(list: DeviceList, { count, phase }: StopAllState): Promise<void> {
@@ -25,7 +21,9 @@ export async function stopAllGames(list: DeviceList, { count, phase }: StopAllSt
       await letBegin();
       close(yes);
     };
-    return <StopAllGamesConfirmation count={count} isRetry={phase === 'failed'} onAnswer={answer} />;
+    const { canOperateGames: mayEndGames } = list;
+    const question = { count, isRetry: phase === 'failed', mayEndGames };
+    return <StopAllGamesConfirmation {...question} onAnswer={answer} />;
   });
   if (isSure) stop();
   await stopping;
@@ -49,21 +47,9 @@ async function stopNow(list: DeviceList): Promise<void> {
   showGameMessage(list, `Не все привода остановлены. ${text}`, { isError: true });
 }
 
-/** A lane that cannot be stopped keeps neither the duel going nor the others from new games. */
-async function stopEverything(list: DeviceList): Promise<void> {
-  const { laneGames } = list;
-  const [failure] = await tryAll(
-    [() => laneGames.emergencyStopAll(reason), () => stopGroupGame(list), async () => laneGames.resumeCommands()],
-    'series',
-  );
+/** A lane that cannot be stopped does not keep the others from new games. */
+async function stopEverything({ laneGames }: DeviceList): Promise<void> {
+  const steps = [() => laneGames.emergencyStopAll('operator_stop_all'), async () => laneGames.resumeCommands()];
+  const [failure] = await tryAll(steps, 'series');
   if (failure !== undefined) throw failure;
-}
-
-async function stopGroupGame({ groupOrchestrator, operations, fleet }: DeviceList): Promise<void> {
-  try {
-    await groupOrchestrator.emergencyStop(reason);
-  } catch (error) {
-    const lanes = lanesOutOfReach(groupOrchestrator, operations.devices, fleet.devices);
-    throw lanes.length > 0 ? new StateError(outOfReachText(lanes)) : error;
-  }
 }

@@ -2,7 +2,6 @@ import { count } from '@/core/text';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { isStoppingAll } from '../device-list/card-state';
 import type { DeviceList } from '../device-list/device-list';
-import { groupGameNeedsStopAll, isGroupGameDevice } from '../device-list/lane-questions';
 
 export interface StopAllState {
   /** `failed`: something may still run, and nothing starts until a stop has succeeded. */
@@ -15,21 +14,15 @@ export interface StopAllState {
 
 /** What the operator is told of the stop of all games; nothing while there is nothing to stop. */
 export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapshot[]): StopAllState | undefined {
-  const { canOperateGames, laneGames, state } = list;
-  if (!canOperateGames) return undefined;
-  const active = boards.filter((board) => isLaunchedOrRecoverable(list, board)).length;
+  const { laneGames, state } = list;
+  const active = boards.filter((board) => laneGames.hasLaunchedOrRecoverableGameForDevice(board)).length;
   if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
   if (laneGames.commandsHalted) {
     const subtitle = state.stopAllError ?? 'Новые игры будут недоступны до завершения проверки.';
     return { phase: 'failed', count: active, title: 'Остановка не завершена', subtitle };
   }
-  const isPlaying =
-    active > 0 ||
-    groupGameNeedsStopAll(list) ||
-    (!list.groupOrchestrator.isLaunching && laneGames.hasLaunchedOrRecoverableGames);
-  return isPlaying
-    ? { phase: 'playing', count: active, title: playingTitle(active), subtitle: stopsAtOnce }
-    : undefined;
+  if (active === 0 && !laneGames.hasLaunchedOrRecoverableGames) return undefined;
+  return { phase: 'playing', count: active, title: playingTitle(active), subtitle: stopsAtOnce };
 }
 
 const stopping = {
@@ -45,9 +38,4 @@ export const stopsNothing: StopAllState = { phase: 'playing', count: 0, title: p
 function playingTitle(active: number): string {
   const isOne = active % 10 === 1 && active % 100 !== 11;
   return `Сейчас ${isOne ? 'идёт' : 'идут'} ${count(active, 'игра', 'игры', 'игр')}`;
-}
-
-function isLaunchedOrRecoverable(list: DeviceList, board: KeloDeviceSnapshot): boolean {
-  if (isGroupGameDevice(list, board)) return groupGameNeedsStopAll(list);
-  return list.laneGames.hasLaunchedOrRecoverableGameForDevice(board);
 }

@@ -85,6 +85,9 @@ export interface GameOutbox {
     request: Pick<QueuedTransition, 'action' | 'clientId'>,
   ): Promise<{ readonly id: number; readonly lastErrorCode?: string } | undefined>;
   discardNeedsAttention(ids: readonly number[]): Promise<void>;
+  refusedEnds(
+    location: Pick<QueuedShot, 'organizationId' | 'locationId'>,
+  ): Promise<readonly { readonly id: number; readonly gameId: string }[]>;
 }
 
 export interface GameCollaborators {

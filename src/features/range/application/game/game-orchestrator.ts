@@ -7,6 +7,7 @@ import type { RangeShotCorrectionWindow } from './correction-window';
 import { blockAtOnce } from './end/block-boards';
 import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
 import { cancel, finish, finishWithoutBoards } from './end/finish';
+import { endOrHold } from './end/without-right';
 import { watchFleet } from './fleet-watch';
 import { GameRuntime } from './game-runtime';
 import {
@@ -223,18 +224,19 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     blockAtOnce(this.game);
   }
 
+  /** Also for somebody who may not play: then the guns are blocked, and the game waits for somebody who may. */
   finish(reason = 'manual'): Promise<void> {
-    return finish(this.game, reason);
+    return endOrHold(this.game, () => finish(this.game, reason));
   }
 
   /** Without the last word of boards that have no link. They are blocked when they come back. */
   finishWithoutBoards(reason = 'manual'): Promise<void> {
-    return finishWithoutBoards(this.game, reason);
+    return endOrHold(this.game, () => finishWithoutBoards(this.game, reason));
   }
 
   /** The game did not take place. */
   cancel(reason = 'cancelled'): Promise<void> {
-    return cancel(this.game, reason);
+    return endOrHold(this.game, () => cancel(this.game, reason));
   }
 
   /** Blocks the boards before anything else; the game is kept. */

@@ -88,9 +88,9 @@ export class PlayedGame {
   // --- Start
 
   /** The mark is live until the start fails or is given up. A paid game in play never gives way to the next one. */
-  launch(): EpochMark {
+  launch(draft: RangeGameDraft): EpochMark {
     if (this.isOpen) throw refuseStart('gameInPlay');
-    this.shown = nothing;
+    this.shown = { ...nothing, draft };
     this.enter('preflight');
     return this.attempts.next();
   }

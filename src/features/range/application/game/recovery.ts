@@ -56,6 +56,8 @@ export const stopRules = {
   },
   // The end or the pause that somebody wanted has failed half-way; he has read why.
   stop_failed: { ...gameTrouble, leaves: 'resumable' },
+  // Whoever has stopped it may not end it.
+  stopped_without_right: { ...gameTrouble, leaves: 'resumable' },
   // The lane was given shots or seconds that nobody could record, or that its board has not confirmed.
   correction_failed: { ...gameTrouble, leaves: 'resumable' },
 

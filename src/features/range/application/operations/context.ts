@@ -5,6 +5,7 @@ import { FormatError } from '@/core/errors';
 import {
   ClientIdGenerator,
   RangeDeviceCacheScope,
+  type RangeDeviceRecord,
   type RangeGameModeRecord,
   type RangeLocationScope,
 } from '@/features/range/domain';
@@ -12,8 +13,8 @@ import type { OpenPreferences } from '@/platform/ports';
 import { SharedPreferencesRangeDeviceCacheStore } from '../../data/device-cache-store';
 import { RangeOperationsRepository } from '../../data/operations-repository';
 import { LocationAccess } from './access';
+import { ListedGames } from './listed-games';
 import { LocationDevices } from './location-devices';
-import { LocationGames } from './location-games';
 import type { RangeOperationsSession } from './session';
 
 /** `offlineReady`: the boards are known from an earlier time, the server cannot be asked. */
@@ -41,12 +42,16 @@ export class OperationsContext {
   readonly ids: ClientIdGenerator;
   readonly notify: () => void;
 
+  /** Somebody plays with the board here; the server may not know of it yet. */
+  isInPlay: (device: RangeDeviceRecord) => boolean = () => false;
   state: RangeOperationsState = 'idle';
   hasLoaded = false;
+  /** The last reading of the location has failed for something that may pass. */
+  isOutdated = false;
   errorMessage: string | undefined;
   activeMutation: string | undefined;
   gameModes: readonly RangeGameModeRecord[] = [];
-  readonly games = new LocationGames();
+  readonly games = new ListedGames();
   readonly devices: LocationDevices;
   private asksItself = false;
   private waitingPeople = 0;

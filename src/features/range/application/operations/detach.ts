@@ -19,6 +19,7 @@ export async function detachDevice(
 ): Promise<RangeDeviceDetachResult> {
   const { access, server, scope, devices } = context;
   access.requireEquipmentEditor();
+  if (context.isInPlay(device)) throw conflict('device_busy', 'Сначала завершите активную игру на этом приводе.');
   await context.requireOnline('Для отвязки устройства от точки подключитесь к интернету.');
   const expectedBindingVersion = detachableVersion(device, scope);
   const parts = [device.id, expectedBindingVersion, detachReason];

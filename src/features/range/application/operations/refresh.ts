@@ -1,5 +1,6 @@
-import { mayUseCachedDevices, RangeApiException } from '@/core/api';
+import { isForeignAnswer, mayUseCachedDevices, RangeApiException } from '@/core/api';
 import { FormatError, StateError } from '@/core/errors';
+import { verdictOf } from '@/core/sync/refusals';
 import type { Instant } from '@/core/time/instant';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { incompleteData, type OperationsContext } from './context';
@@ -36,6 +37,7 @@ async function loadLocation(context: OperationsContext): Promise<void> {
   context.gameModes = gameModes;
   context.games.showFirst(firstPage);
   context.hasLoaded = true;
+  context.isOutdated = false;
   context.state = 'ready';
   context.notify();
 }
@@ -53,6 +55,7 @@ async function settle(context: OperationsContext, error: unknown): Promise<void>
     context.notify();
     throw error;
   }
+  context.isOutdated = !isMalformed && ['unreachable', 'later'].includes(verdictOf(error));
   if (deniesAccess(error)) await context.devices.deny();
   context.errorMessage = isMalformed ? incompleteData : error.message;
   const mayContinue = context.devices.hasCache && (isMalformed || mayUseCachedDevices(error));
@@ -73,7 +76,7 @@ const denials = [
 ];
 
 function deniesAccess(error: unknown): boolean {
-  if (!(error instanceof RangeApiException)) return false;
+  if (!(error instanceof RangeApiException) || isForeignAnswer(error)) return false;
   return error.statusCode === 401 || error.statusCode === 403 || denials.includes(error.code);
 }
 

@@ -48,7 +48,7 @@ describe('a duel', () => {
 
   beforeEach(async () => {
     boards = await BoardList.open();
-    setup = { ...boards.list, orchestrator: boards.list.groupOrchestrator };
+    setup = { ...boards.list, orchestrator: boards.list.laneGames.duel };
   });
   afterEach(() => boards.dispose());
 

@@ -21,7 +21,7 @@ interface GameControlsProps {
 }
 
 export function GameControls({ orchestrator, status, control }: GameControlsProps) {
-  if (control === 'none') return null;
+  if (control === 'none') return <StopForOthers orchestrator={orchestrator} />;
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
       {control === 'endOnly' ? (
@@ -30,6 +30,21 @@ export function GameControls({ orchestrator, status, control }: GameControlsProp
         <PlayControls orchestrator={orchestrator} />
       )}
     </Box>
+  );
+}
+
+/** Whoever stands there may stop, also without the right to play. */
+function StopForOthers({ orchestrator }: { orchestrator: RangeGameOrchestrator }) {
+  if (orchestrator.phase !== 'running') return null;
+  return (
+    <LargeButton
+      data-testid="stop-duel-button"
+      color="error"
+      startIcon={<StopIcon />}
+      onClick={() => run(orchestrator.finish(), 'stop the game')}
+    >
+      Остановить игру
+    </LargeButton>
   );
 }
 

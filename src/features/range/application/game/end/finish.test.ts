@@ -79,21 +79,24 @@ describe('a game without a shot costs nothing', () => {
 });
 
 describe('the end of a game', () => {
-  it('that the server cannot confirm now blocks the board, keeps the game, and is sent once', async () => {
-    await on.start();
+  it.each([
+    ['is away', { outage: true }],
+    ['is slow', { delay: { 'game.finish': 60_000 } }],
+    ['fails', { fail: { '*': { status: 500, code: 'internal_error' } } }],
+  ])('counts at once while the server %s, and reaches it later', async (_, trouble) => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
     await on.shoot(1, 3);
-    on.console_.tablet.play({ outage: true });
-    expect(await failureOf(on.game.finish())).toMatchObject({ code: 'terminal_transition_pending' });
-    expect(await failureOf(on.game.finish('again'))).toMatchObject({ code: 'terminal_transition_pending' });
-    expect(on.board(1).limits).toEqual(blocked);
-    await passTime(60_000);
-    expect(on.game.phase).toBe('running');
-    on.console_.tablet.play({ outage: false });
-    const sent = await on.transitionsDuring(() => done(on.game.finish('and again')));
-    expect(sent).toEqual(['game.finish']);
+    on.console_.tablet.play(trouble);
+    const ending = done(on.game.finish());
+    await passTime(5000);
+    expect([on.game.phase, on.board(1).limits]).toEqual(['finished', blocked]);
+    await ending;
+    await on.restart(1, 2);
+    expect(on.game.hasActiveGame).toBe(false);
+    on.console_.tablet.play({ outage: false, delay: {}, fail: {} });
+    await done(on.console_.outbox.resume());
     expect(on.onServer).toMatchObject({ status: 'finished', endReason: 'manual' });
     expect(on.storedShots).toBe(3);
-    expect(on.game.phase).toBe('finished');
   });
 
   it('after a failed one the game can still be paused and go on with what it had left', async () => {
@@ -120,21 +123,6 @@ describe('the end of a game', () => {
     expect(on.game.resumeBlockedReason).toBe('Завершение этой игры уже начато. Её можно только завершить.');
     await done(on.game.finish());
     expect(on.game.activeGame?.game).toMatchObject({ status: 'finished', shotsCount: 6 });
-  });
-
-  it('of a game on the server can only be repeated while it waits for the server', async () => {
-    await on.start();
-    await on.shoot(1, 6);
-    on.console_.tablet.play({ outage: true });
-    expect(await failureOf(on.game.finish())).toMatchObject({ code: 'terminal_transition_pending' });
-    await done(on.game.pause());
-    expect(await failureOf(on.game.resume())).toMatchObject({ code: 'game_is_ending' });
-    await on.restart(1);
-    expect(await failureOf(on.game.resume())).toBeDefined();
-    on.console_.tablet.play({ outage: false });
-    await done(on.console_.outbox.resume());
-    expect(on.onServer.status).toBe('finished');
-    expect(on.storedShots).toBe(6);
   });
 
   it.each([

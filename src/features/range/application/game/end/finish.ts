@@ -60,8 +60,8 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
 
 /** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */
 export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 'recovery'): Promise<void> {
-  // A game that is stopped because its person was signed out has nobody with rights any more.
-  if (isOperator(by) || by === 'limits') game.requireCanOperateGames();
+  // One that ends by itself needs nobody: its person may have lost the right to play, or be signed out.
+  if (isOperator(by)) game.requireCanOperateGames();
   const detail = game.played.require();
   const proven = by === 'limits' && sourceShotExhaustionProven(game, detail);
   if (!proven) blockAtOnce(game);

@@ -1,10 +1,13 @@
 import { isUnreachable, RangeApiException } from '@/core/api';
+import { withTimeout } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameOutbox } from '../collaborators';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
 import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
+
+const serverMomentMs = 3000;
 
 export interface GameEnd {
   /** A cancelled game did not take place. */
@@ -35,7 +38,10 @@ function transitionOf(game: GameRuntime, detail: RangeGameDetail, { status, reas
     : { ...event, action: 'game.finish', reason };
 }
 
-/** The shots wait in the same queue, so the end cannot arrive before them. Gives a game that had ended before. */
+/**
+ * The shots wait in the same queue, so the end cannot arrive before them. On disk it counts: nothing of this game can
+ * follow it, and its lanes do not wait for the server. Gives a game that had ended before.
+ */
 async function endThroughQueue(
   game: GameRuntime,
   outbox: GameOutbox,
@@ -51,20 +57,16 @@ async function endThroughQueue(
   game.ends.begin(gameId);
   // A restart must not go on with a game of which the server learns the end meanwhile.
   await game.stored.trySaveSnapshot(detailWithStatus(detail, status));
-  const { deliveredIds, duplicateIds } = await outbox.synchronize();
-  if (deliveredIds.has(id) || duplicateIds.has(id)) return undefined;
+  // The next duel on these lanes needs the server to know, so it gets a moment.
+  const report = await withTimeout(outbox.synchronize(), serverMomentMs).catch(() => undefined);
+  if (!report || report.deliveredIds.has(id) || report.duplicateIds.has(id)) return undefined;
 
   const refused = await outbox.findNeedsAttentionRequest(queued);
+  if (!refused) return undefined;
   const ended = await loadEndedGame(game, gameId);
   if (ended) {
-    if (refused) await outbox.discardNeedsAttention([refused.id]);
+    await outbox.discardNeedsAttention([refused.id]);
     return ended;
-  }
-  if (!refused) {
-    throw new RangeApiException({
-      code: 'terminal_transition_pending',
-      message: 'Завершение игры ещё не подтверждено сервером. Повторите Stop после восстановления связи.',
-    });
   }
   game.ends.refused(transition);
   await game.stored.trySaveSnapshot(detail);

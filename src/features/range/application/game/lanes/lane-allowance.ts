@@ -75,7 +75,7 @@ async function addLimits(
 ): Promise<void> {
   requireFreeBoard(lanes, boardId);
   await holdBoard(lanes, boardId, async () => {
-    if (![...lanes.games.values()].includes(game) || !hasActiveGame(game)) {
+    if (lanes.disposed || !hasActiveGame(game)) {
       throw conflict('active_game_not_found', 'Активная игра на этом рубеже уже завершена.');
     }
     await game.addLimitAllowance(change);

@@ -1,9 +1,9 @@
-import { ChangeNotifier } from '@/core/state';
+import { type Broadcast, ChangeNotifier } from '@/core/state';
 import type { NamedLane } from '@/core/text';
 import type { Instant } from '@/core/time/instant';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
-import type { RangeDeviceRecord } from '@/features/range/domain';
+import type { RangeDeviceRecord, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { GameOutbox } from '../collaborators';
 import type { RangeShotCorrectionWindow } from '../correction-window';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -17,8 +17,8 @@ import {
   maxTimeAllowanceSeconds,
   type RangeShotAllowanceEditReservation,
 } from './lane-allowance';
-import { normalizeOwnershipPrefix, synchronizeMappings } from './lane-map';
 import { initialize, refreshAndRestore } from './lane-refresh';
+import { followDevices } from './lane-restore';
 import * as state from './lane-state';
 import { type LaneGamesCollaborators, LanesContext } from './lanes-context';
 import { resumeLane } from './resume-lane';
@@ -32,19 +32,18 @@ export type { RangeShotAllowanceEditReservation } from './lane-allowance';
 export type { LaneGamesCollaborators } from './lanes-context';
 
 /**
- * The one-lane games of a location: each board's own game, started, stopped and corrected from the board's card.
- * One command per board runs at a time; its failure shows as the board's error and reaches the caller. Duels have an
- * orchestrator of their own, which this controller does not know.
+ * The one door to a location's games: each is started, stopped and corrected from its board's card, and a duel from
+ * both of its boards. One command per board runs at a time; its failure shows as the board's error and reaches the
+ * caller.
  */
 export class RangeLaneGamesController extends ChangeNotifier {
   private readonly lanes: LanesContext;
   private readonly leaveSources: readonly (() => void)[];
 
-  constructor({ outbox, ...collaborators }: LaneGamesCollaborators & { readonly outbox?: GameOutbox | undefined }) {
+  constructor(collaborators: LaneGamesCollaborators) {
     super();
-    normalizeOwnershipPrefix(collaborators.ownershipKeyPrefix);
     const isDisposed = () => this.disposed;
-    this.lanes = new LanesContext(collaborators, outbox, {
+    this.lanes = new LanesContext(collaborators, {
       get disposed() {
         return isDisposed();
       },
@@ -52,15 +51,15 @@ export class RangeLaneGamesController extends ChangeNotifier {
       notifySoon: () => this.notifySoon(),
     });
     const followSources = () => {
-      synchronizeMappings(this.lanes);
+      followDevices(this.lanes);
       resumeWhenBlocked(this.lanes);
       this.notifySoon();
     };
     this.leaveSources = [collaborators.operations.listen(followSources), collaborators.fleet.listen(followSources)];
-    synchronizeMappings(this.lanes);
+    followDevices(this.lanes);
   }
 
-  /** Takes back the games of all lanes. Only the first call does anything. */
+  /** Takes back the games of before. Only the first call does anything. */
   initialize(): Promise<void> {
     return initialize(this.lanes);
   }
@@ -71,8 +70,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
   }
 
   attachOutbox(outbox: GameOutbox): void {
-    this.lanes.outbox = outbox;
-    for (const game of this.lanes.games.values()) game.attachOutbox(outbox);
+    this.lanes.games.attachOutbox(outbox);
   }
 
   override dispose(): void {
@@ -80,19 +78,28 @@ export class RangeLaneGamesController extends ChangeNotifier {
     super.dispose();
     this.lanes.halted = true;
     for (const leave of this.leaveSources) leave();
-    for (const game of this.lanes.games.values()) game.dispose();
-    this.lanes.games.clear();
+    this.lanes.games.dispose();
   }
 
   // --- Boards and their games
 
+  /** The game over two lanes. */
+  get duel(): RangeGameOrchestrator {
+    return this.lanes.games.duel;
+  }
+
+  isInDuel(board: KeloDeviceSnapshot): boolean {
+    return this.duel.hasActiveGame && this.gameForDevice(board) === this.duel;
+  }
+
+  /** The board's game in play; otherwise the one that would be played on its lane. */
   gameForDevice(board: KeloDeviceSnapshot): RangeGameOrchestrator | undefined {
     return this.lanes.gameOf(board);
   }
 
-  /** Of every lane that had a game since the console was started. */
+  /** Of every lane, and the duel. */
   get games(): readonly RangeGameOrchestrator[] {
-    return [...this.lanes.games.values()];
+    return this.lanes.games.all;
   }
 
   /** The server's record with the board's serial number. */
@@ -108,6 +115,15 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return state.hasActiveGame(this.lanes.gameOf(board));
   }
 
+  /** Each has a card with a Stop until its game is over, whatever the list says of its board by now. */
+  get lanesInPlay(): readonly RangeServerGameLane[] {
+    return this.lanes.games.lanesInPlay;
+  }
+
+  isInPlay({ serialNumber }: RangeDeviceRecord): boolean {
+    return this.lanesInPlay.some((lane) => serialKey(lane.serialNumber) === serialKey(serialNumber));
+  }
+
   isAwaitingHardwareRecovery(board: KeloDeviceSnapshot): boolean {
     return state.isAwaitingHardwareRecovery(this.lanes, board);
   }
@@ -118,6 +134,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   isPaused(board: KeloDeviceSnapshot): boolean {
     return state.isPaused(this.lanes, board);
+  }
+
+  /** A game in whatever state, or limits on the board without a known game. */
+  hasSomeGame(board: KeloDeviceSnapshot): boolean {
+    return this.hasActiveGameForDevice(board) || this.isRunning(board);
   }
 
   isStopping(board: KeloDeviceSnapshot): boolean {
@@ -138,8 +159,18 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   // --- The whole location
 
+  /** Games that were ended here without the server, and that it wants to go on. */
+  get refusedEnds(): Broadcast<RangeServerGame> {
+    return this.lanes.refusedEnds;
+  }
+
   get hasActiveGames(): boolean {
     return state.hasActiveGames(this.lanes);
+  }
+
+  /** After the opening and after each reconnect: one of before may still turn up. */
+  get areGamesLookedFor(): boolean {
+    return state.areGamesLookedFor(this.lanes);
   }
 
   get hasLaunchedOrRecoverableGames(): boolean {
@@ -207,8 +238,10 @@ export class RangeLaneGamesController extends ChangeNotifier {
   }
 
   limitMaximumsFor(board: KeloDeviceSnapshot): RangeGameLimitMaximums | undefined {
-    const device = this.lanes.deviceOf(board);
-    return device && this.lanes.games.get(device.id)?.limitMaximumsForServerDevice(device.id);
+    const game = this.lanes.gameOf(board);
+    const serial = serialKey(board.serialNumber);
+    const lane = game?.activeGame?.lanes.find(({ serialNumber }) => serialKey(serialNumber) === serial);
+    return lane && game?.limitMaximumsForServerDevice(lane.deviceId);
   }
 
   shotCorrectionWindowFor(board: KeloDeviceSnapshot): RangeShotCorrectionWindow | undefined {

@@ -99,6 +99,24 @@ describe('a game on one board', () => {
     expect(console_.shotsOnServer(played()?.id)).toEqual([1, 2, 3, 4]);
   });
 
+  it.each([
+    ['tells somebody when the server refuses its end later', 'running', ['Двадцать · Рубеж 1']],
+    ['says nothing of an end that came from elsewhere, too', 'cancelled', []],
+  ] as const)('%s', async (_, status, expected) => {
+    lanes = console_.laneGames(serverOnly);
+    const told: (string | undefined)[] = [];
+    lanes.refusedEnds.listen(({ title }) => told.push(title));
+    await start(1);
+    await shoot(1, 2);
+    console_.tablet.play({ outage: true });
+    await done(lanes.stop(device(1)));
+    Object.assign(played() ?? {}, { status });
+    console_.tablet.play({ outage: false, fail: { 'game.finish': { status: 403, code: 'forbidden', times: 1 } } });
+    await done(console_.outbox.resume());
+    for (let time = 0; time < 2; time += 1) await done(lanes.refreshAndRestore());
+    expect(told).toEqual(expected);
+  });
+
   it('gets more shots while its edit is open, and never after', async () => {
     await start(1);
     const edit = lanes.beginLimitAllowanceEdit(device(1));

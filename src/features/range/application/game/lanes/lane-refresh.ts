@@ -1,18 +1,18 @@
 import { unawaited } from '@/core/log';
-import { synchronizeMappings } from './lane-map';
-import { restoreLanes } from './lane-restore';
+import { followDevices, restoreGames } from './lane-restore';
 import type { LanesContext } from './lanes-context';
+import { tellRefusedEnds } from './refused-ends';
 
 /** Once. Games of known boards come back before the server has answered. */
 export async function initialize(lanes: LanesContext): Promise<void> {
   if (lanes.initialized) return;
   lanes.initialized = true;
-  synchronizeMappings(lanes);
+  followDevices(lanes);
   if (lanes.collaborators.operations.devices.length === 0) {
     await refreshAndRestore(lanes);
     return;
   }
-  await restoreLanes(lanes);
+  await restoreGames(lanes);
   lanes.notify();
   unawaited(refreshAndRestore(lanes), 'refresh the lanes');
 }
@@ -23,8 +23,9 @@ export function refreshAndRestore(lanes: LanesContext): Promise<void> {
     const { operations, serverGate } = lanes.collaborators;
     await serverGate.run(() => operations.refresh());
     if (lanes.disposed) return;
-    synchronizeMappings(lanes);
-    await restoreLanes(lanes);
+    followDevices(lanes);
+    await restoreGames(lanes);
     lanes.notify();
+    await tellRefusedEnds(lanes);
   });
 }

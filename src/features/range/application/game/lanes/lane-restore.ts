@@ -1,49 +1,59 @@
-import { serialKey } from '@/features/devices/domain';
+import { logFailure, unawaited } from '@/core/log';
+import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { laneErrorText } from './lane-errors';
 import type { LanesContext } from './lanes-context';
 
-/** Takes back the game that ran on the lane before a restart. A failure shows on the lane's board. */
-export function restoreLane(lanes: LanesContext, serverDeviceId: string): Promise<void> {
-  const restore = restoreNow(lanes, serverDeviceId).finally(() => {
-    if (lanes.restores.get(serverDeviceId) === restore) lanes.restores.delete(serverDeviceId);
+/** Follows the location's list of devices. One that is new may have been played on before. */
+export function followDevices(lanes: LanesContext): void {
+  if (lanes.disposed) return;
+  const { operations } = lanes.collaborators;
+  const added = lanes.games.follow(operations.devices);
+  if (!lanes.initialized || operations.state !== 'ready') return;
+  for (const game of added) unawaited(restoreGame(lanes, game), 'restore a lane');
+}
+
+export async function restoreGames(lanes: LanesContext): Promise<void> {
+  await Promise.all(lanes.games.all.map((game) => restoreGame(lanes, game)));
+}
+
+/** Takes back the game that ran before a restart. A failure shows on its boards. */
+function restoreGame(lanes: LanesContext, game: RangeGameOrchestrator): Promise<void> {
+  const restore = restoreNow(lanes, game).finally(() => {
+    if (lanes.restores.get(game) === restore) lanes.restores.delete(game);
   });
-  lanes.restores.set(serverDeviceId, restore);
+  lanes.restores.set(game, restore);
   return restore;
 }
 
-async function restoreNow(lanes: LanesContext, serverDeviceId: string): Promise<void> {
-  const game = lanes.games.get(serverDeviceId);
-  if (!game || !lanes.collaborators.operations.canOperateGames) return;
+async function restoreNow(lanes: LanesContext, game: RangeGameOrchestrator): Promise<void> {
+  // It has begun before the server was heard, and may have missed that the game is over.
+  await lanes.restores.get(game);
   try {
     await game.restoreActiveGame();
-    clearRestoreError(lanes, serverDeviceId);
+    clearRestoreError(lanes, game);
   } catch (error) {
-    recordRestoreError(lanes, serverDeviceId, laneErrorText(error));
+    logFailure('take a game of before back', error);
+    recordRestoreError(lanes, game, laneErrorText(error));
   }
 }
 
-export async function restoreLanes(lanes: LanesContext): Promise<void> {
-  await Promise.all([...lanes.games.keys()].map((id) => restoreLane(lanes, id)));
-}
-
-function recordRestoreError(lanes: LanesContext, serverDeviceId: string, text: string): void {
-  lanes.restoreErrors.set(serverDeviceId, text);
-  for (const boardId of boardsOf(lanes, serverDeviceId)) lanes.boardErrors.set(boardId, text);
+function recordRestoreError(lanes: LanesContext, game: RangeGameOrchestrator, text: string): void {
+  lanes.restoreErrors.set(game, text);
+  for (const boardId of boardsOf(lanes, game)) lanes.boardErrors.set(boardId, text);
   lanes.audience.notifySoon();
 }
 
 /** A newer failure of a command stays. */
-function clearRestoreError(lanes: LanesContext, serverDeviceId: string): void {
-  const text = lanes.restoreErrors.get(serverDeviceId);
+function clearRestoreError(lanes: LanesContext, game: RangeGameOrchestrator): void {
+  const text = lanes.restoreErrors.get(game);
   if (text === undefined) return;
-  lanes.restoreErrors.delete(serverDeviceId);
-  for (const boardId of boardsOf(lanes, serverDeviceId)) {
+  lanes.restoreErrors.delete(game);
+  for (const boardId of boardsOf(lanes, game)) {
     if (lanes.boardErrors.get(boardId) === text) lanes.boardErrors.delete(boardId);
   }
   lanes.audience.notifySoon();
 }
 
-function boardsOf(lanes: LanesContext, serverDeviceId: string): readonly string[] {
-  const serials = [...lanes.devicesBySerial].filter(([, { id }]) => id === serverDeviceId).map(([serial]) => serial);
-  return lanes.boards.filter(({ serialNumber }) => serials.includes(serialKey(serialNumber) ?? '')).map(({ id }) => id);
+function boardsOf(lanes: LanesContext, game: RangeGameOrchestrator): readonly string[] {
+  return lanes.boards.filter((board) => lanes.gameOf(board) === game).map(({ id }) => id);
 }

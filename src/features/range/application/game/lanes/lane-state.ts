@@ -24,8 +24,8 @@ export function isBusy(lanes: LanesContext, board: KeloDeviceSnapshot): boolean 
 
 /** A free lane stays free while it looks whether it had a game: a start waits for the answer. */
 function isLookingForGame(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  const device = lanes.deviceOf(board);
-  return device !== undefined && lanes.restores.has(device.id) && !hasActiveGame(lanes.games.get(device.id));
+  const game = lanes.gameOf(board);
+  return game !== undefined && lanes.restores.has(game) && !hasActiveGame(game);
 }
 
 /** The game waits for its board, or for the shots that the board still keeps. */
@@ -71,16 +71,22 @@ export function isActivelyRunningGameDevice(lanes: LanesContext, boardId: string
 // --- The whole location
 
 export function hasActiveGames(lanes: LanesContext): boolean {
-  return lanes.commands.size > 0 || [...lanes.games.values()].some(hasActiveGame) || lanes.boards.some(hasLiveLimits);
+  const isPlayed = (game: RangeGameOrchestrator) => game.hasActiveGame || game.isLaunching;
+  return lanes.commands.size > 0 || lanes.games.all.some(isPlayed) || lanes.boards.some(hasLiveLimits);
+}
+
+/** A game of before may still turn up. */
+export function areGamesLookedFor(lanes: LanesContext): boolean {
+  return lanes.games.all.some((game) => game.isBusy && !hasActiveGame(game));
 }
 
 export function hasLaunchedOrRecoverableGames(lanes: LanesContext): boolean {
   return (
-    [...lanes.games.values()].some(isLaunchedOrRecoverable) ||
+    lanes.games.all.some(isLaunchedOrRecoverable) ||
     lanes.boards.some((board) => hasRecoverableLimits(board) && !lanes.gameOf(board)?.isLaunching)
   );
 }
 
 export function acceptsLiveAcousticInput(lanes: LanesContext): boolean {
-  return !lanes.halted && [...lanes.games.values()].some((game) => game.acceptsLiveAcousticInput);
+  return !lanes.halted && lanes.games.all.some((game) => game.acceptsLiveAcousticInput);
 }

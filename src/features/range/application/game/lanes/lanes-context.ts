@@ -1,16 +1,15 @@
 import { SingleFlight } from '@/core/async';
+import { Broadcast } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { serialKey } from '@/features/devices/domain';
-import { ClientIdGenerator, type RangeDeviceRecord } from '@/features/range/domain';
+import type { RangeDeviceRecord, RangeServerGame } from '@/features/range/domain';
 import type { RangeOperationsController } from '../../operations-controller';
-import type { GameCollaborators, GameOutbox, GameServer } from '../collaborators';
+import type { GameServer } from '../collaborators';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
+import { LocationGames, type LocationGamesInit } from '../location-games';
+import { requireArming } from './board-command';
 
-export interface LaneGamesCollaborators
-  extends Omit<GameCollaborators, 'operations' | 'ownershipKey' | 'idGenerator' | 'hardwareArmGuard'> {
+export interface LaneGamesCollaborators extends LocationGamesInit {
   readonly operations: GameServer & Pick<RangeOperationsController, 'refresh' | 'listen'>;
-  /** Names, together with the id of the lane's device, all that a lane's game stores. At most 130 characters. */
-  readonly ownershipKeyPrefix?: string | undefined;
 }
 
 interface Audience {
@@ -21,17 +20,11 @@ interface Audience {
   notifySoon(): void;
 }
 
-/** The one-lane games of a location, and what runs on its boards. Boards go by their Bluetooth ids. */
+/** The games of a location, and what is being done with its boards. Boards go by their Bluetooth ids. */
 export class LanesContext {
   readonly collaborators: LaneGamesCollaborators;
   readonly audience: Audience;
-  readonly ids = new ClientIdGenerator();
-  outbox: GameOutbox | undefined;
-
-  /** By server device, in the order in which they were made. A device that leaves the location keeps its game. */
-  readonly games = new Map<string, RangeGameOrchestrator>();
-  /** By serial number; of two devices with the same one the first counts. */
-  devicesBySerial: ReadonlyMap<string, RangeDeviceRecord> = new Map();
+  readonly games: LocationGames;
 
   initialized = false;
   /** Nothing may arm a board. */
@@ -43,19 +36,24 @@ export class LanesContext {
   /** They never fail. */
   readonly starts = new Set<Promise<void>>();
   readonly refreshes = new SingleFlight<void>();
-  /** Lanes that look for a game of before, by server device. They never fail. */
-  readonly restores = new Map<string, Promise<void>>();
+  /** Games that look for one of before. They never fail. */
+  readonly restores = new Map<RangeGameOrchestrator, Promise<void>>();
   readonly stopAll = new SingleFlight<void>();
+
+  /** Games that were ended here without the server, which wants them to go on. */
+  readonly refusedEnds = new Broadcast<RangeServerGame>();
 
   /** By board: the text of the last failure. */
   readonly boardErrors = new Map<string, string>();
-  /** By server device. */
-  readonly restoreErrors = new Map<string, string>();
+  readonly restoreErrors = new Map<RangeGameOrchestrator, string>();
 
-  constructor(collaborators: LaneGamesCollaborators, outbox: GameOutbox | undefined, audience: Audience) {
+  constructor(collaborators: LaneGamesCollaborators, audience: Audience) {
     this.collaborators = collaborators;
-    this.outbox = outbox;
     this.audience = audience;
+    this.games = new LocationGames(collaborators, {
+      armGuard: () => requireArming(this),
+      changed: () => audience.notifySoon(),
+    });
   }
 
   get disposed(): boolean {
@@ -76,12 +74,10 @@ export class LanesContext {
   }
 
   deviceOf(board: KeloDeviceSnapshot): RangeDeviceRecord | undefined {
-    const serial = serialKey(board.serialNumber);
-    return serial === null ? undefined : this.devicesBySerial.get(serial);
+    return this.games.deviceOf(board);
   }
 
   gameOf(board: KeloDeviceSnapshot): RangeGameOrchestrator | undefined {
-    const device = this.deviceOf(board);
-    return device && this.games.get(device.id);
+    return this.games.gameOf(board);
   }
 }

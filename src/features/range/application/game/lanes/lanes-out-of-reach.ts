@@ -1,21 +1,22 @@
 import { lanesText, type NamedLane } from '@/core/text';
-import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 
 type Game = Pick<RangeGameOrchestrator, 'hasActiveGame' | 'activeGame'>;
 type Devices = readonly RangeDeviceRecord[];
 
-/** The lanes of a game whose boards have no link: nobody can stop them now. */
+/** The lanes of a game whose boards have no link: nobody can stop them now. One that was blocked before needs no stop. */
 export function lanesOutOfReach(
   game: Game,
   devices: Devices,
   boards: readonly KeloDeviceSnapshot[],
 ): readonly NamedLane[] {
   if (!game.hasActiveGame) return [];
-  const inReach = new Set(boards.filter(isConnected).map(({ serialNumber }) => serialKey(serialNumber)));
+  const isSafe = (board: KeloDeviceSnapshot) => isConnected(board) || isConfirmedZero(board);
+  const safe = new Set(boards.filter(isSafe).map(({ serialNumber }) => serialKey(serialNumber)));
   return (game.activeGame?.lanes ?? [])
-    .filter(({ serialNumber }) => !inReach.has(serialKey(serialNumber)))
+    .filter(({ serialNumber }) => !safe.has(serialKey(serialNumber)))
     .map(({ serialNumber, deviceDisplayName }) => namedLane(devices, serialNumber, deviceDisplayName));
 }
 

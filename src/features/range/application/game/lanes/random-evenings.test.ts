@@ -37,7 +37,6 @@ class Evening {
   private readonly console_: GameTablet;
   private readonly hasGrant: boolean;
   private lanes!: RangeLaneGamesController;
-  private duel!: RangeGameOrchestrator;
   /** By title. */
   private readonly prices = new Map<string, number>();
   private readonly knownGames: ReadonlySet<string>;
@@ -80,8 +79,7 @@ class Evening {
     const serverGate = new RangeGameOperationGate();
     const own = this.hasGrant ? { serverGate } : { serverGate, offlineGameGateway: undefined };
     this.lanes = this.console_.laneGames(own);
-    this.duel = this.console_.orchestrator(own);
-    this.begin('open', () => Promise.all([this.lanes.initialize(), this.duel.restoreActiveGame()]));
+    this.begin('open', () => this.lanes.initialize());
   }
 
   // --- What happens
@@ -98,7 +96,7 @@ class Evening {
       [4, 'resume', () => this.begin(`resume ${number}`, () => this.gameOn(number).resume())],
       [2, 'correct', () => this.correct(number)],
       [1, 'stop all', () => this.begin('stop all', () => this.stopAll())],
-      [1, 'back online', () => this.begin('refresh', () => this.refresh())],
+      [1, 'back online', () => this.begin('refresh', () => this.lanes.refreshAndRestore())],
     ];
     const faults: Deeds = [
       [2, 'server', () => this.console_.tablet.play({ outage: this.random.next() < 0.5 })],
@@ -123,7 +121,6 @@ class Evening {
   }
 
   private sell(number: number): void {
-    if (this.isInDuel(number)) return;
     const profile = new GameProfile({
       id: 'preset',
       name: `Игра ${this.prices.size + 1}`,
@@ -146,7 +143,7 @@ class Evening {
       if (this.lanes.isBusy(device) || this.lanes.hasActiveGameForDevice(device)) return false;
       return !this.lanes.gameStartBlockedReason(device);
     };
-    if (this.isActive(this.duel) || this.duel.isBusy || ![1, 2].every(isFree)) return;
+    if (this.duel.isBusy || ![1, 2].every(isFree)) return;
     const draft = this.console_.draft({ boards: [1, 2], shotLimit: this.random.between(3, 20), timeLimitMs: 60_000 });
     const isLocal = this.hasGrant && !this.console_.operations.canPerformServerMutations;
     this.beginStart('duel', [1, 2], () =>
@@ -155,19 +152,7 @@ class Evening {
   }
 
   private stop(number: number): void {
-    this.begin(`stop ${number}`, () =>
-      this.isInDuel(number) ? this.stopDuel() : this.lanes.stop(this.device(number)),
-    );
-  }
-
-  private stopDuel(): Promise<void> {
-    return this.duel.activeGame?.game.status === 'created' ? this.duel.cancel() : this.duel.finish();
-  }
-
-  /** As the console does whenever the server can be reached again. */
-  private async refresh(): Promise<void> {
-    await this.lanes.refreshAndRestore();
-    await this.duel.restoreActiveGame();
+    this.begin(`stop ${number}`, () => this.lanes.stop(this.device(number)));
   }
 
   private async correct(number: number): Promise<void> {
@@ -187,10 +172,7 @@ class Evening {
 
   private async stopAll(): Promise<void> {
     this.stopsOfAll.push(Date.now());
-    const stops = [await settled(this.lanes.emergencyStopAll('operator_stop_all'))];
-    if (this.isActive(this.duel)) stops.push(await settled(this.duel.emergencyStop('operator_stop_all')));
-    const failed = stops.find((stop) => stop !== undefined);
-    if (failed) throw failed;
+    await this.lanes.emergencyStopAll('operator_stop_all');
     this.lanes.resumeCommands();
   }
 
@@ -267,30 +249,16 @@ class Evening {
     }
     await this.console_.boards.ready(...boards);
     await passTime(60_000);
-    for (let attempt = 0; attempt < 5 && (attempt === 0 || this.isAnythingActive); attempt += 1) {
-      this.begin('refresh', () => this.refresh());
+    for (let attempt = 0; attempt < 5 && (attempt === 0 || this.lanes.hasActiveGames); attempt += 1) {
+      this.begin('refresh', () => this.lanes.refreshAndRestore());
       await passTime(20_000);
       for (const number of boards) {
         const device = this.device(number);
         if (this.lanes.isRunning(device) || this.lanes.hasActiveGameForDevice(device))
           this.begin(`stop ${number}`, () => this.lanes.stop(device));
       }
-      if (this.isActive(this.duel)) this.begin('stop duel', () => this.stopDuel());
       await passTime(20_000);
     }
-  }
-
-  private get isAnythingActive(): boolean {
-    return this.lanes.hasActiveGames || this.isActive(this.duel);
-  }
-
-  /** The cards of these boards offer no game of their own. */
-  private isInDuel(number: number): boolean {
-    return number < 3 && (this.isActive(this.duel) || this.duel.isBusy);
-  }
-
-  private isActive(game: RangeGameOrchestrator): boolean {
-    return game.activeGame !== undefined && !['idle', 'finished'].includes(game.phase);
   }
 
   private async check(): Promise<void> {
@@ -298,8 +266,8 @@ class Evening {
     const { coordinator, outbox } = this.console_;
     await done(Promise.all([coordinator.synchronize({ forcePending: true }), outbox.synchronize()]));
     // Whoever reconnects later finds nothing that still waits for him.
-    await done(this.refresh());
-    expect(this.isAnythingActive, 'a game that nobody can end').toBe(false);
+    await done(this.lanes.refreshAndRestore());
+    expect(this.lanes.hasActiveGames, 'a game that nobody can end').toBe(false);
     for (const number of boards) expect(this.board(number).limits, `board ${number}`).toEqual(blocked);
 
     const games = this.console_.gamesOnServer.filter(({ id }) => !this.knownGames.has(id));
@@ -366,8 +334,11 @@ class Evening {
   }
 
   private gameOn(number: number): RangeGameOrchestrator {
-    const game = this.lanes.gameForDevice(this.device(number));
-    return game && !this.isInDuel(number) ? game : this.duel;
+    return this.lanes.gameForDevice(this.device(number)) ?? this.duel;
+  }
+
+  private get duel(): RangeGameOrchestrator {
+    return this.lanes.duel;
   }
 
   private weapon(number: number): WatchedWeapon {
@@ -395,7 +366,7 @@ class Evening {
       return `${limits.shots}/${limits.timeSeconds} ${statistics.totalShots}${reach} ${game?.phase} ${game?.activeGame?.game.id}`;
     });
     this.history.push(
-      `${`${Math.round(performance.now())} ${text}`.padEnd(60)} ${states.join(' | ')} | ${this.duel?.phase}`,
+      `${`${Math.round(performance.now())} ${text}`.padEnd(60)} ${states.join(' | ')} | ${this.lanes?.duel.phase}`,
     );
   }
 }
@@ -403,7 +374,6 @@ class Evening {
 type Deeds = readonly (readonly [weight: number, name: string, deed: () => unknown])[];
 
 const blocked = { shots: 0, timeSeconds: 0 };
-const settled = (work: Promise<unknown>) => work.then(() => undefined).catch((error: Error) => error);
 const wrongMoment = ['Активная игра не найдена.', 'Игра сейчас не находится на паузе.', 'Запуск игры отменён.'];
 const serverActions = [
   'game.create',

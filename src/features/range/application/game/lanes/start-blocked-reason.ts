@@ -28,7 +28,7 @@ function onlineBlockedReason(
   device: RangeDeviceRecord,
   isGrantedOffline: boolean,
 ): string | undefined {
-  if (!isGrantedOffline && !lanes.outbox) return cardText('storageMissing');
+  if (!isGrantedOffline && !lanes.games.outbox) return cardText('storageMissing');
   if (device.readyForGame || mayRecheckBusyDevice(lanes, device)) return undefined;
   return device.gameReadiness.firstMessage ?? cardText('serverRefuses');
 }

@@ -6,8 +6,8 @@ import { refuseStart } from '../start/start-refusals';
 import { commandBoard } from './board-command';
 import { laneDraft } from './lane-draft';
 import { lanesEnded } from './lane-errors';
-import { ensureGame, synchronizeMappings } from './lane-map';
 import { initialize } from './lane-refresh';
+import { followDevices } from './lane-restore';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start-permission';
@@ -39,12 +39,14 @@ async function startNow(lanes: LanesContext, boardId: string, profile: GameProfi
   }
   const { device, isLocal, rechecksBusyDevice } = await plan(lanes, boardId);
   requireReady(lanes, device, rechecksBusyDevice);
-  const game = ensureGame(lanes, device.id);
+  const game = lanes.games.ofLane(device.id);
   // Every return of the connection looks for games of before; a customer does not wait for another tap because of it.
-  while (game.isBusy && lanes.restores.has(device.id)) await lanes.restores.get(device.id);
+  for (const one of [game, lanes.games.duel]) {
+    while (one.isBusy && lanes.restores.has(one)) await lanes.restores.get(one);
+  }
   if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
-  if (hasActiveGame(game)) throw refuseStart('laneInPlay');
-  const draft = laneDraft(profile, device, lanes.ids);
+  if (hasActiveGame(game) || lanes.games.gameOf(device) !== game) throw refuseStart('laneInPlay');
+  const draft = laneDraft(profile, device, lanes.games.ids);
   if (isLocal) await game.createAndStartOffline(draft);
   else await game.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck: rechecksBusyDevice });
 }
@@ -77,7 +79,7 @@ async function planAfterRefresh(lanes: LanesContext, boardId: string): Promise<S
 }
 
 function stoppedBoard(lanes: LanesContext, boardId: string): KeloDeviceSnapshot {
-  synchronizeMappings(lanes);
+  followDevices(lanes);
   const board = lanes.board(boardId);
   if (board && hasCanonicalIdleLimits(board)) return board;
   throw refuseStart('notStopped');

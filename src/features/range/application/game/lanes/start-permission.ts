@@ -35,9 +35,9 @@ export function isOnlineUsable({ collaborators: { operations } }: LanesContext):
  * The server holds the board busy, though this console knows of no game on it and nothing else speaks against a start:
  * the server may be asked once more.
  */
-export function mayRecheckBusyDevice(lanes: LanesContext, { id, gameReadiness }: RangeDeviceRecord): boolean {
-  const { ready, reasons } = gameReadiness;
+export function mayRecheckBusyDevice(lanes: LanesContext, device: RangeDeviceRecord): boolean {
+  const { ready, reasons } = device.gameReadiness;
   if (ready || reasons.length === 0 || reasons.some(({ code }) => code !== 'device_busy')) return false;
-  const game = lanes.games.get(id);
+  const game = lanes.games.gameOf(device);
   return !game?.isBusy && !hasActiveGame(game);
 }

@@ -16,10 +16,12 @@ import type { LanesContext } from './lanes-context';
 import { laneOfBoard, lanesOutOfReach, outOfReachText } from './lanes-out-of-reach';
 
 /**
- * Blocks every board that may still fire and stops every one-lane game. Lane commands stay halted afterwards, whatever
- * came of it, until `resumeCommands`.
+ * Blocks every board that may still fire and stops every game. Lane commands stay halted afterwards, whatever came of
+ * it, until `resumeCommands`.
  */
-export async function emergencyStopAll(lanes: LanesContext, reason: StopReason): Promise<void> {
+export async function emergencyStopAll(lanes: LanesContext, asked: StopReason): Promise<void> {
+  const mayEnd = lanes.collaborators.operations.canOperateGames;
+  const reason = asked === 'operator_stop_all' && !mayEnd ? 'stopped_without_right' : asked;
   try {
     await lanes.stopAll.run(() => {
       if (lanes.disposed) throw lanesEnded();
@@ -33,6 +35,8 @@ export async function emergencyStopAll(lanes: LanesContext, reason: StopReason):
 }
 
 async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<void> {
+  // A game that is to go on later must know that its boards have not run out.
+  if (reason === 'stopped_without_right') for (const game of lanes.games.all) game.blockGuns();
   const blocking = stopBoards(lanes, boardsToStop(lanes));
   // The commands are on their way before anything is drawn.
   await letBegin();
@@ -40,7 +44,7 @@ async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<
   await blocking;
   // A start that has not armed its board by now fails, and takes its game back.
   await Promise.all(lanes.starts);
-  const games = [...lanes.games.values()].filter(hasActiveGame);
+  const games = lanes.games.all.filter((game) => hasActiveGame(game) || game.isBusy);
   const stops = await Promise.allSettled(games.map((game) => game.emergencyStop(reason)));
   blockAbsentBoards(lanes);
   await requireEverythingBlocked(lanes);
@@ -75,7 +79,7 @@ function requireEverybodyReached(lanes: LanesContext): void {
 
 export function lanesBeyondReach(lanes: LanesContext): readonly NamedLane[] {
   const { devices } = lanes.collaborators.operations;
-  return [...lanes.games.values()].flatMap((game) => lanesOutOfReach(game, devices, lanes.boards));
+  return lanes.games.all.flatMap((game) => lanesOutOfReach(game, devices, lanes.boards));
 }
 
 /** Without those whose limits cannot be read: this console has never armed them, and they never confirm anything. */

@@ -1,8 +1,6 @@
-import { conflict, refusal } from '@/core/api';
-import type { Work } from '@/core/async';
+import { conflict } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
-import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { commandBoard } from './board-command';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
@@ -16,7 +14,7 @@ export function stopLane(lanes: LanesContext, boardId: string): Promise<void> {
 export function endWithoutBoard(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
   const end = async () => {
     const game = lanes.gameOf(board);
-    if (hasActiveGame(game)) await endGame(lanes, game, () => game.finishWithoutBoards());
+    if (hasActiveGame(game)) await game.finishWithoutBoards();
   };
   return commandBoard(lanes, board.id, end, { evenWhileHalted: true });
 }
@@ -25,19 +23,8 @@ async function stopNow(lanes: LanesContext, boardId: string): Promise<void> {
   const board = lanes.board(boardId);
   if (!board) throw conflict('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
   const game = lanes.gameOf(board);
-  if (hasActiveGame(game)) await endGame(lanes, game);
+  if (hasActiveGame(game)) await game.finish(game === lanes.games.duel ? 'duel_stop_from_lane' : undefined);
   else if (holdsLimits(board)) await blockOrphan(lanes, board);
-}
-
-async function endGame(
-  lanes: LanesContext,
-  game: RangeGameOrchestrator,
-  end: Work<void> = () => game.finish(),
-): Promise<void> {
-  if (!lanes.collaborators.operations.canOperateGames) {
-    throw refusal('forbidden', 'Недостаточно прав для остановки серверной игры.', 403);
-  }
-  await end();
 }
 
 function holdsLimits(board: KeloDeviceSnapshot): boolean {

@@ -79,14 +79,15 @@ async function restore(game: GameRuntime): Promise<void> {
   game.correction.reset();
   game.ends.allowAutomatic();
   game.recovery.armRetry();
-  if (!operations.canOperateGames || !stored.hasPlace) return;
+  if (!stored.hasPlace) return;
+  const mayStart = operations.canOperateGames;
   const gameId = await stored.loadGameId();
   if (gameId === undefined) {
-    if (operations.canPerformServerMutations) await tryCancelAskedStart(game);
+    if (mayStart && operations.canPerformServerMutations) await tryCancelAskedStart(game);
     return;
   }
   if (stored.isLeftToFleet(gameId)) return;
-  if (!(await wasArmed(game, gameId))) return cancelUnarmedStart(game, gameId);
+  if (!(await wasArmed(game, gameId))) return mayStart ? cancelUnarmedStart(game, gameId) : undefined;
   const state = await stored.restore(gameId);
   game.correction.restore(state?.shotLimitCorrectionDeadlineUtc);
   const draft = await stored.loadDraft();

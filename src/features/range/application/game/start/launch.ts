@@ -14,9 +14,9 @@ import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry
 const countdownStepMs = 50;
 
 /** The mark is live until the start fails or the game's controls are gone. */
-export function beginLaunch(game: GameRuntime): EpochMark {
+export function beginLaunch(game: GameRuntime, draft: RangeGameDraft): EpochMark {
   requireHardwareArming(game);
-  const launched = game.played.launch();
+  const launched = game.played.launch(draft);
   game.boards.forget();
   game.clock.forget();
   game.correction.reset();
@@ -76,7 +76,7 @@ export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration, 
   captures.beginStoring();
   requireLeave(game, launched);
   game.remainders.beginLaunch(launch);
-  await game.boards.arm(launch);
+  await armOrTellWhy(game, launch, launched);
   await game.remainders.keepLaunched(launch);
   captures.confirmArmed();
   if (captures.boards.size === 0) return;
@@ -85,6 +85,16 @@ export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration, 
   await intake.idle();
   await captures.bind(detail);
   await intake.requireStored();
+}
+
+/** A stop of everything reaches a board that is just being armed: then the board is not to blame. */
+async function armOrTellWhy(game: GameRuntime, launch: LaunchConfiguration, launched: EpochMark): Promise<void> {
+  try {
+    await game.boards.arm(launch);
+  } catch (error) {
+    requireLeave(game, launched);
+    throw error;
+  }
 }
 
 async function prepareShotTelemetry(game: GameRuntime, launch: LaunchConfiguration): Promise<void> {

@@ -18,7 +18,7 @@ export async function createAndStartOffline(game: GameRuntime, draft: RangeGameD
   const gateway = game.collaborators.offlineGameGateway;
   if (!gateway) throw refuseStart('offlineStorageMissing');
   return game.exclusive(async () => {
-    const launched = beginLaunch(game);
+    const launched = beginLaunch(game, draft);
     const progress: StartProgress = {};
     try {
       return await launchGame(game, { draft, gateway, progress, launched });

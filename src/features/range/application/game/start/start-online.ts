@@ -21,7 +21,7 @@ export interface OnlineStart {
 export async function createAndStart(game: GameRuntime, start: OnlineStart): Promise<RangeGameDetail> {
   game.requireCanOperateGames();
   return game.exclusive(async () => {
-    const launched = beginLaunch(game);
+    const launched = beginLaunch(game, start.draft);
     const progress: StartProgress = {};
     try {
       return await launchGame(game, start, progress, launched);

@@ -1,7 +1,7 @@
 import type { RangeGameMutationResult, RangeGamesPage, RangeServerGame } from '@/features/range/domain';
 
 /** The games of the location that were loaded so far, newest first. */
-export class LocationGames {
+export class ListedGames {
   list: readonly RangeServerGame[] = [];
   hasMore = false;
   nextOffset = 0;

@@ -1,0 +1,34 @@
+import { RangeApiException } from '@/core/api';
+import { logFailure } from '@/core/log';
+import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import type { LanesContext } from './lanes-context';
+
+/**
+ * Ends count as soon as they are on disk. Somebody has to know when the server refuses one later: there the game goes
+ * on, and its lanes stay busy.
+ */
+export async function tellRefusedEnds(lanes: LanesContext): Promise<void> {
+  const { operations } = lanes.collaborators;
+  const { outbox } = lanes.games;
+  if (!outbox || !operations.canPerformServerMutations) return;
+  try {
+    for (const { id, gameId } of await outbox.refusedEnds(operations.scope)) {
+      // It can still be ended from its lane, where the reason stands.
+      if (lanes.games.all.some((game) => game.hasActiveGame && game.activeGame?.game.id === gameId)) continue;
+      const detail = await findGame(lanes, gameId);
+      await outbox.discardNeedsAttention([id]);
+      if (detail && !GameStatus.isTerminal(detail.game.status)) lanes.refusedEnds.emit(detail.game);
+    }
+  } catch (error) {
+    logFailure('look for ends that the server has refused', error);
+  }
+}
+
+async function findGame({ collaborators }: LanesContext, gameId: string): Promise<RangeGameDetail | undefined> {
+  try {
+    return await collaborators.serverGate.run(() => collaborators.operations.loadGameDetailInBackground(gameId));
+  } catch (error) {
+    if (error instanceof RangeApiException && error.code === 'game_not_found') return undefined;
+    throw error;
+  }
+}
