@@ -1,8 +1,5 @@
 import { TestClient } from '@sim/server/test-client';
 import { afterEach, describe, expect, it } from 'vitest';
-import { cardState } from '@/features/devices/presentation/device-list/card-state';
-import { DeviceListState } from '@/features/devices/presentation/device-list/device-list-state';
-import { listedDevices } from '@/features/devices/presentation/device-list/merge-devices';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -17,18 +14,8 @@ const lanes = () => tablet.location.laneGames;
 const gamesOnServer = () => [...tablet.wire.server.world.games.values()];
 
 async function offersStop(number: number): Promise<boolean> {
-  const { serialNumber } = await tablet.seen(number);
-  const { fleet } = tablet.user;
-  const { operations, gameProfiles, laneGames } = tablet.location;
-  const list = {
-    ...{ fleet, operations, gameProfiles, laneGames, state: new DeviceListState() },
-    canOperateGames: operations.canOperateGames,
-    canConfigureEquipment: operations.canConfigureEquipment,
-    operateGamesDeniedReason: 'Нет прав.',
-    onOpenDuelSetup: async () => undefined,
-  };
-  const card = listedDevices(list).find((board) => board.serialNumber === serialNumber);
-  return card !== undefined && cardState(list, card, new Map()).may.stop;
+  await tablet.seen(number);
+  return tablet.cardOf(number)?.may.stop === true;
 }
 
 describe('whoever loses the right to play in the middle of a game', () => {

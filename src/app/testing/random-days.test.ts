@@ -1,6 +1,7 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { instantFromMs } from '@/core/time/instant';
+import { hasLiveLimits } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
@@ -20,6 +21,9 @@ import { WholeConsole } from './whole-console';
 
 const numbers = [1, 2];
 const places = ['loc_arena', 'loc_north'];
+const people = ['owner', 'tech', 'operator'];
+const roles = ['operator', 'technician', 'viewer'];
+const lists = ['device.list', 'game.list', 'player.list', 'location.list', 'me'];
 const open = new Set<LocationRuntime>();
 let mostOpen = 0;
 
@@ -69,20 +73,45 @@ class Day {
   async pass(): Promise<void> {
     const { tablet, random } = this;
     for (let scene = 0; scene < 6; scene += 1) {
-      if (tablet.screen === 'signIn') await this.attempt(tablet.signIn('owner'));
+      if (tablet.screen === 'signIn') await this.attempt(tablet.signIn(this.one(people)));
       await passTime(3000);
       if (tablet.screen === 'shell') await this.attempt(tablet.playOn(this.one(numbers)));
       for (let deed = 0; deed < 6; deed += 1) {
         this.doSomething();
         await passTime(this.one([0, 5, 50, 300]));
+        this.checkStops();
       }
       if (random.next() < 0.3) {
         await this.restart();
       }
     }
     this.note('EVENING');
-    tablet.play({ outage: false, delay: {} });
+    tablet.play({ outage: false, delay: {}, fail: {} });
+    this.giveRole('operator');
+    for (const number of numbers) this.takeOff(number, false);
     await passTime(30_000);
+  }
+
+  /** Whoever stands there may stop, whatever list, role and server say. */
+  private checkStops(): void {
+    const { tablet } = this;
+    if (tablet.screen !== 'shell' || tablet.user.isLoggingOut || tablet.location.laneGames.isStoppingAll) return;
+    for (const number of numbers) {
+      const { make, initialShots } = tablet.board(number);
+      const board = tablet.user.fleet.devices.find(({ id }) => id === make.radioId);
+      const isOurs = hasLiveLimits(board) && !board?.playedElsewhere && initialShots === 0;
+      if (isOurs) expect(tablet.cardOf(number)?.may.stop, `a Stop for the live gun ${number}`).toBe(true);
+    }
+  }
+
+  private giveRole(role: string): void {
+    Object.assign(tabletMember(this.tablet), { role });
+  }
+
+  /** As another console does it. */
+  private takeOff(number: number, isOff = true): void {
+    const device = this.tablet.wire.server.world.devices.get(`dev_${number}`);
+    Object.assign(device ?? {}, { locationId: isOff ? undefined : 'loc_arena' });
   }
 
   private async restart(): Promise<void> {
@@ -100,7 +129,7 @@ class Day {
       'change location': () => user?.workspace.selectLocation(this.one(places)),
       'sign out': () => user?.logout(),
       'session ends': () => tablet.application.session.logout(),
-      'sign in': async () => tablet.screen === 'signIn' && tablet.signIn(this.one(['owner', 'tech'])),
+      'sign in': async () => tablet.screen === 'signIn' && tablet.signIn(this.one(people)),
       'lose location': () => user?.location.goTo(undefined, 'scope_access_lost'),
       'retry workspace': () => user?.workspace.retry(),
       'retry location': () => user?.location.retry(),
@@ -108,6 +137,10 @@ class Day {
       shoot: async () => tablet.board(this.one(numbers)).fire(random.between(1, 12), 150),
       'hold trigger': async () => tablet.board(this.one(numbers)).fire(random.between(12, 60), automaticMs),
       outage: async () => tablet.play({ outage: random.next() < 0.4 }),
+      'a page of HTML': async () =>
+        tablet.play({ fail: { [this.one(lists)]: { status: this.one([200, 403, 500]), times: 1 } } }),
+      'another role': async () => this.giveRole(this.one(roles)),
+      'take off': async () => this.takeOff(this.one(numbers), random.next() < 0.5),
       'slow server': async () => tablet.play({ delay: { '*': random.between(0, 800) } }),
     };
     const name = this.one(Object.keys(deeds));
@@ -122,12 +155,13 @@ class Day {
 
   /** Everybody who worked here comes back once more and ends what still runs. */
   async endGames(): Promise<void> {
-    for (const person of ['tech', 'owner']) {
+    for (const person of ['operator', 'tech', 'owner']) {
       // Nobody is let go before the boards of his games are found.
       await passTime(20_000);
       if (this.tablet.screen !== 'signIn') await done(this.tablet.user.logout());
       await this.signIn(person);
-      for (const place of places) {
+      await this.atWork();
+      for (const place of this.tablet.user.workspace.locations.map(({ id }) => id)) {
         await this.atWork();
         await done(this.tablet.user.workspace.selectLocation(place));
         await this.tablet.atLocation(place);
@@ -169,6 +203,10 @@ class Day {
   private one<T>(things: readonly T[]): T {
     return oneOf(this.random, things);
   }
+}
+
+function tabletMember({ wire }: WholeConsole): object {
+  return wire.server.world.members.get('mem_operator') ?? expect.fail();
 }
 
 async function check(day: Day): Promise<void> {

@@ -8,6 +8,11 @@ import { type Switches, setSwitches } from '@sim/server/switches';
 import { unawaited } from '@/core/log';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { resolutionsBySerial } from '@/features/devices/presentation/device-list/bindings';
+import { cardState, type DeviceCardState } from '@/features/devices/presentation/device-list/card-state';
+import type { DeviceList } from '@/features/devices/presentation/device-list/device-list';
+import { DeviceListState } from '@/features/devices/presentation/device-list/device-list-state';
+import { listedDevices } from '@/features/devices/presentation/device-list/merge-devices';
 import { timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { done } from '@/features/range/testing/game-tablet';
@@ -114,6 +119,21 @@ export class WholeConsole {
     const find = () => this.user.fleet.devices.find(({ id, phase }) => id === radioId && phase === 'ready');
     await until(() => find() !== undefined, `board ${number} to be ready`);
     return find() as KeloDeviceSnapshot;
+  }
+
+  /** The board's card, as the operator finds it in the list; nothing when it has none. */
+  cardOf(number: number): DeviceCardState | undefined {
+    const { fleet } = this.user;
+    const { operations, gameProfiles, laneGames } = this.location;
+    const list: DeviceList = {
+      ...{ fleet, operations, gameProfiles, laneGames, state: new DeviceListState() },
+      canOperateGames: operations.canOperateGames,
+      canConfigureEquipment: operations.canConfigureEquipment,
+      operateGamesDeniedReason: 'Недостаточно прав.',
+      onOpenDuelSetup: async () => undefined,
+    };
+    const card = listedDevices(list).find(({ id }) => id === this.board(number).make.radioId);
+    return card && cardState(list, card, resolutionsBySerial(operations.pendingDeviceResolutions));
   }
 
   /** Somebody plays the usual game of the location on the board. */
