@@ -3,6 +3,7 @@ import { renameSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { type BrowserContext, test as base, chromium, type Page } from '@playwright/test';
 import { type PreviewServer, preview } from 'vite';
+import { bleId } from '@/platform/ports';
 import { findChromium } from '../scripts/chromium.js';
 import { developmentTrustedKeysJson } from '../simulator/keys.ts';
 import { VirtualPeripheral } from './bluetooth/virtual-peripheral';
@@ -103,7 +104,7 @@ class Tablet {
     const browser = this.browser.browser();
     if (!browser) throw new Error('This browser has no radio.');
     const radio = `${this.rangeOrigin.replace('http', 'ws')}/__range/radio?world=${this.world}`;
-    this.board = await VirtualPeripheral.show(browser, page, radio, 'C4:5B:BE:00:00:01', 'Kelo 1');
+    this.board = await VirtualPeripheral.show(browser, page, radio, bleId('C4:5B:BE:00:00:01'), 'Kelo 1');
     await page.goto(this.address);
     return page;
   }

@@ -1,5 +1,6 @@
 import type { Browser, CDPSession, Page } from '@playwright/test';
 import { WebSocket as NodeSocket } from 'ws';
+import { type BleId, bleId } from '@/platform/ports';
 import { findChromium } from '../../scripts/chromium.js';
 import type { AirCharacteristic, AirDevice, AirEvent } from '../../src/platform/sim/radio-air';
 import { SocketAir } from '../../src/platform/sim/socket-air';
@@ -34,7 +35,7 @@ export class VirtualPeripheral {
   private shown: Shown[] = [];
   private over = false;
 
-  private constructor(bluetooth: CDPSession, radioUrl: string, id: string) {
+  private constructor(bluetooth: CDPSession, radioUrl: string, id: BleId) {
     this.bluetooth = bluetooth;
     const open = () => new NodeSocket(radioUrl, { allowSynchronousEvents: false });
     this.air = new SocketAir(() => open() as unknown as WebSocket);
@@ -47,7 +48,7 @@ export class VirtualPeripheral {
     );
   }
 
-  static async show(browser: Browser, page: Page, radioUrl: string, id: string, name: string) {
+  static async show(browser: Browser, page: Page, radioUrl: string, id: BleId, name: string) {
     const peripheral = new VirtualPeripheral(await browser.newBrowserCDPSession(), radioUrl, id);
     await page.addInitScript(holdReadsForNotifications);
     await peripheral.send('enable', { state: 'powered-on', leSupported: true });
@@ -170,7 +171,7 @@ export const test = rangeTest.extend<{ showDevice: (id: string, name: string) =>
   showDevice: async ({ page, browser, range }, use) => {
     const shown: VirtualPeripheral[] = [];
     await use(
-      async (id, name) => void shown.push(await VirtualPeripheral.show(browser, page, range.radioUrl, id, name)),
+      async (id, name) => void shown.push(await VirtualPeripheral.show(browser, page, range.radioUrl, bleId(id), name)),
     );
     for (const peripheral of shown) await peripheral.end();
   },

@@ -1,3 +1,4 @@
+import { bleId } from '@/platform/ports';
 import { VirtualBoard } from './virtual-board';
 
 const OLDER_BOARDS = [3, 6];
@@ -11,7 +12,7 @@ export function seedBoards(): VirtualBoard[] {
       name: `Kelo ${number}`,
       model: OLDER_BOARDS.includes(number) ? 'Palvex v2' : 'Palvex v3',
       chipId: `504C5800A1B2C30${number}`,
-      radioId: `C4:5B:BE:00:00:0${number}`,
+      radioId: bleId(`C4:5B:BE:00:00:0${number}`),
       totalShots: 2900 * number + 41,
     });
     board.switchPower(SWITCHED_ON.includes(number));

@@ -2,6 +2,7 @@ import { hexUpper } from '@/core/bytes';
 import { secureRandom } from '@/core/crypto';
 import { Broadcast } from '@/core/state';
 import type { BoardLimits, BoardStatistics } from '@/platform/board-connection';
+import type { BleId } from '@/platform/ports';
 import type { Peripheral, RadioFaults } from '../radio/peripheral';
 import { BoardFirmware } from './board-firmware';
 import { boardRadio } from './board-radio';
@@ -15,7 +16,7 @@ export interface BoardMake {
   readonly model: string;
   readonly chipId: string;
   /** The address under which a phone's radio sees it. */
-  readonly radioId: string;
+  readonly radioId: BleId;
   readonly totalShots: number;
 }
 

@@ -1,3 +1,4 @@
+import { bleId } from '@/platform/ports';
 import { publishedVersions } from '../server/updates/update-server';
 import { VirtualTarget } from './target/virtual-target';
 import { VirtualHub } from './virtual-hub';
@@ -33,7 +34,7 @@ export function seedHub(): VirtualHub {
     {
       serial: 'KTH-0001',
       name: 'Kelo Target KTH-0001',
-      radioId: 'C4:5B:BE:00:10:01',
+      radioId: bleId('C4:5B:BE:00:10:01'),
       version: publishedVersions.hub.installed,
     },
     targets,

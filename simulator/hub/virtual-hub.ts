@@ -12,6 +12,7 @@ import {
   TargetRawRequest,
   TargetRawResult,
 } from '@/platform/hub-wire';
+import type { BleId } from '@/platform/ports';
 import { Peripheral, type ServedCharacteristic } from '../radio/peripheral';
 import { Demonstration } from './demonstration';
 import { answerFleetRequest } from './fleet-desk';
@@ -28,7 +29,7 @@ export interface HubMake {
   readonly serial: string;
   readonly name: string;
   /** The address under which a tablet's radio sees it. */
-  readonly radioId: string;
+  readonly radioId: BleId;
   readonly version: string;
 }
 

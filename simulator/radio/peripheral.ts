@@ -1,5 +1,5 @@
 import { Broadcast } from '@/core/state';
-import type { BleAdvertisement, GattCharacteristic } from '@/platform/ports';
+import type { BleAdvertisement, BleId, GattCharacteristic } from '@/platform/ports';
 import type { AirCharacteristic } from '@/platform/sim/radio-air';
 
 /** A characteristic as its device serves it. What it throws as a GattError is its refusal. */
@@ -24,7 +24,7 @@ export interface RadioFaults {
 
 export interface PeripheralMake {
   /** The address under which a tablet's radio sees it. */
-  readonly id: string;
+  readonly id: BleId;
   /** The device runs. */
   isRunning(): boolean;
   name(): string;
@@ -67,7 +67,7 @@ export class Peripheral {
     this.make = make;
   }
 
-  get id(): string {
+  get id(): BleId {
     return this.make.id;
   }
 

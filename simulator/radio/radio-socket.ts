@@ -1,5 +1,5 @@
 import { messageOf } from '@/core/errors';
-import { GattError, type Unsubscribe } from '@/platform/ports';
+import { type BleId, GattError, type Unsubscribe } from '@/platform/ports';
 import type { AirDevice, RadioAir } from '@/platform/sim/radio-air';
 import { decodeRadio, encodeRadio, type RadioMessage, type RadioRequest } from '@/platform/sim/radio-protocol';
 import type { Weather } from '@/platform/sim/weather';
@@ -14,7 +14,7 @@ export interface PageSocket {
 export class RadioSocket {
   private readonly socket: PageSocket;
   private readonly air: RadioAir;
-  private readonly devices = new Map<string, AirDevice>();
+  private readonly devices = new Map<BleId, AirDevice>();
   private endScan?: Unsubscribe;
   private toldWeather?: Weather;
   private gone = false;
@@ -52,7 +52,7 @@ export class RadioSocket {
     }
   }
 
-  private device(id: string): AirDevice {
+  private device(id: BleId): AirDevice {
     const known = this.devices.get(id);
     if (known) return known;
     const device = this.air.device(id, (event) => this.send({ is: 'event', device: id, event }));

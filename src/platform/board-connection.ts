@@ -1,11 +1,11 @@
-import type { BleBondState, Unsubscribe } from './ports';
+import type { BleBondState, BleId, Unsubscribe } from './ports';
 
 /**
  * The connection to one shot-counting board as typed operations; its bytes stay behind them. Every call has a time limit
  * of its own and rejects with a BoardLinkError; a write that fails with anything but `rejected` may have reached the board.
  */
 export interface BoardConnection {
-  readonly id: string;
+  readonly id: BleId;
   /** Once, whatever ended the link. */
   onClosed(listener: () => void): Unsubscribe;
   close(): Promise<void>;
@@ -128,5 +128,5 @@ export class BoardLinkError extends Error {
 export interface BoardConnector {
   /** Links that the radio holds at the same time. */
   readonly maxConnections: number;
-  connect(id: string, timeoutMs: number): Promise<BoardConnection>;
+  connect(id: BleId, timeoutMs: number): Promise<BoardConnection>;
 }

@@ -157,8 +157,16 @@ export interface Permissions {
 
 export type BleAdapter = 'unsupported' | 'unauthorized' | 'locationOff' | 'off' | 'on';
 
+/** What this machine calls a device of its radio: another one calls it otherwise, and the server does not know it. */
+export type BleId = string & { readonly bleId: unique symbol };
+
+/** For one that comes from the machine or from storage. */
+export function bleId(id: string): BleId {
+  return id as BleId;
+}
+
 export interface BleAdvertisement {
-  readonly id: string;
+  readonly id: BleId;
   /** The advertised name first, then the one the phone remembers. */
   readonly names: readonly string[];
   readonly services: readonly string[];
@@ -181,7 +189,7 @@ export interface BleCentral {
   stopScan(): Promise<void>;
   onAdvertisement(listener: (advertisement: BleAdvertisement) => void): Unsubscribe;
   /** No radio work; one object for each id. */
-  device(id: string): BleDevice;
+  device(id: BleId): BleDevice;
   /** Without a service: links of this application; with one: of the whole phone. */
   connected(service?: string): Promise<BleDevice[]>;
 }
@@ -194,7 +202,7 @@ export type BleBondState = 'none' | 'bonding' | 'bonded';
  * link, or when it is lost meanwhile, it is a StateError; what the device itself refuses is a GattError.
  */
 export interface BleDevice {
-  readonly id: string;
+  readonly id: BleId;
   readonly name: string;
   readonly connected: boolean;
   readonly mtu: number;

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { sleep } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
+import { bleId } from '@/platform/ports';
 import { PairingNotices } from './pairing-notices';
 
 it('tells of each device once, one after another', async () => {
@@ -10,7 +11,7 @@ it('tells of each device once, one after another', async () => {
     shown.push(displayName);
     return new Promise((resolve) => (close = resolve));
   });
-  const board: BlePairingCompleted = { remoteId: 'AA', displayName: 'Board', kind: 'palvex' };
+  const board: BlePairingCompleted = { remoteId: bleId('AA'), displayName: 'Board', kind: 'palvex' };
   notices.add(board);
   notices.add({ ...board, displayName: 'Hub', kind: 'targetHub' });
   notices.add(board);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { SerialQueue } from '@/core/async';
-import type { BleBondState } from '@/platform/ports';
+import { type BleBondState, bleId } from '@/platform/ports';
 import { BlePairingRecoveryRequiredException, BlePairingStatus } from './pairing';
 import { runBlePairingHandshake } from './pairing-handshake';
 
@@ -36,7 +36,7 @@ async function shake({ phone, flags, securedFlags = bonded | encrypted, createBo
     }, settlesAfterMs);
   }
   const done = runBlePairingHandshake({
-    remoteId: 'board',
+    remoteId: bleId('board'),
     async createBond() {
       log.push('create');
       await createBond?.();

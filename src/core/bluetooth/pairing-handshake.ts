@@ -1,5 +1,5 @@
 import { pollUntil, type SerialQueue, sleep } from '@/core/async';
-import type { BleBondState } from '@/platform/ports';
+import type { BleBondState, BleId } from '@/platform/ports';
 import {
   BlePairingReconnectRequiredException,
   type BlePairingRecoveryReason,
@@ -8,7 +8,7 @@ import {
 } from './pairing';
 
 export interface BlePairingSteps {
-  readonly remoteId: string;
+  readonly remoteId: BleId;
   createBond(): Promise<void>;
   removeBond(): Promise<void>;
   /** The phone's side; nothing when the phone does not tell. */

@@ -1,3 +1,4 @@
+import type { BleId } from '@/platform/ports';
 /** What a device tells of its pairing with this phone. */
 export class BlePairingStatus {
   /** The device holds the keys of an earlier pairing. */
@@ -20,7 +21,7 @@ export class BlePairingStatus {
 export type BlePairingDeviceKind = 'palvex' | 'targetHub';
 
 export interface BlePairingCompleted {
-  readonly remoteId: string;
+  readonly remoteId: BleId;
   readonly displayName: string;
   readonly kind: BlePairingDeviceKind;
 }
@@ -28,7 +29,7 @@ export interface BlePairingCompleted {
 export type BlePairingRecoveryReason = 'phoneBondMissing' | 'pairingRequestFailed' | 'securityVerificationFailed';
 
 export interface BlePairingRecoveryIssue {
-  readonly remoteId: string;
+  readonly remoteId: BleId;
   readonly reason: BlePairingRecoveryReason;
 }
 
@@ -47,7 +48,7 @@ export class BlePairingRecoveryRequiredException extends Error {
 export class BlePairingReconnectRequiredException extends Error {
   override readonly name = 'BlePairingReconnectRequiredException';
 
-  constructor(remoteId: string) {
+  constructor(remoteId: BleId) {
     super(`Pairing with ${remoteId} needs a new connection.`);
   }
 }

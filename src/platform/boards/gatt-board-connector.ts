@@ -1,5 +1,5 @@
 import type { BoardConnection, BoardConnector } from '@/platform/board-connection';
-import type { BleCentral } from '@/platform/ports';
+import type { BleCentral, BleId } from '@/platform/ports';
 import { onBoard } from './board-errors';
 import { answerMs, BoardServices } from './board-services';
 import { GattBoard } from './gatt-board';
@@ -18,11 +18,11 @@ export class GattBoardConnector implements BoardConnector {
     this.maxConnections = maxConnections;
   }
 
-  connect(id: string, timeoutMs: number): Promise<BoardConnection> {
+  connect(id: BleId, timeoutMs: number): Promise<BoardConnection> {
     return onBoard(this.open(id, timeoutMs));
   }
 
-  private async open(id: string, timeoutMs: number): Promise<BoardConnection> {
+  private async open(id: BleId, timeoutMs: number): Promise<BoardConnection> {
     const device = this.ble.device(id);
     await device.connect(timeoutMs);
     try {

@@ -17,7 +17,7 @@ import {
   BoardStatisticsRecord,
   boardGatt,
 } from '@/platform/board-wire';
-import type { BleDevice, GattCharacteristic } from '@/platform/ports';
+import type { BleDevice, BleId, GattCharacteristic } from '@/platform/ports';
 import { onBoard } from './board-errors';
 import { BoardManagement } from './board-management';
 import { answerMs, type BoardServices } from './board-services';
@@ -27,7 +27,7 @@ const { access, battery, control, identity, information, management, shots } = b
 
 /** The bytes of one link to a shot-counting board. */
 export class GattBoard implements BoardConnection {
-  readonly id: string;
+  readonly id: BleId;
   readonly limitsAccess: BoardConnection['limitsAccess'];
   readonly nameAccess: BoardConnection['nameAccess'];
   readonly pairing: PairingAccess | null;

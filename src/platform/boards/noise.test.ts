@@ -5,7 +5,7 @@ import { RangeAir } from '@sim/radio/range-air';
 import { expect, it } from 'vitest';
 import type { BoardLimits } from '@/platform/board-connection';
 import { boardGatt } from '@/platform/board-wire';
-import type { BleCentral, BleDevice, GattCharacteristic } from '@/platform/ports';
+import { type BleCentral, type BleDevice, bleId, type GattCharacteristic } from '@/platform/ports';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { GattBoardConnector } from './gatt-board-connector';
 
@@ -27,7 +27,7 @@ class NoisyRadio {
   private readonly earlier: Uint8Array[] = [];
 
   around(central: BleCentral): BleCentral {
-    const device = (id: string) => this.aroundDevice(central.device(id));
+    const device = (id: string) => this.aroundDevice(central.device(bleId(id)));
     return Object.assign(Object.create(central), { device });
   }
 

@@ -1,4 +1,4 @@
-import type { BleAdvertisement, BleBondState, GattCharacteristic, Unsubscribe } from '@/platform/ports';
+import type { BleAdvertisement, BleBondState, BleId, GattCharacteristic, Unsubscribe } from '@/platform/ports';
 import type { Weather } from './weather';
 
 /** What the radio hears of the simulated range: its devices themselves in Node, a socket to them in the browser. */
@@ -7,7 +7,7 @@ export interface RadioAir {
   /** Reports every device again and again until it is unsubscribed. */
   scan(listener: (advertisement: BleAdvertisement) => void): Unsubscribe;
   /** The way to one device. Nothing is sent before it is asked. */
-  device(id: string, hear: (event: AirEvent) => void): AirDevice;
+  device(id: BleId, hear: (event: AirEvent) => void): AirDevice;
 }
 
 export interface AirCharacteristic extends Pick<GattCharacteristic, 'service' | 'uuid' | 'can'> {

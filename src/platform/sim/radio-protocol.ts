@@ -1,5 +1,5 @@
 import { base64url, bytesOfBase64url } from '@/core/bytes';
-import type { BleAdvertisement } from '@/platform/ports';
+import type { BleAdvertisement, BleId } from '@/platform/ports';
 import type { AirEvent, AirRequest } from './radio-air';
 import type { Weather } from './weather';
 
@@ -10,7 +10,7 @@ export const RADIO_PATH = '/__range/radio';
 /** The page numbers its calls. */
 export type RadioRequest =
   | { readonly do: 'scan'; readonly on: boolean }
-  | { readonly do: 'ask'; readonly call: number; readonly device: string; readonly request: AirRequest };
+  | { readonly do: 'ask'; readonly call: number; readonly device: BleId; readonly request: AirRequest };
 
 /** The device refused, or there is no link to it. */
 export type RadioFailure = 'refused' | 'noLink';
@@ -20,7 +20,7 @@ export type RadioMessage =
   | { readonly is: 'advertisement'; readonly value: BleAdvertisement }
   | { readonly is: 'answer'; readonly call: number; readonly value?: unknown }
   | { readonly is: 'failure'; readonly call: number; readonly kind: RadioFailure; readonly message: string }
-  | { readonly is: 'event'; readonly device: string; readonly event: AirEvent };
+  | { readonly is: 'event'; readonly device: BleId; readonly event: AirEvent };
 
 export function encodeRadio(message: RadioRequest | RadioMessage): string {
   return JSON.stringify(message, (_key, value) => (value instanceof Uint8Array ? { $bytes: base64url(value) } : value));

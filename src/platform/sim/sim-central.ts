@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
-import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, Unsubscribe } from '@/platform/ports';
+import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId, Unsubscribe } from '@/platform/ports';
 import type { RadioAir } from './radio-air';
 import { RadioTurns } from './radio-turns';
 import { SimDevice } from './sim-device';
@@ -75,7 +75,7 @@ export class SimCentral implements BleCentral {
     return this.advertisements.listen(listener);
   }
 
-  device(id: string): BleDevice {
+  device(id: BleId): BleDevice {
     const device = this.devices.get(id) ?? new SimDevice(id, this.air, this.turns);
     this.devices.set(id, device);
     return device;

@@ -3,7 +3,7 @@ import { RangeAir } from '@sim/radio/range-air';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { StateError, TimeoutError } from '@/core/errors';
 import { bleDeviceContract, trialDevice } from '@/platform/contracts/ble-device';
-import { GattError } from '@/platform/ports';
+import { bleId, GattError } from '@/platform/ports';
 import { SimCentral } from './sim-central';
 import { radioOverSocket } from './testing/radio-server';
 import { trialId as id, trialPeripheral } from './testing/trial-peripheral';
@@ -57,7 +57,7 @@ describe.each(Object.entries(transports))('a device over %s', (_name, connect) =
       expect(await central.connected(trialDevice.service)).toEqual([]);
       await device.discover(1000);
       expect(await central.connected(trialDevice.service)).toEqual([device]);
-      await expect(central.device('C4:5B:BE:00:01:01').connect(100)).rejects.toBeInstanceOf(StateError);
+      await expect(central.device(bleId('C4:5B:BE:00:01:01')).connect(100)).rejects.toBeInstanceOf(StateError);
 
       peripheral.dropLink();
       peripheral.faults.notConnectable = true;

@@ -2,7 +2,7 @@ import { SerialQueue, withTimeout } from '@/core/async';
 import { StateError, TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { Broadcast } from '@/core/state';
-import type { BleBondState, BleDevice, GattCharacteristic, Unsubscribe } from '@/platform/ports';
+import type { BleBondState, BleDevice, BleId, GattCharacteristic, Unsubscribe } from '@/platform/ports';
 import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
 import type { RadioTurns } from './radio-turns';
 
@@ -34,7 +34,7 @@ class Link {
 
 /** A device of the simulated range as the tablet's Bluetooth shows it. */
 export class SimDevice implements BleDevice {
-  readonly id: string;
+  readonly id: BleId;
   private readonly air: AirDevice;
   private readonly turns: RadioTurns;
   private readonly disconnections = new Broadcast<void>();
@@ -42,7 +42,7 @@ export class SimDevice implements BleDevice {
   private knownName = '';
   private knownServices: readonly string[] | null = null;
 
-  constructor(id: string, air: RadioAir, turns: RadioTurns) {
+  constructor(id: BleId, air: RadioAir, turns: RadioTurns) {
     this.id = id;
     this.air = air.device(id, (event) => this.hear(event));
     this.turns = turns;
@@ -185,6 +185,6 @@ export class SimDevice implements BleDevice {
   }
 }
 
-function noLink(id: string): StateError {
+function noLink(id: BleId): StateError {
   return new StateError(`There is no link to ${id}.`);
 }

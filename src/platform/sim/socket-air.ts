@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import { Broadcast, type Unsubscribe } from '@/core/state';
-import { type BleAdvertisement, GattError } from '@/platform/ports';
+import { type BleAdvertisement, type BleId, GattError } from '@/platform/ports';
 import type { AirAnswers, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
 import { decodeRadio, encodeRadio, type RadioMessage, type RadioRequest } from './radio-protocol';
 import { type Weather, weathers } from './weather';
@@ -41,7 +41,7 @@ export class SocketAir implements RadioAir {
     };
   }
 
-  device(id: string, hear: (event: AirEvent) => void): AirDevice {
+  device(id: BleId, hear: (event: AirEvent) => void): AirDevice {
     this.devices.set(id, hear);
     return { ask: (request) => this.ask(id, request) };
   }
@@ -93,7 +93,7 @@ export class SocketAir implements RadioAir {
     this.send({ do: 'scan', on: this.advertisements.hasListeners });
   }
 
-  private ask<R extends AirRequest>(device: string, request: R): Promise<AirAnswers[R['do']]> {
+  private ask<R extends AirRequest>(device: BleId, request: R): Promise<AirAnswers[R['do']]> {
     this.lastCall += 1;
     const call = this.lastCall;
     return new Promise((resolve, reject) => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
-import type { BleAdvertisement } from '@/platform/ports';
+import { type BleAdvertisement, bleId } from '@/platform/ports';
 import { SimDevice } from '@/platform/sim/sim-device';
 import { boardPreferencesKey } from '../data/board-preferences';
 import { withFakeTime } from '../testing/fake-time';
@@ -41,15 +41,15 @@ describe('finding boards', () => {
     const heard = new Set<string>();
     const scan = range.air.scan.bind(range.air);
     const others: BleAdvertisement[] = [
-      { id: 'hub', names: ['Kelo Target 7'], services: [], rssi: -50, connectable: true },
+      { id: bleId('hub'), names: ['Kelo Target 7'], services: [], rssi: -50, connectable: true },
       {
-        id: 'nameless hub',
+        id: bleId('nameless hub'),
         names: ['Kelo'],
         services: ['8F4E1801-9D52-4F5B-8F5D-1E8A3C5B7A01'],
         rssi: -50,
         connectable: true,
       },
-      { id: 'lock', names: ['Kelo', 'Tornvale'], services: [], rssi: -50, connectable: true },
+      { id: bleId('lock'), names: ['Kelo', 'Tornvale'], services: [], rssi: -50, connectable: true },
     ];
     const scans = vi.spyOn(range.air, 'scan').mockImplementation((listener) => {
       const timer = setInterval(() => others.forEach(listener), 100);
@@ -188,7 +188,7 @@ describe('lane numbers', () => {
     expect(await outcome(range.fleet.setLaneNumber(range.id(1), 8))).toBe('Не удалось сохранить номер рубежа');
     expect(range.device(1)).toMatchObject({ laneNumber: 7, lanePending: false });
     expect(await outcome(range.fleet.setLaneNumber(range.id(1), 1000))).toBe('Номер рубежа должен быть от 1 до 999');
-    expect(await outcome(range.fleet.setLaneNumber('nobody', 1))).toBe('Плата больше не доступна');
+    expect(await outcome(range.fleet.setLaneNumber(bleId('nobody'), 1))).toBe('Плата больше не доступна');
   });
 
   it('start anew when the stored document is damaged, and are asked for again when it cannot be read', async () => {

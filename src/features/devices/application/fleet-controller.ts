@@ -11,6 +11,7 @@ import type {
   KeloSourceShotEvent,
 } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
+import type { BleId } from '@/platform/ports';
 import { BoardPreferences } from '../data/board-preferences';
 import { keepBluetoothAvailable } from './fleet/auto-off';
 import { renameBluetoothDevice } from './fleet/bluetooth-name';
@@ -176,12 +177,12 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Completes when the board has confirmed 0/0 and `devices` shows it. */
-  stopGame(deviceId: string): Promise<void> {
+  stopGame(deviceId: BleId): Promise<void> {
     return stopGame(this.context, deviceId);
   }
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
-  blockWhenReached(deviceId: string): void {
+  blockWhenReached(deviceId: BleId): void {
     this.context.options.armedBoards.abandon(deviceId);
     const link = this.links.get(deviceId);
     if (link) requireSafetyStop(link);
@@ -195,33 +196,33 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Blocks a board that another console has armed. */
-  takeOver(deviceId: string): Promise<void> {
+  takeOver(deviceId: BleId): Promise<void> {
     return takeOver(this.context, this.parts.connector, deviceId);
   }
 
-  addLimitAllowance(deviceId: string, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {
+  addLimitAllowance(deviceId: BleId, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {
     return addLimitAllowance(this.context, deviceId, change);
   }
 
   // --- Settings
 
-  refreshInitialShots(deviceId: string): Promise<void> {
+  refreshInitialShots(deviceId: BleId): Promise<void> {
     return refreshInitialShots(this.context, deviceId);
   }
 
-  setInitialShots(deviceId: string, value: number): Promise<void> {
+  setInitialShots(deviceId: BleId, value: number): Promise<void> {
     return setInitialShots(this.context, deviceId, value);
   }
 
-  renameBluetoothDevice(deviceId: string, suffix: string): Promise<void> {
+  renameBluetoothDevice(deviceId: BleId, suffix: string): Promise<void> {
     return renameBluetoothDevice(this.context, deviceId, suffix);
   }
 
-  keepBluetoothAvailable(deviceId: string): Promise<void> {
+  keepBluetoothAvailable(deviceId: BleId): Promise<void> {
     return keepBluetoothAvailable(this.context, deviceId);
   }
 
-  setLaneNumber(deviceId: string, laneNumber: number | undefined): Promise<void> {
+  setLaneNumber(deviceId: BleId, laneNumber: number | undefined): Promise<void> {
     return this.parts.lanes.set(deviceId, laneNumber);
   }
 
@@ -237,20 +238,20 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Its next sequence is the next shot that is not confirmed. */
-  currentSourceShotCapture(deviceId: string): KeloSourceShotCapture | undefined {
+  currentSourceShotCapture(deviceId: BleId): KeloSourceShotCapture | undefined {
     return currentCapture(this.links.get(deviceId));
   }
 
-  drainSourceShotBuffer(deviceId: string): Promise<void> {
+  drainSourceShotBuffer(deviceId: BleId): Promise<void> {
     return drainCapture(this.context, deviceId);
   }
 
   /** By session and sequence. */
-  pendingSourceShotEvents(deviceId: string): readonly KeloSourceShotEvent[] {
+  pendingSourceShotEvents(deviceId: BleId): readonly KeloSourceShotEvent[] {
     return this.links.get(deviceId)?.journal.pending ?? [];
   }
 
-  confirmSourceShotProcessed(deviceId: string, captureKey: string): void {
+  confirmSourceShotProcessed(deviceId: BleId, captureKey: string): void {
     const link = this.links.get(deviceId);
     if (link) confirmShot(this.context, link, captureKey);
   }
@@ -261,41 +262,41 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Every shot that the board fired by then has been stored. By the running clock. */
-  shotsStoredUntilUs(deviceId: string): number {
+  shotsStoredUntilUs(deviceId: BleId): number {
     return this.links.get(deviceId)?.journal.storedUntilUs ?? Number.NEGATIVE_INFINITY;
   }
 
   /** After the stop: reads the last shots. A lost session is told once, then there is nothing left to finish. */
-  finishSourceShotCapture(deviceId: string): Promise<void> {
+  finishSourceShotCapture(deviceId: BleId): Promise<void> {
     return finishCapture(this.context, deviceId);
   }
 
-  abandonSourceShotCapture(deviceId: string): void {
+  abandonSourceShotCapture(deviceId: BleId): void {
     const link = this.links.get(deviceId);
     if (link) abandonCapture(this.context, link);
   }
 
   // --- Firmware
 
-  firmwareUpdatesFor(deviceId: string): Promise<readonly FirmwareRelease[]> {
+  firmwareUpdatesFor(deviceId: BleId): Promise<readonly FirmwareRelease[]> {
     return this.parts.firmware.updates(deviceId);
   }
 
-  firmwareReleasesFor(deviceId: string): Promise<readonly FirmwareRelease[]> {
+  firmwareReleasesFor(deviceId: BleId): Promise<readonly FirmwareRelease[]> {
     return this.parts.firmware.releases(deviceId);
   }
 
-  installFirmware(deviceId: string, release: FirmwareRelease): Promise<void> {
+  installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<void> {
     return installFirmware(this.context, this.parts.firmware, deviceId, release);
   }
 
   // --- Pairing
 
-  pairingRecoveryIssueFor(deviceId: string): BlePairingRecoveryIssue | undefined {
+  pairingRecoveryIssueFor(deviceId: BleId): BlePairingRecoveryIssue | undefined {
     return this.links.get(deviceId)?.pairingIssue;
   }
 
-  async retryPairing(deviceId: string): Promise<void> {
+  async retryPairing(deviceId: BleId): Promise<void> {
     const link = this.links.get(deviceId);
     if (!link || this.disposed) return;
     link.pairingIssue = undefined;

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { FirmwareRelease } from '@/features/firmware/domain';
-import { HttpError } from '@/platform/ports';
+import { type BleId, HttpError } from '@/platform/ports';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 let range: SimulatedFleet;
-let id: string;
+let id: BleId;
 beforeEach(async () => {
   range = new SimulatedFleet();
   id = range.id(1);

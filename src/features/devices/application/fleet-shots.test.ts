@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ArgumentError } from '@/core/errors';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { type BleId, bleId } from '@/platform/ports';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 let range: SimulatedFleet;
-let deviceId: string;
+let deviceId: BleId;
 beforeEach(async () => {
   range = await startSimulatedFleet();
   deviceId = range.id(1);
@@ -135,7 +136,7 @@ describe('a capture', () => {
     await play();
     range.board(1).switchPower(false);
     range.fleet.abandonSourceShotCapture(deviceId);
-    range.fleet.abandonSourceShotCapture('nobody');
+    range.fleet.abandonSourceShotCapture(bleId('nobody'));
     expect(await finish()).toBe('done');
   });
 });

@@ -2,7 +2,7 @@ import { SerialQueue } from '@/core/async';
 import { parseJson, StateError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure, unawaited } from '@/core/log';
-import type { OpenPreferences } from '@/platform/ports';
+import type { BleId, OpenPreferences } from '@/platform/ports';
 
 export const armedBoardsKey = 'kelo.armed_boards.v1';
 
@@ -16,7 +16,7 @@ type Armed = 'playing' | 'abandoned';
 export class ArmedBoards {
   private readonly openPreferences: OpenPreferences;
   private readonly storage = new SerialQueue();
-  private armed: ReadonlyMap<string, Armed> | undefined;
+  private armed: ReadonlyMap<BleId, Armed> | undefined;
 
   constructor(openPreferences: OpenPreferences) {
     this.openPreferences = openPreferences;
@@ -30,11 +30,11 @@ export class ArmedBoards {
     });
   }
 
-  isArmed(id: string): boolean {
+  isArmed(id: BleId): boolean {
     return this.armed?.has(id) === true;
   }
 
-  isAbandoned(id: string): boolean {
+  isAbandoned(id: BleId): boolean {
     return this.armed?.get(id) === 'abandoned';
   }
 
@@ -43,17 +43,17 @@ export class ArmedBoards {
   }
 
   /** Told before the board is written to. Completes when it is stored, or the storage has failed. */
-  async add(id: string): Promise<void> {
+  async add(id: BleId): Promise<void> {
     if (this.armed?.get(id) !== 'playing') this.change(new Map(this.armed).set(id, 'playing'));
     await this.storage.idle();
   }
 
-  delete(id: string): void {
+  delete(id: BleId): void {
     if (this.isArmed(id)) this.change(new Map([...(this.armed ?? [])].filter(([known]) => known !== id)));
   }
 
   /** It may still shoot, and its game is over. */
-  abandon(id: string): void {
+  abandon(id: BleId): void {
     if (this.armed?.get(id) === 'playing') this.change(new Map(this.armed).set(id, 'abandoned'));
   }
 
@@ -66,7 +66,7 @@ export class ArmedBoards {
     }
   }
 
-  private change(armed: ReadonlyMap<string, Armed>): void {
+  private change(armed: ReadonlyMap<BleId, Armed>): void {
     this.armed = armed;
     unawaited(
       this.storage.run(async () => {
@@ -79,12 +79,12 @@ export class ArmedBoards {
   }
 }
 
-function decode(value: unknown): ReadonlyMap<string, Armed> {
+function decode(value: unknown): ReadonlyMap<BleId, Armed> {
   if (typeof value !== 'string') return new Map();
   try {
     const document = parseJson(value);
     const entries = isObject(document) ? Object.entries(document) : [];
-    return new Map(entries.filter((entry): entry is [string, Armed] => isState(entry[1])));
+    return new Map(entries.filter((entry): entry is [BleId, Armed] => isState(entry[1])));
   } catch (error) {
     logFailure('decode the armed boards', error);
     return new Map();

@@ -1,12 +1,13 @@
 import { expect, it } from 'vitest';
 import { instantFromUs } from '@/core/time/instant';
+import { bleId } from '@/platform/ports';
 import * as predicates from './board-predicates';
 import { KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from './device-snapshot';
 
 const now = instantFromUs(1);
 const board = (fields: Partial<KeloDeviceSnapshotFields>) =>
   new KeloDeviceSnapshot({
-    id: '1',
+    id: bleId('1'),
     name: 'Kelo 1',
     phase: 'ready',
     firstSeenAt: now,

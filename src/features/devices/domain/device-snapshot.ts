@@ -1,5 +1,6 @@
 import { type InitOf, kept, record, withDefault } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
+import type { BleId } from '@/platform/ports';
 import {
   isBlocked,
   type KeloInitialShotsSettingSnapshot,
@@ -39,7 +40,7 @@ export const playedElsewhereText = 'Идёт игра на другом план
 /** The live view of one board. */
 export class KeloDeviceSnapshot extends record({
   /** Bluetooth id; "cached:" and the record's id for a board known only from the server. */
-  id: kept<string>(),
+  id: kept<BleId>(),
   name: kept<string>(),
   phase: kept<KeloDevicePhase>(),
   firstSeenAt: kept<Instant>(),

@@ -1,5 +1,6 @@
 import { ArgumentError } from '@/core/errors';
 import type { BoardLimits, BoardStatistics } from '@/platform/board-connection';
+import type { BleId } from '@/platform/ports';
 
 /** Remaining shots and seconds, 0 to 255 each; 255 is unlimited, 0/0 is blocked. */
 export type KeloLimitsSnapshot = BoardLimits;
@@ -58,7 +59,7 @@ export interface KeloInitialShotsSettingSnapshot {
 }
 
 export interface KeloShotLimitDecreaseEvent {
-  readonly deviceId: string;
+  readonly deviceId: BleId;
   readonly previousShots: number;
   readonly shots: number;
 }

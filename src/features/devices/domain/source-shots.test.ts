@@ -2,12 +2,13 @@ import { expect, it } from 'vitest';
 import { ArgumentError } from '@/core/errors';
 import type { InitOf } from '@/core/record';
 import { instantFromUs } from '@/core/time/instant';
+import { bleId } from '@/platform/ports';
 import { KeloSourceShotCapture, KeloSourceShotEvent } from './source-shots';
 
 type Fields = InitOf<typeof KeloSourceShotEvent>;
 
 const fields: Fields = {
-  transportDeviceId: 'C4:5B:BE:00:00:01',
+  transportDeviceId: bleId('C4:5B:BE:00:00:01'),
   deviceIdentity: ' chip-1 ',
   bootId: '00000000000000ab',
   sessionId: 4294967295,
@@ -34,10 +35,10 @@ it('names a shot by its board, boot, session and sequence', () => {
 });
 
 it.each<[Partial<Fields>, string]>([
-  [{ deviceIdentity: ' ', transportDeviceId: '' }, 'deviceIdentity'],
+  [{ deviceIdentity: ' ', transportDeviceId: bleId('') }, 'deviceIdentity'],
   [{ bootId: '0000000000000000' }, 'bootId'],
   [{ bootId: 'AB' }, 'bootId'],
-  [{ transportDeviceId: ' ', sessionId: 0 }, 'transportDeviceId'],
+  [{ transportDeviceId: bleId(' '), sessionId: 0 }, 'transportDeviceId'],
   [{ sessionId: 4294967296, sequence: 0 }, 'sessionId'],
   [{ sequence: 0 }, 'sequence'],
   [{ deviceTicks: -1n }, 'deviceTicks'],

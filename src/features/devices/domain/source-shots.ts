@@ -2,6 +2,7 @@ import { ArgumentError, StateError } from '@/core/errors';
 import { type Check, kept, record } from '@/core/record';
 import type { TimeSpan } from '@/core/time/device-clock';
 import type { Instant } from '@/core/time/instant';
+import type { BleId } from '@/platform/ports';
 
 export type KeloSourceShotCapabilityState = 'unknown' | 'available' | 'absent' | 'error';
 
@@ -51,7 +52,7 @@ const session = {
   bootId: normalizeKeloBootId,
 };
 
-const filled: Check<string> = (value, name) => {
+const filled: Check<BleId> = (value, name) => {
   if (value.trim() !== '') return value;
   throw new ArgumentError('must not be empty', name, value);
 };

@@ -10,7 +10,7 @@ import { RunningClock } from '@/core/time/running-clock';
 import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
 import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } from '@/features/firmware/domain';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
-import type { Clock } from '@/platform/ports';
+import type { BleId, Clock } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { type Weather, weathers } from '@/platform/sim/weather';
@@ -122,7 +122,7 @@ export class SimulatedFleet {
     return board;
   }
 
-  id(number: number): string {
+  id(number: number): BleId {
     return this.board(number).make.radioId;
   }
 

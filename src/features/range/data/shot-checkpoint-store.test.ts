@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { instantFromMs, instantFromUs } from '@/core/time/instant';
 import { KeloSourceShotEvent } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import { RangeShotCheckpoint, RangeShotCheckpointCorruptException, RangeShotPendingBatch, ShotEvent } from '../domain';
 import { SharedPreferencesRangeShotCheckpointStore } from './shot-checkpoint-store';
@@ -11,7 +12,7 @@ const updatedAt = instantFromMs(Date.UTC(2025, 0, 2, 3, 4, 5, 678));
 
 const sourceShot = (sequence: number) =>
   new KeloSourceShotEvent({
-    transportDeviceId: 'AA:BB',
+    transportDeviceId: bleId('AA:BB'),
     deviceIdentity: 'CHIP-1',
     bootId: '00000000000000AB',
     sessionId: 4294967295,

@@ -2,6 +2,7 @@ import { messageOf } from '@/core/errors';
 import { sameJson } from '@/core/json';
 import { type Instant, instantFromMs } from '@/core/time/instant';
 import { KeloSourceShotCapture, KeloSourceShotEvent } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import type { CheckpointJournalOptions } from '../application/game/shots/recorder/checkpoint-journal';
 import {
@@ -40,7 +41,7 @@ export function playedGame(devices: readonly string[] = ['d1'], lane: object = {
 /** A board's memory as it is read: the instants are estimated anew after each restart of the console. */
 export function sourceShot(sequence: number, own: Partial<KeloSourceShotEvent> = {}): KeloSourceShotEvent {
   return new KeloSourceShotEvent({
-    transportDeviceId: 'ble-1',
+    transportDeviceId: bleId('ble-1'),
     deviceIdentity: 'CHIP-1',
     bootId: '00000000000000AB',
     sessionId: 3,

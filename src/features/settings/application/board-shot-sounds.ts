@@ -1,4 +1,5 @@
 import { unawaited } from '@/core/log';
+import type { BleId } from '@/platform/ports';
 
 /** The sounds that boards still owe. Those of one gun follow each other; no gun waits for another one. */
 export class BoardShotSounds {
@@ -10,7 +11,7 @@ export class BoardShotSounds {
     this.play = play;
   }
 
-  add(boardId: string, shots: number): void {
+  add(boardId: BleId, shots: number): void {
     if (shots <= 0) return;
     const before = this.owed.get(boardId);
     this.owed.set(boardId, (before ?? 0) + shots);
@@ -22,7 +23,7 @@ export class BoardShotSounds {
     this.owed = new Map();
   }
 
-  private async playAll(boardId: string): Promise<void> {
+  private async playAll(boardId: BleId): Promise<void> {
     const { owed } = this;
     for (let left = owed.get(boardId) ?? 0; left > 0 && owed === this.owed; left = owed.get(boardId) ?? 0) {
       owed.set(boardId, left - 1);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Broadcast } from '@/core/state';
 import type { KeloShotLimitDecreaseEvent } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import { createMemoryPlatform } from '@/platform/sim/memory';
 import { mixed, shot } from '../testing/range-sounds';
 import { RangeShotSoundController } from './shot-sound-controller';
@@ -41,7 +42,7 @@ class Tablet {
 
   /** The board tells that so many shots are left after `shots` more. */
   count(deviceId: string, shots = 1): void {
-    this.fleet.shotLimitDecreaseEvents.emit({ deviceId, previousShots: 20, shots: 20 - shots });
+    this.fleet.shotLimitDecreaseEvents.emit({ deviceId: bleId(deviceId), previousShots: 20, shots: 20 - shots });
   }
 
   hearShot(): void {

@@ -4,7 +4,7 @@ import { logError, logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloShotLimitDecreaseEvent } from '@/features/devices/domain';
-import type { Platform } from '@/platform/ports';
+import type { BleId, Platform } from '@/platform/ports';
 import { BoardShotSounds } from './board-shot-sounds';
 import { MicrophoneRangeAcousticAudioInput } from './microphone-input';
 import { type RangeAcousticShotState, type Reconsideration, ShotListener } from './shot-listener';
@@ -26,7 +26,7 @@ const stored: Readonly<Record<Switch, { readonly key: string; readonly refusal: 
 export interface AudibleGames {
   /** A game runs whose shots the microphone may hear. */
   readonly acceptsLiveAcousticInput: () => boolean;
-  readonly isActivelyRunningGameDevice: (boardId: string) => boolean;
+  readonly isActivelyRunningGameDevice: (boardId: BleId) => boolean;
 }
 
 type ShotSoundNeeds = Pick<Platform, 'audio' | 'microphone' | 'permissions' | 'openPreferences'>;

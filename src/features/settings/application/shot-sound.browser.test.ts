@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { Broadcast } from '@/core/state';
 import type { KeloShotLimitDecreaseEvent } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import { createMemoryPlatform } from '@/platform/sim/memory';
 import { WebAudioOutput } from '@/platform/web/audio';
 import { RangeShotSoundController } from './shot-sound-controller';
@@ -25,7 +26,7 @@ it('eight lanes that fire as fast as they can are heard within 50 ms', async () 
   for (let left = 10; left > 0; left--) {
     for (let lane = 1; lane <= 8; lane++) {
       due.push(performance.now());
-      shotLimitDecreaseEvents.emit({ deviceId: `lane-${lane}`, previousShots: left, shots: left - 1 });
+      shotLimitDecreaseEvents.emit({ deviceId: bleId(`lane-${lane}`), previousShots: left, shots: left - 1 });
     }
     await new Promise((resolve) => setTimeout(resolve, 100));
   }

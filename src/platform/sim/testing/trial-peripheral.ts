@@ -1,8 +1,8 @@
 import { Peripheral, type ServedCharacteristic } from '@sim/radio/peripheral';
 import { trialDevice } from '@/platform/contracts/ble-device';
-import { GattError } from '@/platform/ports';
+import { bleId, GattError } from '@/platform/ports';
 
-export const trialId = 'C4:5B:BE:00:01:00';
+export const trialId = bleId('C4:5B:BE:00:01:00');
 const read = { read: true, write: false, writeWithoutResponse: false, notify: false };
 
 /** The device of the contract, as the simulated range would hold it. */

@@ -9,7 +9,7 @@ import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import { bleDeviceContract } from '@/platform/contracts/ble-device';
 import { boardConnectionContract } from '@/platform/contracts/board-connection';
 import { hubGatt, offeredCapabilities, TargetEnvelopeCodec, TargetHubHello } from '@/platform/hub-wire';
-import type { BleDevice, GattCharacteristic } from '@/platform/ports';
+import { type BleDevice, bleId, type GattCharacteristic } from '@/platform/ports';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
 import type { BrowserBluetooth, BrowserCharacteristic, BrowserDevice } from './browser-bluetooth';
@@ -123,7 +123,7 @@ describe("a device behind a browser's Bluetooth", () => {
     const { peripheral, central } = prepare();
     await central.chooseDevice('board');
     return {
-      device: central.device('random'),
+      device: central.device(bleId('random')),
       silence: (on) => Object.assign(peripheral.faults, { answerDelayMs: on ? 600 : 0 }),
       loseLink: () => peripheral.dropLink(),
     };
@@ -133,10 +133,10 @@ describe("a device behind a browser's Bluetooth", () => {
     const { peripheral, central } = prepare();
     await central.chooseDevice('board');
     peripheral.moveInRange(false);
-    await expect(central.device('random').connect(50)).rejects.toBeInstanceOf(TimeoutError);
+    await expect(central.device(bleId('random')).connect(50)).rejects.toBeInstanceOf(TimeoutError);
     peripheral.moveInRange(true);
-    await central.device('random').connect(1000);
-    await expect(central.device('random').readRssi(50)).rejects.not.toBeInstanceOf(StateError);
+    await central.device(bleId('random')).connect(1000);
+    await expect(central.device(bleId('random')).readRssi(50)).rejects.not.toBeInstanceOf(StateError);
   });
 });
 
@@ -149,7 +149,7 @@ describe("a board behind a browser's Bluetooth", () =>
     await central.chooseDevice('board');
     const boards = new GattBoardConnector(central, 9);
     return {
-      connect: (ms) => boards.connect('random', ms),
+      connect: (ms) => boards.connect(bleId('random'), ms),
       pullTrigger: () => board.pullTrigger(),
       slowDown: (ms) => Object.assign(board.faults, { answerDelayMs: ms }),
       leaveRange: () => board.moveInRange(false),
@@ -162,7 +162,7 @@ it('the first long report of a device tells how much passes at once, until the l
   const radio = new SimCentral(new RangeAir(new BoardYard([]), () => [hub.radio]));
   const central = new WebCentral(new ShownBluetooth(radio.device(hub.radio.id)));
   await central.chooseDevice('targetHub');
-  const device = central.device('random');
+  const device = central.device(bleId('random'));
   await device.connect(1000);
   const found = await device.discover(1000);
   const named = (uuid: string) => found.find((one) => one.uuid === uuid) as GattCharacteristic;

@@ -4,7 +4,7 @@ import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import { boardGatt } from '@/platform/board-wire/board-gatt';
 import { hubGatt } from '@/platform/hub-wire/hub-gatt';
-import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
+import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebDevice } from './web-device';
 
@@ -91,7 +91,7 @@ export class WebCentral implements BleCentral {
     return this.advertisements.listen(listener);
   }
 
-  device(id: string): BleDevice {
+  device(id: BleId): BleDevice {
     const device = this.devices.get(id);
     if (!device) throw noRadio();
     return device;

@@ -1,14 +1,21 @@
 import { type SerialQueue, withTimeout } from '@/core/async';
 import { messageOf, StateError, TimeoutError, UnsupportedError } from '@/core/errors';
 import { Broadcast, type Unsubscribe } from '@/core/state';
-import { type BleBondState, type BleDevice, type GattCharacteristic, GattError } from '@/platform/ports';
+import {
+  type BleBondState,
+  type BleDevice,
+  type BleId,
+  bleId,
+  type GattCharacteristic,
+  GattError,
+} from '@/platform/ports';
 import { type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebCharacteristic } from './web-characteristic';
 import { SMALLEST_MTU, WebLink } from './web-link';
 
 /** A device that a person once chose for this console. */
 export class WebDevice implements BleDevice {
-  readonly id: string;
+  readonly id: BleId;
   private readonly native: BrowserDevice;
   private readonly connecting: SerialQueue;
   private readonly disconnections = new Broadcast<void>();
@@ -16,7 +23,7 @@ export class WebDevice implements BleDevice {
   private knownServices: readonly string[] | null = null;
 
   constructor(native: BrowserDevice, connecting: SerialQueue) {
-    this.id = native.id;
+    this.id = bleId(native.id);
     this.native = native;
     this.connecting = connecting;
     native.addEventListener('gattserverdisconnected', () => this.lose());

@@ -2,6 +2,7 @@ import { textOfUtf8, utf8 } from '@/core/bytes';
 import { FormatError, StateError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import { KeloDeviceFilter, nameOfOtherEquipment } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { BoardSession } from './board-session';
 import { isLinkLost, isUnanswered } from './board-session';
 import { anyUpdating, type FleetContext, knownBoard } from './context';
@@ -10,7 +11,7 @@ const longestSuffix = 14;
 const longestNameBytes = 20;
 const linkLost = 'Плата отключилась во время переименования';
 
-export async function renameBluetoothDevice(fleet: FleetContext, deviceId: string, suffix: string): Promise<void> {
+export async function renameBluetoothDevice(fleet: FleetContext, deviceId: BleId, suffix: string): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (anyUpdating(fleet)) throw new StateError('Переименование недоступно во время обновления прошивки');
   const session = link.readySession;
@@ -54,7 +55,7 @@ function requireNameAccess({ connection }: BoardSession): void {
   if (!read) throw new StateError('Плата не позволяет подтвердить новое имя Bluetooth');
 }
 
-async function writeName(session: BoardSession, deviceId: string, name: string): Promise<void> {
+async function writeName(session: BoardSession, deviceId: BleId, name: string): Promise<void> {
   try {
     await session.run((connection) => connection.writeName(utf8(name)));
     const read = textOfUtf8(await session.run((connection) => connection.readName()));

@@ -2,6 +2,7 @@ import { SerialQueue, SingleFlight } from '@/core/async';
 import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import { BoardClock } from './board-clock';
 import type { BoardSession } from './board-session';
@@ -57,7 +58,7 @@ export class BoardLink {
     this.changed = changed;
   }
 
-  get id(): string {
+  get id(): BleId {
     return this.view.id;
   }
 

@@ -6,7 +6,7 @@ import type { Instant } from '@/core/time/instant';
 import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } from '@/features/devices/domain';
 import { isUpdating } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
-import type { BleCentral, Clock, OpenPreferences } from '@/platform/ports';
+import type { BleCentral, BleId, Clock, OpenPreferences } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { ServerTimeline } from './board-clock';
@@ -49,7 +49,7 @@ export interface FleetContext {
 
 export const logPrefix = '[FleetScan] ';
 
-export function knownBoard(fleet: FleetContext, deviceId: string): BoardLink {
+export function knownBoard(fleet: FleetContext, deviceId: BleId): BoardLink {
   const link = fleet.links.get(deviceId);
   if (!link) throw new StateError('Плата больше не доступна');
   return link;

@@ -2,7 +2,7 @@ import { StateError, TimeoutError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
-import { HttpError } from '@/platform/ports';
+import { type BleId, HttpError } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix } from './context';
@@ -15,7 +15,7 @@ const successMs = 3000;
 export async function installFirmware(
   fleet: FleetContext,
   shelf: FirmwareShelf,
-  deviceId: string,
+  deviceId: BleId,
   release: FirmwareRelease,
 ): Promise<void> {
   const link = knownBoard(fleet, deviceId);

@@ -2,6 +2,7 @@ import { SingleFlight } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { isUpdating } from '@/features/devices/domain';
 import { type BoardFirmwareType, type FirmwareRelease, releasesFor, updatesFor } from '@/features/firmware/domain';
+import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import { type FleetContext, knownBoard } from './context';
 
@@ -15,7 +16,7 @@ export class FirmwareShelf {
     this.fleet = fleet;
   }
 
-  async updates(deviceId: string): Promise<readonly FirmwareRelease[]> {
+  async updates(deviceId: BleId): Promise<readonly FirmwareRelease[]> {
     const link = this.idleBoard(deviceId);
     const { model, name, firmwareVersion } = link.snapshot;
     if (!(model?.trim() || name.trim()) || !firmwareVersion) {
@@ -34,7 +35,7 @@ export class FirmwareShelf {
     }
   }
 
-  async releases(deviceId: string): Promise<readonly FirmwareRelease[]> {
+  async releases(deviceId: BleId): Promise<readonly FirmwareRelease[]> {
     const link = this.idleBoard(deviceId);
     return releasesFor(await this.reload(), link.snapshot);
   }
@@ -61,7 +62,7 @@ export class FirmwareShelf {
     if (!isUpdating(link.snapshot)) link.update({ firmwareUpdate });
   }
 
-  private idleBoard(deviceId: string): BoardLink {
+  private idleBoard(deviceId: BleId): BoardLink {
     const link = knownBoard(this.fleet, deviceId);
     if (isUpdating(link.snapshot)) throw new StateError('Обновление этой платы уже выполняется');
     return link;

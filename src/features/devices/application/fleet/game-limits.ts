@@ -1,5 +1,6 @@
 import { ArgumentRangeError, StateError } from '@/core/errors';
 import { isBlocked, isConnected, type KeloLimitsSnapshot, sameLimits, unlimited } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { anyUpdating, becomes, type FleetContext, knownBoard } from './context';
@@ -7,7 +8,7 @@ import { limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-wri
 import { blockBoard, requireSafetyStop } from './safety-stop';
 
 export interface StartGameRequest {
-  readonly deviceId: string;
+  readonly deviceId: BleId;
   readonly semiAutomaticOnly: boolean;
   /** 1 to 255 each, not both 255. */
   readonly shots: number;
@@ -81,7 +82,7 @@ function confirmsStart(
   return stoodBlocked && !isBlocked(read) && read.shots <= wanted.shots && read.timeSeconds <= wanted.timeSeconds;
 }
 
-export async function stopGame(fleet: FleetContext, deviceId: string): Promise<void> {
+export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (!isConnected(link.snapshot)) throw new StateError('Для остановки дождитесь подключения платы');
   await link.stop(async () => {

@@ -3,6 +3,7 @@ import { logFailure } from '@/core/log';
 import type { KeloInitialShotsSettingSnapshot } from '@/features/devices/domain';
 import { compareFirmwareVersions } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
+import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { anyUpdating, type FleetContext, knownBoard } from './context';
@@ -20,7 +21,7 @@ function isRefreshing({ snapshot }: BoardLink): boolean {
 }
 
 /** Reads the setting again. Never fails: the outcome shows in the snapshot. */
-export async function refreshInitialShots(fleet: FleetContext, deviceId: string): Promise<void> {
+export async function refreshInitialShots(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = fleet.links.get(deviceId);
   const session = link?.readySession;
   if (!link || !session || link.busy || isRefreshing(link) || !knowsSetting(link)) return;
@@ -47,7 +48,7 @@ async function readSetting(session: BoardSession): Promise<number | null> {
 }
 
 /** How many shots the board allows after it is switched on; takes effect at the next power-on. */
-export async function setInitialShots(fleet: FleetContext, deviceId: string, value: number): Promise<void> {
+export async function setInitialShots(fleet: FleetContext, deviceId: BleId, value: number): Promise<void> {
   if (!Number.isInteger(value) || value < 0 || value > 255) {
     throw new StateError('Количество выстрелов должно быть от 0 до 255');
   }

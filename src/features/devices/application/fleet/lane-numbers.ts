@@ -1,6 +1,7 @@
 import { ArgumentError, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import { type BoardPreferences, isLaneNumber } from '../../data/board-preferences';
 import type { BoardLink } from './board-link';
 import { type FleetContext, knownBoard } from './context';
@@ -27,7 +28,7 @@ export class LaneNumbers {
     if (laneNumber !== undefined && laneNumber !== link.snapshot.laneNumber) link.update({ laneNumber });
   }
 
-  async set(deviceId: string, laneNumber: number | undefined): Promise<void> {
+  async set(deviceId: BleId, laneNumber: number | undefined): Promise<void> {
     if (laneNumber !== undefined && !isLaneNumber(laneNumber)) {
       throw new StateError('Номер рубежа должен быть от 1 до 999');
     }

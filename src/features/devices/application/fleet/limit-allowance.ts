@@ -5,6 +5,7 @@ import {
   type KeloLimitsSnapshot,
   unlimited,
 } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import { type FleetContext, knownBoard } from './context';
 import { limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { requireSafetyStop } from './safety-stop';
@@ -21,7 +22,7 @@ const shotsPerSecond = 50;
 /** Raises the counters of a running board. */
 export async function addLimitAllowance(
   fleet: FleetContext,
-  deviceId: string,
+  deviceId: BleId,
   change: KeloLimitAllowanceChange,
 ): Promise<KeloLimitAllowanceAdjustmentResult> {
   const link = knownBoard(fleet, deviceId);

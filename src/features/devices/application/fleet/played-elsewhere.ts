@@ -1,5 +1,6 @@
 import { StateError } from '@/core/errors';
 import { type BoardConnection, isBlocked, isConfirmedStopped, unlimited } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import type { Connector } from './connector';
@@ -55,7 +56,7 @@ async function mayBeMissed(fleet: FleetContext, link: BoardLink, session: BoardS
 }
 
 /** The operator wants the board stopped though another console plays on it. Possible only while that one has no link. */
-export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: string): Promise<void> {
+export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   requireSafetyStop(link);
   connector.request(link, true);

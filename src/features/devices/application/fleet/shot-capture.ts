@@ -3,6 +3,7 @@ import { ArgumentError, StateError } from '@/core/errors';
 import { logLine } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { ShotBuffer } from '@/platform/board-connection';
+import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { type FleetContext, knownBoard, logPrefix } from './context';
@@ -10,7 +11,7 @@ import { blockBoard } from './safety-stop';
 import { probeShotMemory, readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
 
 export interface PrepareSourceShotCaptureRequest {
-  readonly deviceId: string;
+  readonly deviceId: BleId;
   readonly resumeExistingSession?: boolean;
   readonly expectedCapture?: KeloSourceShotCapture;
 }
@@ -103,13 +104,13 @@ export function currentCapture(link: BoardLink | undefined): KeloSourceShotCaptu
   return capture;
 }
 
-export async function drainCapture(fleet: FleetContext, deviceId: string): Promise<void> {
+export async function drainCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (link.journal.isOpen) await readNewShots(fleet, link, sessionForShots(link));
 }
 
 /** Reads the last shots of a stopped board and ends the session. */
-export async function finishCapture(fleet: FleetContext, deviceId: string): Promise<void> {
+export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (!link.journal.isOpen) return;
   const session = sessionForShots(link);

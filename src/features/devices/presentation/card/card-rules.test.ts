@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { firmwareRailLook } from './firmware-rail';
 import { gameControl } from './game-control';
@@ -13,7 +14,7 @@ type Props = Omit<CompactDeviceCardProps, 'device'>;
 
 const seen = instantFromUs(0);
 const free: KeloDeviceSnapshotFields = {
-  id: 'b',
+  id: bleId('b'),
   name: 'Kelo 1',
   phase: 'ready',
   firstSeenAt: seen,

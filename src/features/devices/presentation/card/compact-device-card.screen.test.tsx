@@ -8,6 +8,7 @@ import { AppTheme } from '@/core/theme/app-theme';
 import { instantFromUs } from '@/core/time/instant';
 import { SnackHost } from '@/core/ui';
 import { KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { CompactDeviceCard } from './compact-device-card';
 
@@ -32,7 +33,7 @@ it('no card moves the buttons below it, whatever it has to say, and a tap tells 
       <CssBaseline />
       <Box sx={{ width: 344 }}>
         {lanes.map(([fields, props], lane) => {
-          const id = String(lane);
+          const id = bleId(String(lane));
           const device = {
             id,
             name: 'Kelo 1',

@@ -1,5 +1,6 @@
 import { unawaited } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { CompactDeviceCardProps } from '../card/card-inputs';
 import { openFirmwareUpdates } from '../firmware/firmware-flow';
 import { openDeviceInformation } from '../information/open-device-information';
@@ -42,7 +43,7 @@ export class ListActions {
   }
 
   /** Those that may be taken now. */
-  allowed(boardId: string, may: CardPermissions): Partial<BoardActions> {
+  allowed(boardId: BleId, may: CardPermissions): Partial<BoardActions> {
     const { onOpenDetails, onFirmwareUpdates, onRetryPairing, ...game } = this.of(boardId);
     const { onStartDefaultGame, onChooseGame, onStop, onEndWithoutBoard, onTakeOver, onEditLimits, onResume } = game;
     return {
@@ -58,7 +59,7 @@ export class ListActions {
     };
   }
 
-  private of(boardId: string): BoardActions {
+  private of(boardId: BleId): BoardActions {
     const known = this.known.get(boardId);
     if (known) return known;
     const entries = Object.entries(flows).map(([name, flow]) => [name, () => this.run(boardId, name, flow)]);
@@ -67,7 +68,7 @@ export class ListActions {
     return actions;
   }
 
-  private run(boardId: string, name: string, flow: Flow): void {
+  private run(boardId: BleId, name: string, flow: Flow): void {
     const board = listedDevices(this.list).find(({ id }) => id === boardId);
     if (board) unawaited(flow(this.list, board), `run ${name} on ${boardId}`);
   }

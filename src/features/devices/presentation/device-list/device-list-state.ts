@@ -1,4 +1,5 @@
 import { ChangeNotifier } from '@/core/state';
+import type { BleId } from '@/platform/ports';
 import type { CompactDeviceNotice, CompactGameAction } from '../card/card-inputs';
 
 /** What the board list itself knows: the commands given from it and the notices that they left. By board id. */
@@ -29,34 +30,34 @@ export class DeviceListState extends ChangeNotifier {
 
   // --- Commands of single boards
 
-  pendingAction(boardId: string): CompactGameAction | undefined {
+  pendingAction(boardId: BleId): CompactGameAction | undefined {
     return this.commands.get(boardId);
   }
 
-  isBusy(boardId: string): boolean {
+  isBusy(boardId: BleId): boolean {
     return this.commands.has(boardId);
   }
 
   /** False: the board still has a command under way. Otherwise it has this one until `endCommand`. */
-  beginCommand(boardId: string, action: CompactGameAction): boolean {
+  beginCommand(boardId: BleId, action: CompactGameAction): boolean {
     if (this.commands.has(boardId)) return false;
     this.commands.set(boardId, action);
     this.notify();
     return true;
   }
 
-  endCommand(boardId: string): void {
+  endCommand(boardId: BleId): void {
     this.commands.delete(boardId);
     this.notify();
   }
 
   // --- Notices in the cards
 
-  notice(boardId: string): CompactDeviceNotice | undefined {
+  notice(boardId: BleId): CompactDeviceNotice | undefined {
     return this.notices.get(boardId);
   }
 
-  showNotice(boardId: string, notice: CompactDeviceNotice, forMs: number): void {
+  showNotice(boardId: BleId, notice: CompactDeviceNotice, forMs: number): void {
     if (!this.shown) return;
     clearTimeout(this.noticeTimers.get(boardId));
     this.notices.set(boardId, notice);

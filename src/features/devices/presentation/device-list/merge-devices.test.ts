@@ -2,13 +2,14 @@ import { expect, it } from 'vitest';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { RangeDeviceRecord } from '@/features/range/domain';
+import { bleId } from '@/platform/ports';
 import { mergeDevices } from './merge-devices';
 
 const now = instantFromUs(0);
 
 function live(serialNumber: string | undefined, name: string, laneNumber?: number): KeloDeviceSnapshot {
   const seen = { firstSeenAt: now, lastSeenAt: now };
-  return new KeloDeviceSnapshot({ ...seen, id: `ble ${name}`, name, phase: 'ready', serialNumber, laneNumber });
+  return new KeloDeviceSnapshot({ ...seen, id: bleId(`ble ${name}`), name, phase: 'ready', serialNumber, laneNumber });
 }
 
 function record(serial: string, name: string, lane?: number): RangeDeviceRecord {

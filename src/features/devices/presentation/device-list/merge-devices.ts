@@ -1,6 +1,7 @@
 import { type Instant, instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { RangeDeviceRecord, RangeServerGameLane } from '@/features/range/domain';
+import { bleId } from '@/platform/ports';
 import { blockedSerials, resolutionsBySerial } from './bindings';
 import type { DeviceList } from './device-list';
 
@@ -56,7 +57,7 @@ function mergeLiveDevice(
 export function cachedDeviceSnapshot(record: RangeDeviceRecord, cachedAt?: Instant): KeloDeviceSnapshot {
   const seenAt = record.lastSeenAt ?? cachedAt ?? instantFromUs(0);
   return new KeloDeviceSnapshot({
-    id: `cached:${record.id}`,
+    id: bleId(`cached:${record.id}`),
     name: record.displayName,
     phase: 'discovered',
     firstSeenAt: seenAt,

@@ -1,6 +1,7 @@
 import { logFailure } from '@/core/log';
 import { operatorText, showSnack } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import { spokenLane } from '../card/game-control';
 import type { DeviceList } from './device-list';
 
@@ -28,11 +29,11 @@ export function showGameMessage({ state }: Shown, text: string, { isError, about
 }
 
 /** In the board's card. */
-export function showSuccessNotice({ state }: Shown, boardId: string, message: string): void {
+export function showSuccessNotice({ state }: Shown, boardId: BleId, message: string): void {
   state.showNotice(boardId, { message, tone: 'success' }, successMs);
 }
 
-export function showErrorNotice({ state }: Shown, boardId: string, message: string): void {
+export function showErrorNotice({ state }: Shown, boardId: BleId, message: string): void {
   state.showNotice(boardId, { message, tone: 'error' }, errorMs);
 }
 

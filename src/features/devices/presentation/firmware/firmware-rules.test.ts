@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
 import { FirmwareRelease } from '@/features/firmware/domain';
+import { bleId } from '@/platform/ports';
 import { installQuestion } from './install-question';
 import { releaseLook } from './release-look';
 
@@ -10,7 +11,7 @@ const release = (version: string, catalogLastVersion?: string) =>
 
 const board = (fields: Partial<KeloDeviceSnapshotFields>) =>
   new KeloDeviceSnapshot({
-    id: '1',
+    id: bleId('1'),
     name: 'Kelo 1',
     phase: 'ready',
     firstSeenAt: instantFromUs(0),

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import { initialShotsLabel, initialShotsNote, signalLabel } from './device-texts';
 
 it.each([
@@ -34,7 +35,7 @@ it.each<[string, Partial<KeloDeviceSnapshotFields>]>([
 ])('the first shots say "%s"', (note, fields) => {
   const seenAt = instantFromUs(0);
   const board = {
-    id: 'b',
+    id: bleId('b'),
     name: 'Kelo 1',
     phase: 'ready',
     firstSeenAt: seenAt,

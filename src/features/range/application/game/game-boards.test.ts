@@ -8,6 +8,7 @@ import {
   RangeServerGame,
   RangeServerGameLane,
 } from '@/features/range/domain';
+import { bleId } from '@/platform/ports';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import { watchFleet } from './fleet-watch';
 import { GameRuntime } from './game-runtime';
@@ -26,7 +27,7 @@ class ScriptedFleet extends ChangeNotifier {
     const id = `ble_${number}`;
     this.devices.push(
       new KeloDeviceSnapshot({
-        id,
+        id: bleId(id),
         name: `Kelo ${number}`,
         phase: 'ready',
         serialNumber: `PLX-000${number}`,
@@ -105,7 +106,7 @@ describe('blocking the boards of a game', () => {
     await expect(game.boards.lock()).rejects.toThrow('Не удалось безопасно заблокировать все платы.');
     expect(fleet.devices[1]?.limits?.shots).toBe(0);
     fleet.stopGame.mockRejectedValueOnce(new Error('gone'));
-    await game.boards.tryStop(['ble_1', 'ble_2']);
+    await game.boards.tryStop([bleId('ble_1'), bleId('ble_2')]);
     expect(fleet.blockWhenReached).toHaveBeenCalledExactlyOnceWith('ble_1');
   });
 });

@@ -8,6 +8,7 @@ import {
   serialKey,
   showsZero,
 } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { GameFleet } from './collaborators';
 import type { Zero } from './left-on-lane';
 import type { PlayedGame } from './played-game';
@@ -15,7 +16,7 @@ import type { StoredGame } from './stored-game';
 
 /** What one board is armed with: 1 to 254, or 255 for no limit of that kind; never both 255. */
 export interface HardwareLane {
-  readonly bleId: string;
+  readonly bleId: BleId;
   readonly shots: number;
   readonly timeSeconds: number;
   readonly semiAutomaticOnly: boolean;
@@ -25,10 +26,10 @@ export interface LaunchConfiguration {
   /** In the order of the draft. */
   readonly lanes: readonly HardwareLane[];
   /** By the id of the server's device record. */
-  readonly bleIdsByDevice: ReadonlyMap<string, string>;
+  readonly bleIdsByDevice: ReadonlyMap<string, BleId>;
 }
 
-export function boardsOf(launch: LaunchConfiguration): string[] {
+export function boardsOf(launch: LaunchConfiguration): BleId[] {
   return launch.lanes.map(({ bleId }) => bleId);
 }
 
@@ -39,7 +40,7 @@ export class GameBoards {
   private readonly fleet: GameFleet;
   private readonly played: PlayedGame;
   private readonly stored: StoredGame;
-  private ids: ReadonlyMap<string, string> = new Map();
+  private ids: ReadonlyMap<string, BleId> = new Map();
   private blocked = false;
   private readonly locking = new SingleFlight<void>();
 
@@ -58,7 +59,7 @@ export class GameBoards {
   }
 
   /** Bluetooth ids by the id of the server's device record, in the order of the lanes. */
-  get byDevice(): ReadonlyMap<string, string> {
+  get byDevice(): ReadonlyMap<string, BleId> {
     return this.ids;
   }
 
@@ -76,7 +77,7 @@ export class GameBoards {
     return this.locking.busy;
   }
 
-  board(bleId: string | undefined): KeloDeviceSnapshot | undefined {
+  board(bleId: BleId | undefined): KeloDeviceSnapshot | undefined {
     return this.fleet.devices.find(({ id }) => id === bleId);
   }
 
@@ -128,7 +129,7 @@ export class GameBoards {
   // --- Blocked
 
   /** Writes 0/0 to all at once. Fails unless every one of them reads it back. */
-  async stop(bleIds: readonly string[]): Promise<void> {
+  async stop(bleIds: readonly BleId[]): Promise<void> {
     if (bleIds.length === 0) throw new StateError(boardMissing);
     const failures = await tryAll(
       bleIds.map((bleId) => () => this.fleet.stopGame(bleId)),
@@ -142,7 +143,7 @@ export class GameBoards {
   }
 
   /** The fleet goes on with boards that are in doubt. */
-  async tryStop(bleIds: readonly string[]): Promise<void> {
+  async tryStop(bleIds: readonly BleId[]): Promise<void> {
     await Promise.all(
       bleIds.map((bleId) => this.fleet.stopGame(bleId).catch(() => this.fleet.blockWhenReached(bleId))),
     );
@@ -225,12 +226,12 @@ export class GameBoards {
     return this.played.detail?.lanes ?? [];
   }
 
-  private get ofLanes(): (string | undefined)[] {
+  private get ofLanes(): (BleId | undefined)[] {
     return this.lanes.map(({ deviceId }) => this.ids.get(deviceId));
   }
 
   /** Also when the stop is still in doubt: the fleet repeats it. */
-  private mayBeBlockedByStop(bleId: string): boolean {
+  private mayBeBlockedByStop(bleId: BleId): boolean {
     const board = this.board(bleId);
     return board?.requiresSafetyStop === true || showsZero(board);
   }

@@ -2,6 +2,7 @@ import { logLine } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { KeloLimitAllowanceChange, KeloLimitsSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import type { RangeShotCorrectionWindow } from './correction-window';
 import { blockAtOnce } from './end/block-boards';
@@ -177,7 +178,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     );
   }
 
-  isActivelyRunningGameDevice(bleId: string): boolean {
+  isActivelyRunningGameDevice(bleId: BleId): boolean {
     return (
       this.phase === 'running' && this.activeGame !== undefined && [...this.bleIdsByDevice.values()].includes(bleId)
     );

@@ -2,6 +2,7 @@ import { ArgumentError, FormatError } from '@/core/errors';
 import { checkpointFamily, Fields, isObject } from '@/core/json';
 import { formatUtc } from '@/core/time/instant';
 import { KeloSourceShotEvent, shotSourceFromWire, shotSourceToWire } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 
 /** A number that a double cannot hold is written as text. */
 export function writeSourceShot(event: KeloSourceShotEvent) {
@@ -44,7 +45,7 @@ export function sourceShotIn(f: Fields): KeloSourceShotEvent {
   const source = shotSourceFromWire(f.int('source'));
   const [earliestUs, latestUs] = [f.realOpt('fired_earliest_us'), f.realOpt('fired_latest_us')];
   return new KeloSourceShotEvent({
-    transportDeviceId: readText(f, 'transport_device_id', 190),
+    transportDeviceId: bleId(readText(f, 'transport_device_id', 190)),
     deviceIdentity: readText(f, 'device_identity', 190),
     bootId: readText(f, 'boot_id', 32),
     sessionId: f.int('session_id'),

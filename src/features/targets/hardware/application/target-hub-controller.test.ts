@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { TargetFrame } from '@/platform/hub-wire';
+import { bleId } from '@/platform/ports';
 import { TargetHubChoiceException, TargetLighting } from '../domain';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
@@ -89,7 +90,7 @@ describe('the connection', () => {
   });
 
   it.each([
-    ['paired again', new BlePairingRecoveryRequiredException({ remoteId: 'hub', reason: 'phoneBondMissing' })],
+    ['paired again', new BlePairingRecoveryRequiredException({ remoteId: bleId('hub'), reason: 'phoneBondMissing' })],
     ['chosen', new TargetHubChoiceException('choose')],
   ])('is left to the operator when the hub has to be %s', async (_, reason) => {
     console = new ConsoleHub();

@@ -5,6 +5,7 @@ import { Broadcast, ChangeNotifier } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { type HubFleetInfo, hasCapabilities, TargetStatus } from '@/platform/hub-wire';
+import { bleId } from '@/platform/ports';
 import { HitEvidence } from '../application/hits/evidence';
 import type { ShownHubSession, TargetHub } from '../application/target-hub';
 import {
@@ -151,7 +152,7 @@ function unscripted<K extends Operation>(name: K) {
 export function hubSession(sessionFlags = 0x3ffff): ShownHubSession {
   return {
     sessionFlags,
-    peripheral: { remoteId: 'C4:5B:BE:00:10:01', rssi: -50 },
+    peripheral: { remoteId: bleId('C4:5B:BE:00:10:01'), rssi: -50 },
     info: {
       bridgeVersion: 1,
       protocolVersion: 1,

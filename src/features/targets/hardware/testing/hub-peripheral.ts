@@ -1,6 +1,7 @@
 import { Peripheral, type ServedCharacteristic } from '@sim/radio/peripheral';
 import { utf8 } from '@/core/bytes';
 import { hubGatt, TargetHubInfo } from '@/platform/hub-wire';
+import { bleId } from '@/platform/ports';
 
 const nothing = { read: false, write: false, writeWithoutResponse: false, notify: false };
 
@@ -40,7 +41,7 @@ export class HubPeripheral extends Peripheral {
       hub(hubGatt.event, { notify: true, read: true }, Uint8Array.of(1, 2)),
     ];
     super({
-      id,
+      id: bleId(id),
       isRunning: () => true,
       name: () => name,
       advertises: [],

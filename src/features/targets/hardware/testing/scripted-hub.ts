@@ -14,6 +14,7 @@ import {
   TargetRawRequest,
   TargetRawResult,
 } from '@/platform/hub-wire';
+import { bleId } from '@/platform/ports';
 import type { TargetHubTransport } from '../data/transport/target-hub-transport';
 
 type Reply = Uint8Array | undefined;
@@ -40,7 +41,7 @@ export class ScriptedHub implements TargetHubTransport {
   private readonly commands = new TargetEnvelopeReassembler(() => 0);
 
   async connect() {
-    return { remoteId: 'hub', rssi: -50 };
+    return { remoteId: bleId('hub'), rssi: -50 };
   }
 
   async readInfo() {

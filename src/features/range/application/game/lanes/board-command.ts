@@ -1,4 +1,5 @@
 import type { Work } from '@/core/async';
+import type { BleId } from '@/platform/ports';
 import { refuseStart } from '../start/start-refusals';
 import { laneErrorText, operationInProgress } from './lane-errors';
 import type { LanesContext } from './lanes-context';
@@ -11,7 +12,7 @@ interface CommandOptions {
 /** One command per board at a time. Its failure, also the refusal of a second one, shows on the board. */
 export async function commandBoard<T>(
   lanes: LanesContext,
-  boardId: string,
+  boardId: BleId,
   command: Work<T>,
   options?: CommandOptions,
 ): Promise<T> {
@@ -30,14 +31,14 @@ export function requireArming(lanes: LanesContext): void {
 
 export function requireFreeBoard(
   lanes: LanesContext,
-  boardId: string,
+  boardId: BleId,
   { evenWhileHalted = false }: CommandOptions = {},
 ): void {
   if (lanes.halted && !evenWhileHalted) throw refuseStart('stoppingAll');
   if (lanes.commands.has(boardId)) throw operationInProgress();
 }
 
-export async function holdBoard<T>(lanes: LanesContext, boardId: string, command: Work<T>): Promise<T> {
+export async function holdBoard<T>(lanes: LanesContext, boardId: BleId, command: Work<T>): Promise<T> {
   lanes.commands.add(boardId);
   lanes.boardErrors.delete(boardId);
   lanes.notify();
@@ -52,7 +53,7 @@ export async function holdBoard<T>(lanes: LanesContext, boardId: string, command
   }
 }
 
-function showFailure(lanes: LanesContext, boardId: string, error: unknown): void {
+function showFailure(lanes: LanesContext, boardId: BleId, error: unknown): void {
   lanes.boardErrors.set(boardId, laneErrorText(error));
   lanes.notify();
 }

@@ -1,6 +1,7 @@
 import { conflict } from '@/core/api';
 import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { holdBoard, requireFreeBoard } from './board-command';
 import { commandInProgress, operationInProgress } from './lane-errors';
@@ -71,7 +72,7 @@ async function addLimits(
     boardId,
     change,
     game,
-  }: { readonly boardId: string; readonly change: KeloLimitAllowanceChange; readonly game: RangeGameOrchestrator },
+  }: { readonly boardId: BleId; readonly change: KeloLimitAllowanceChange; readonly game: RangeGameOrchestrator },
 ): Promise<void> {
   requireFreeBoard(lanes, boardId);
   await holdBoard(lanes, boardId, async () => {

@@ -4,6 +4,7 @@ import type { Instant } from '@/core/time/instant';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import type { GameOutbox } from '../collaborators';
 import type { RangeShotCorrectionWindow } from '../correction-window';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -153,7 +154,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return state.hasLaunchedOrRecoverableGameForDevice(this.lanes, board);
   }
 
-  isActivelyRunningGameDevice(boardId: string): boolean {
+  isActivelyRunningGameDevice(boardId: BleId): boolean {
     return state.isActivelyRunningGameDevice(this.lanes, boardId);
   }
 

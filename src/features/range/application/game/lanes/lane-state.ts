@@ -1,5 +1,6 @@
 import { hasLiveLimits, hasRecoverableLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import type { LanesContext } from './lanes-context';
 
@@ -62,7 +63,7 @@ export function hasLaunchedOrRecoverableGameForDevice(lanes: LanesContext, board
   return !game?.isLaunching && (isLaunchedOrRecoverable(game) || hasRecoverableLimits(board));
 }
 
-export function isActivelyRunningGameDevice(lanes: LanesContext, boardId: string): boolean {
+export function isActivelyRunningGameDevice(lanes: LanesContext, boardId: BleId): boolean {
   const board = lanes.board(boardId);
   const game = board && lanes.gameOf(board);
   return game?.activeGame !== undefined && game.phase === 'running';

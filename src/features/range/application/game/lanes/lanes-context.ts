@@ -2,6 +2,7 @@ import { SingleFlight } from '@/core/async';
 import { Broadcast } from '@/core/state';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeDeviceRecord, RangeServerGame } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import type { RangeOperationsController } from '../../operations-controller';
 import type { GameServer } from '../collaborators';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -69,7 +70,7 @@ export class LanesContext {
   }
 
   /** The board as it is now. */
-  board(id: string): KeloDeviceSnapshot | undefined {
+  board(id: BleId): KeloDeviceSnapshot | undefined {
     return this.boards.find((board) => board.id === id);
   }
 

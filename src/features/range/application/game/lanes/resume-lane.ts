@@ -1,9 +1,10 @@
 import { conflict } from '@/core/api';
+import type { BleId } from '@/platform/ports';
 import { commandBoard } from './board-command';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
-export function resumeLane(lanes: LanesContext, boardId: string): Promise<void> {
+export function resumeLane(lanes: LanesContext, boardId: BleId): Promise<void> {
   return commandBoard(lanes, boardId, async () => {
     const board = lanes.board(boardId);
     const game = board && lanes.gameOf(board);

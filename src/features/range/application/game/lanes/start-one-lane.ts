@@ -2,6 +2,7 @@ import { conflict } from '@/core/api';
 import { hasCanonicalIdleLimits, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import type { RangeDeviceRecord } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import { refuseStart } from '../start/start-refusals';
 import { commandBoard } from './board-command';
 import { laneDraft } from './lane-draft';
@@ -13,7 +14,7 @@ import type { LanesContext } from './lanes-context';
 import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start-permission';
 
 /** Ends when the board is armed and the game runs. */
-export function startLane(lanes: LanesContext, boardId: string, profile: GameProfile): Promise<void> {
+export function startLane(lanes: LanesContext, boardId: BleId, profile: GameProfile): Promise<void> {
   const start = commandBoard(lanes, boardId, () => startNow(lanes, boardId, profile));
   const ended: Promise<void> = start
     .catch(() => undefined)
@@ -31,7 +32,7 @@ interface StartPlan {
   readonly rechecksBusyDevice: boolean;
 }
 
-async function startNow(lanes: LanesContext, boardId: string, profile: GameProfile): Promise<void> {
+async function startNow(lanes: LanesContext, boardId: BleId, profile: GameProfile): Promise<void> {
   if (!lanes.initialized) await initialize(lanes);
   if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
   if (!lanes.collaborators.operations.canOperateGames) {
@@ -51,7 +52,7 @@ async function startNow(lanes: LanesContext, boardId: string, profile: GameProfi
   else await game.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck: rechecksBusyDevice });
 }
 
-async function plan(lanes: LanesContext, boardId: string): Promise<StartPlan> {
+async function plan(lanes: LanesContext, boardId: BleId): Promise<StartPlan> {
   const board = stoppedBoard(lanes, boardId);
   const device = lanes.deviceOf(board);
   if (!device) throw refuseStart(serialKey(board.serialNumber) === null ? 'serialUnknown' : 'notBound');
@@ -68,7 +69,7 @@ function isBeingRefreshed(lanes: LanesContext, device: RangeDeviceRecord): boole
 }
 
 /** What was known of the board may have changed while the server was asked. */
-async function planAfterRefresh(lanes: LanesContext, boardId: string): Promise<StartPlan> {
+async function planAfterRefresh(lanes: LanesContext, boardId: BleId): Promise<StartPlan> {
   const { operations, serverGate } = lanes.collaborators;
   await serverGate.run(() => operations.refresh());
   if (lanes.disposed) throw lanesEnded();
@@ -78,7 +79,7 @@ async function planAfterRefresh(lanes: LanesContext, boardId: string): Promise<S
   return { device, isLocal, rechecksBusyDevice: !isLocal && mayRecheckBusyDevice(lanes, device) };
 }
 
-function stoppedBoard(lanes: LanesContext, boardId: string): KeloDeviceSnapshot {
+function stoppedBoard(lanes: LanesContext, boardId: BleId): KeloDeviceSnapshot {
   followDevices(lanes);
   const board = lanes.board(boardId);
   if (board && hasCanonicalIdleLimits(board)) return board;

@@ -1,12 +1,13 @@
 import { conflict } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
 import { commandBoard } from './board-command';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
 /** Ends the lane's game, or blocks a board that holds limits without a known game. */
-export function stopLane(lanes: LanesContext, boardId: string): Promise<void> {
+export function stopLane(lanes: LanesContext, boardId: BleId): Promise<void> {
   return commandBoard(lanes, boardId, () => stopNow(lanes, boardId), { evenWhileHalted: true });
 }
 
@@ -19,7 +20,7 @@ export function endWithoutBoard(lanes: LanesContext, board: KeloDeviceSnapshot):
   return commandBoard(lanes, board.id, end, { evenWhileHalted: true });
 }
 
-async function stopNow(lanes: LanesContext, boardId: string): Promise<void> {
+async function stopNow(lanes: LanesContext, boardId: BleId): Promise<void> {
   const board = lanes.board(boardId);
   if (!board) throw conflict('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
   const game = lanes.gameOf(board);
@@ -72,7 +73,7 @@ function isBoundHere(lanes: LanesContext, board: KeloDeviceSnapshot, serial: str
   );
 }
 
-export function requireConfirmedZero(lanes: LanesContext, boardId: string): void {
+export function requireConfirmedZero(lanes: LanesContext, boardId: BleId): void {
   if (isConfirmedZero(lanes.board(boardId))) return;
   throw new StateError('Плата не подтвердила нулевые лимиты. Повторите остановку.');
 }

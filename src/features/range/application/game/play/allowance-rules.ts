@@ -1,5 +1,6 @@
 import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeServerGameLane } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import type { GameRuntime } from '../game-runtime';
 
 const maxCounter = 254;
@@ -7,7 +8,7 @@ const maxCounter = 254;
 /** The lane that is corrected, with what its board shows now. */
 export interface AllowanceLane {
   readonly lane: RangeServerGameLane;
-  readonly bleId: string;
+  readonly bleId: BleId;
   readonly left: KeloLimitsSnapshot;
 }
 

@@ -2,6 +2,7 @@ import { messageOf, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { isHalfExhausted } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import { endGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
 import type { GameRuntime } from '../game-runtime';
@@ -72,7 +73,7 @@ interface BoardWork {
   readonly action: RestoredEnd['action'];
   readonly proven: boolean;
   /** Bluetooth ids of the boards that are beyond doubt those of the game. */
-  readonly boards: readonly string[];
+  readonly boards: readonly BleId[];
 }
 
 /** None of these games may be shot on, so the boards are blocked even when their last shots cannot be read. */
@@ -103,12 +104,12 @@ async function readAndBlock(game: GameRuntime, detail: RangeGameDetail, { action
   await flushShotTelemetry(game);
 }
 
-function requireSameBoards(game: GameRuntime, detail: RangeGameDetail, boards: readonly string[]): void {
+function requireSameBoards(game: GameRuntime, detail: RangeGameDetail, boards: readonly BleId[]): void {
   if (boardIds(game, detail).join() === boards.join()) return;
   throw new StateError('Физическая плата изменилась во время восстановления игры.');
 }
 
-function boardIds(game: GameRuntime, detail: RangeGameDetail): string[] {
+function boardIds(game: GameRuntime, detail: RangeGameDetail): BleId[] {
   return [...requireExactRestoredHardware(game, detail).values()].map(({ id }) => id);
 }
 

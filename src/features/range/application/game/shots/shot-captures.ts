@@ -7,6 +7,7 @@ import {
   KeloSourceShotSessionLostException,
 } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane, RangeShotTelemetryMode } from '@/features/range/domain';
+import { type BleId, bleId } from '@/platform/ports';
 import type { GameFleet } from '../collaborators';
 import type { GameBoards, LaunchConfiguration } from '../game-boards';
 import type { GameRecords } from '../game-records';
@@ -26,7 +27,7 @@ export class ShotCaptures {
   /** Fixed for the whole game. */
   private readonly modes = new Map<string, RangeShotTelemetryMode>();
   /** Bluetooth ids of the boards whose shots are read from their memory. */
-  private readonly readBoards = new Set<string>();
+  private readonly readBoards = new Set<BleId>();
   /** As the checkpoints know them after a restart. */
   private readonly expected = new Map<string, KeloSourceShotCapture>();
   /** As last bound to the recorder. */
@@ -45,7 +46,7 @@ export class ShotCaptures {
   }
 
   /** Bluetooth ids. */
-  get boards(): ReadonlySet<string> {
+  get boards(): ReadonlySet<BleId> {
     return this.readBoards;
   }
 
@@ -117,7 +118,7 @@ export class ShotCaptures {
 
   /** The boards of the lanes that are read from memory, as they are connected now. */
   follow({ lanes }: RangeGameDetail, { requireConnected }: { readonly requireConnected: boolean }): void {
-    const found: string[] = [];
+    const found: BleId[] = [];
     for (const { deviceId } of lanes) {
       const mode = this.modes.get(deviceId);
       if (!mode) throw new StateError(`Источник телеметрии рубежа ${deviceId} не зафиксирован`);
@@ -237,7 +238,7 @@ export class ShotCaptures {
     return tryAll(
       lanes.map(({ deviceId }) => async () => {
         const isResumed = await this.sources.fleet.prepareSourceShotCapture({
-          deviceId: this.sources.boards.byDevice.get(deviceId) ?? '',
+          deviceId: this.sources.boards.byDevice.get(deviceId) ?? bleId(''),
           resumeExistingSession: true,
           expectedCapture: this.expected.get(deviceId),
         });

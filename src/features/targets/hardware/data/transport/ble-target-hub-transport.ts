@@ -3,7 +3,7 @@ import { type BlePairingCompleted, BlePairingRecoveryRequiredException } from '@
 import { requireInRange, StateError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
 import { FirmwarePart, firmwarePartHeadLength } from '@/platform/hub-wire';
-import type { BleCentral, GattCharacteristic } from '@/platform/ports';
+import type { BleCentral, BleId, GattCharacteristic } from '@/platform/ports';
 import type { TargetHubDeviceInformation, TargetHubPeripheral } from '../../domain';
 import { CandidateMemory, type CandidateRules, unnamedHub } from './candidates';
 import type { HubCharacteristics } from './hub-contract';
@@ -34,7 +34,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
   private readonly memory: CandidateMemory;
   private readonly attempts = new SingleFlight<TargetHubPeripheral>();
   private link: HubLink | undefined;
-  private candidateId: string | undefined;
+  private candidateId: BleId | undefined;
   private hangingUp: Promise<void> = Promise.resolve();
   private disposed = false;
 

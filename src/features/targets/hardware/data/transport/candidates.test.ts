@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { bleId } from '@/platform/ports';
 import { CandidateMemory, severalHubs } from './candidates';
 
-const hub = (remoteId: string) => ({ remoteId, name: '' });
+const hub = (id: string) => ({ remoteId: bleId(id), name: '' });
 const hubs = [hub('B'), hub('A'), hub('C')];
 
 beforeEach(() => {
@@ -22,11 +23,11 @@ it('tries hubs one after the other, and a rejected one again after two minutes',
   const known = memory();
   const chosen = () => known.select(hubs)?.remoteId;
   expect(chosen()).toBe('A');
-  known.reject('A');
+  known.reject(bleId('A'));
   vi.advanceTimersByTime(60_000);
   expect(chosen()).toBe('B');
-  known.reject('B');
-  known.reject('C');
+  known.reject(bleId('B'));
+  known.reject(bleId('C'));
   expect([chosen(), known.anyRejected]).toEqual([undefined, true]);
   vi.advanceTimersByTime(61_000);
   expect(chosen()).toBe('A');
@@ -34,9 +35,9 @@ it('tries hubs one after the other, and a rejected one again after two minutes',
 
 it('prefers the accepted hub and never takes a board', () => {
   const known = memory({ boards: ['B'] });
-  known.accept('B');
+  known.accept(bleId('B'));
   expect([known.select(hubs)?.remoteId, known.direct]).toEqual(['A', undefined]);
-  known.accept('C');
+  known.accept(bleId('C'));
   expect([known.select(hubs)?.remoteId, known.direct]).toEqual(['C', 'C']);
 });
 
@@ -47,7 +48,7 @@ it('cannot choose between hubs where the place names none', () => {
 
 it('looks around for a while after the accepted hub was not there', () => {
   const known = memory();
-  known.accept('A');
+  known.accept(bleId('A'));
   known.directFailed();
   expect(known.direct).toBeUndefined();
   vi.advanceTimersByTime(4000);
@@ -56,7 +57,7 @@ it('looks around for a while after the accepted hub was not there', () => {
 
 it('forgets the accepted hub on a retry only when it would not pair', () => {
   const known = memory();
-  known.accept('A');
+  known.accept(bleId('A'));
   known.resetRejected();
   expect(known.direct).toBe('A');
   known.pairingFailed();

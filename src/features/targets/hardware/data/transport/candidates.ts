@@ -1,4 +1,5 @@
 import { StateError } from '@/core/errors';
+import type { BleId } from '@/platform/ports';
 
 export const severalHubs = 'Найдено несколько Target Hub; требуется привязка точки по serial';
 export const allRejected = 'Все найденные Target Hub отклонены проверкой serial; ожидается хаб этой точки';
@@ -9,7 +10,7 @@ const rejectionMs = 120_000;
 const directPauseMs = 4000;
 
 export interface HubCandidate {
-  readonly remoteId: string;
+  readonly remoteId: BleId;
   readonly name: string;
   /** Only when it was heard in a scan. */
   readonly rssi?: number;
@@ -17,7 +18,7 @@ export interface HubCandidate {
 
 export interface CandidateRules {
   /** The boards' fleet lists it: it is no hub, and nobody else may touch its link. */
-  readonly isBoardPeripheral: (remoteId: string) => boolean;
+  readonly isBoardPeripheral: (remoteId: BleId) => boolean;
   /** The place names its hub: of several ones each may be tried. */
   readonly hubSerialBindingRequired: () => boolean;
 }
@@ -25,8 +26,8 @@ export interface CandidateRules {
 /** Which hubs belong here, and which do not. Outlives single links. */
 export class CandidateMemory {
   private readonly rules: CandidateRules;
-  private readonly rejectedAtMs = new Map<string, number>();
-  private acceptedId: string | undefined;
+  private readonly rejectedAtMs = new Map<BleId, number>();
+  private acceptedId: BleId | undefined;
   private forgetAccepted = false;
   private directAfterMs = 0;
 
@@ -45,7 +46,7 @@ export class CandidateMemory {
   }
 
   /** The accepted hub, while it may be connected to without a search. */
-  get direct(): string | undefined {
+  get direct(): BleId | undefined {
     const id = this.acceptedId;
     const free = id !== undefined && !this.rules.isBoardPeripheral(id) && !this.rejectedAtMs.has(id);
     return free && performance.now() >= this.directAfterMs ? id : undefined;
@@ -59,12 +60,12 @@ export class CandidateMemory {
     this.directAfterMs = 0;
   }
 
-  accept(remoteId: string): void {
+  accept(remoteId: BleId): void {
     this.acceptedId = remoteId;
     this.rejectedAtMs.delete(remoteId);
   }
 
-  reject(remoteId: string): void {
+  reject(remoteId: BleId): void {
     this.rejectedAtMs.set(remoteId, performance.now());
     if (this.acceptedId === remoteId) this.acceptedId = undefined;
   }

@@ -4,7 +4,7 @@ import { type BlePairingSteps, runBlePairingHandshake } from '@/core/bluetooth/p
 import { StateError, TimeoutError } from '@/core/errors';
 import type { Unsubscribe } from '@/core/state';
 import { hasCapabilities, hubCapabilities, hubInfoLength } from '@/platform/hub-wire';
-import type { BleDevice, GattCharacteristic } from '@/platform/ports';
+import type { BleDevice, BleId, GattCharacteristic } from '@/platform/ports';
 import { type HubCharacteristics, hasHubService, hubCharacteristics } from './hub-contract';
 
 const connectMs = 12_000;
@@ -28,13 +28,13 @@ export function cancelled(): StateError {
 export class HubLink {
   readonly life = new Lifetime();
   gatt: HubCharacteristics | undefined;
-  private readonly isBoard: (remoteId: string) => boolean;
+  private readonly isBoard: (remoteId: BleId) => boolean;
   private readonly subscriptions: Unsubscribe[] = [];
   private device: BleDevice | undefined;
   /** The link is the transport's own to end: it made it, or it found a hub behind it. */
   private owned = false;
 
-  constructor(isBoard: (remoteId: string) => boolean) {
+  constructor(isBoard: (remoteId: BleId) => boolean) {
     this.isBoard = isBoard;
   }
 

@@ -11,6 +11,7 @@ import type {
   TargetSequentialDemoStatus,
   TestLeds,
 } from '@/platform/hub-wire';
+import type { BleId } from '@/platform/ports';
 import type { TargetConfiguration } from '../target-configuration';
 import type { TargetDemoSettings } from '../target-demo-settings';
 import type { TargetLighting, TargetPlacement } from '../target-models';
@@ -23,7 +24,7 @@ import type {
 } from '../target-sensors';
 
 export interface TargetHubPeripheral {
-  readonly remoteId: string;
+  readonly remoteId: BleId;
   readonly rssi?: number;
 }
 

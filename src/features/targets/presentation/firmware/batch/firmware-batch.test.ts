@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { elapsed, remaining } from '@/core/text';
 import { instantFromMs } from '@/core/time/instant';
+import { bleId } from '@/platform/ports';
 import { TargetFirmwareRelease, TargetHubException } from '../../../hardware/domain';
 import { FakeTargetHub, hubSession, targetNode } from '../../../hardware/testing/fake-target-hub';
 import { BatchProgress, stageOf } from './batch-progress';
@@ -86,7 +87,7 @@ it.each<
     'the hub is replaced after the first target',
     (hub) =>
       hub.installFirmwareRelease.mockImplementationOnce(async () => {
-        hub.show({ session: { ...hubSession(), peripheral: { remoteId: 'C4:5B:BE:00:10:02', rssi: -50 } } });
+        hub.show({ session: { ...hubSession(), peripheral: { remoteId: bleId('C4:5B:BE:00:10:02'), rssi: -50 } } });
         return true;
       }),
     {
