@@ -215,21 +215,6 @@ describe('an operation', () => {
     }
   });
 
-  it('to stop a target gets through, and is recorded once', async () => {
-    console = await ConsoleHub.open();
-    const { controller, audits, range } = console;
-    await outcome(controller.runTargetCycles(2, 300));
-    const other = controller.setTestLeds(3, { override: true, green: true, red: false });
-    expect(await outcome(controller.runTargetCommand(2, 19))).toBeUndefined();
-    await outcome(other);
-    expect(range.target(2).drive.busy).toBe(false);
-    expect(audits.map(({ kind, result }) => `${kind} ${result}`)).toEqual([
-      'cycle completed',
-      'indicators completed',
-      'stop completed',
-    ]);
-  });
-
   it('that the link broke off leaves nothing behind for the next one', async () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;

@@ -167,9 +167,13 @@ export class OpenedTarget extends ChangeNotifier {
     return this.access.canConfigureNow();
   }
 
-  /** Whatever else runs: the hub lets a stop through. Who has a motor calibrated may stop it too. */
+  /**
+   * Whatever else runs, and before the target has said again who it is. Who has a motor calibrated may stop it too. Only
+   * another board is left alone.
+   */
   get canStop(): boolean {
-    return this.isVerified && (this.access.canControlNow() || this.access.canConfigureNow());
+    const isThere = this.hub.session !== undefined && this.identityState !== 'changed';
+    return isThere && (this.access.canControlNow() || this.access.canConfigureNow());
   }
 
   /**

@@ -1,3 +1,4 @@
+import { tryAll } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import { instantFromMs } from '@/core/time/instant';
@@ -70,11 +71,16 @@ export class ShelfNumbering extends ChangeNotifier {
   /** While all of them rise: whatever moves stands still, and no other begins. False when one may still be moving. */
   async stop(): Promise<boolean> {
     const isMoving = ({ status }: TargetNode) => Number(status !== undefined && status.operation !== 'none');
-    const targets = this.hub.orderedTargets.filter(({ online }) => online);
-    const failures: unknown[] = [];
-    for (const { identity } of targets.toSorted((a, b) => isMoving(b) - isMoving(a))) {
-      await this.hub.runTargetCommand(identity.address, targetCommands.stop).catch((error) => failures.push(error));
-    }
+    // While they are read anew nobody knows which of them answer.
+    const targets = this.hub.orderedTargets.filter(({ online }) => online || this.hub.phase !== 'ready');
+    const stops = targets
+      .toSorted((a, b) => isMoving(b) - isMoving(a))
+      .map(
+        ({ identity }) =>
+          () =>
+            this.hub.runTargetCommand(identity.address, targetCommands.stop),
+      );
+    const failures = await tryAll(stops, 'parallel');
     if (failures.length > 0) this.showError(`Не удалось остановить мишени: ${targetErrorText(failures[0])}`);
     return failures.length === 0;
   }

@@ -23,8 +23,6 @@ const patienceMs = 8000;
 export interface Entry {
   /** A target that was found and has answered can be moved while the hub still looks for the others. */
   readonly duringDiscovery?: boolean;
-  /** To stop a target nothing has to be waited for that moves targets itself. */
-  readonly duringDemo?: boolean;
   /** It waits for its turn, for a while, where others are refused. */
   readonly waits?: boolean;
 }
@@ -58,6 +56,23 @@ export class OperationDoor {
     });
   }
 
+  /** To stop a target there need only be a hub, and a target that was known to it: whatever else is at work goes on. */
+  async pass<T>(address: number, work: (session: TargetHubSession) => Promise<T>): Promise<T> {
+    const { connection, nodes, news } = this.parts;
+    const { session } = connection;
+    if (!session?.open) throw new TargetHubException('Target Hub сейчас не готов к командам');
+    if (!nodes.get(address)) throw new TargetHubException(`Мишень №${address} не в сети`);
+    try {
+      return await connection.exchange(session, () => work(session));
+    } catch (error) {
+      if (!connection.disposed) news.fail(error);
+      throw error;
+    } finally {
+      // What the search for targets read before shows the target as it was.
+      if (connection.phase === 'discovering') nodes.observe(address);
+    }
+  }
+
   private async take(address: number, entry: Entry) {
     const start = performance.now();
     for (;;) {
@@ -85,7 +100,7 @@ export class OperationDoor {
     const { connection, traffic } = this.parts;
     const { session } = connection;
     if (!session?.open || connection.phase !== 'ready') throw new TargetHubException(notReady);
-    if (this.isTaken({})) throw new TargetHubBusyException('Другая операция уже выполняется');
+    if (this.isTaken) throw new TargetHubBusyException('Другая операция уже выполняется');
     traffic.requireRadio();
     try {
       return await this.workInside(session, traffic.takeTarget(address), () => work(session));
@@ -108,15 +123,14 @@ export class OperationDoor {
     if (!session?.open || !isReady) throw new TargetHubException('Target Hub сейчас не готов к командам');
     const isReachable = entry.duringDiscovery ? this.isVerified(address) : nodes.get(address)?.online;
     if (!isReachable) throw new TargetHubException(`Мишень №${address} не в сети`);
-    if (this.isTaken(entry)) throw new TargetHubBusyException();
+    if (this.isTaken) throw new TargetHubBusyException();
     traffic.requireRadio();
     return session;
   }
 
-  private isTaken({ duringDemo = false }: Entry): boolean {
+  private get isTaken(): boolean {
     const { traffic } = this.parts;
-    const isDemoInTheWay = traffic.isOccupied('demo') && !duringDemo;
-    return traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork || isDemoInTheWay;
+    return traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork || traffic.isOccupied('demo');
   }
 
   private async workInside<T>(session: TargetHubSession, release: Release, work: () => Promise<T>): Promise<T> {

@@ -2,6 +2,7 @@ import { sleep } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { type TargetGatewayStatus, TargetLocation, TargetSerialNumber, targetCommands } from '@/platform/hub-wire';
 import {
+  type CommandOptions,
   TargetCommandException,
   type TargetHubSession,
   TargetIdentity,
@@ -51,7 +52,7 @@ export class TargetReader {
       await sleep(infoWaitsMs[attempt] ?? 0);
       await turn();
       try {
-        const payload = await this.ask(session, address, targetCommands.getInfo, 400);
+        const payload = await this.ask(session, address, targetCommands.getInfo, { ttlMs: 400 });
         return understood(address, () => TargetIdentity.fromInfoPayload(address, payload));
       } catch (error) {
         if (!isPassing(error) || attempt + 1 === infoWaitsMs.length) throw error;
@@ -60,12 +61,16 @@ export class TargetReader {
   }
 
   async serialNumber(session: TargetHubSession, address: number): Promise<string | undefined> {
-    const payload = await answered(this.ask(session, address, targetCommands.getSerialNumber, 400));
+    const payload = await answered(this.ask(session, address, targetCommands.getSerialNumber, { ttlMs: 400 }));
     return payload && TargetSerialNumber.fromReply(payload);
   }
 
-  async status(session: TargetHubSession, address: number): Promise<TargetStatus | undefined> {
-    const payload = await answered(this.ask(session, address, targetCommands.getStatus, 500));
+  async status(
+    session: TargetHubSession,
+    address: number,
+    order?: Pick<CommandOptions, 'atOnce'>,
+  ): Promise<TargetStatus | undefined> {
+    const payload = await answered(this.ask(session, address, targetCommands.getStatus, { ttlMs: 500, ...order }));
     return payload && understood(address, () => TargetStatus.fromStatusPayload(payload));
   }
 
@@ -79,8 +84,13 @@ export class TargetReader {
     return placement;
   }
 
-  private async ask(session: TargetHubSession, address: number, command: number, ttlMs = 0): Promise<Uint8Array> {
-    const reply = await this.connection.exchange(session, () => session.command(address, command, { ttlMs }));
+  private async ask(
+    session: TargetHubSession,
+    address: number,
+    command: number,
+    options?: CommandOptions,
+  ): Promise<Uint8Array> {
+    const reply = await this.connection.exchange(session, () => session.command(address, command, options));
     return reply.payload;
   }
 }

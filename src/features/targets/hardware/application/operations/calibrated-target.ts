@@ -10,8 +10,7 @@ import { SettingsTarget } from './target-settings';
 const pollAttempts = 3;
 
 /**
- * A target whose mechanics are being set up. The door is held for each exchange and free while the motor runs, so that the
- * operator's stop always gets through.
+ * A target whose mechanics are being set up. The door is held for each exchange and free while the motor runs.
  */
 export class CalibratedTarget extends SettingsTarget {
   private readonly parts: HubParts;
@@ -30,11 +29,17 @@ export class CalibratedTarget extends SettingsTarget {
     return this.commands.stopsOf(this.address) !== this.stopsBefore;
   }
 
+  /** For what sets the motor going. Within a turn: nothing comes between the look and the command. */
+  begin<T>(command: () => Promise<T>, stopped: string): Promise<T> {
+    if (this.isStopped) throw new TargetHubException(stopped);
+    return this.ask(command);
+  }
+
   require(capability: number, refusal: string): void {
     if (!this.offers(capability)) throw new TargetHubException(refusal);
   }
 
-  /** One exchange, or a few that belong together. Whoever stops the target comes first. */
+  /** One exchange, or a few that belong together. */
   turn<T>(work: () => Promise<T>): Promise<T> {
     return this.parts.door.enter(this.address, work, { waits: true });
   }

@@ -11,6 +11,8 @@ const automatic = {
   late: 'Автокалибровка не завершилась вовремя. Двигатель остановлен.',
 };
 
+const stopped = 'Автокалибровка остановлена.';
+
 const failures: Readonly<Record<TargetHallAutoCalibrationStatus['error'], string>> = {
   none: 'Автокалибровка не завершена.',
   adcUnavailable: 'Датчик Холла недоступен. Проверьте питание и подключение.',
@@ -50,7 +52,7 @@ export class HallCalibration {
       target.require(targetCapabilities.hallAutoCalibration, 'Обновите прошивку мишени для автоматической калибровки.');
       const started = await target.turn(async () => {
         await target.requireReadyToMeasure();
-        return target.ask(() => targets.startHallAutoCalibration(address));
+        return target.begin(() => targets.startHallAutoCalibration(address), stopped);
       });
       onProgress(started);
       const end = await target.follow(
@@ -63,7 +65,7 @@ export class HallCalibration {
           return status;
         },
       );
-      if (end.state === 'aborted') throw new TargetHubException('Автокалибровка остановлена.');
+      if (end.state === 'aborted') throw new TargetHubException(stopped);
       if (end.state !== 'complete') throw new TargetHubException(failures[end.error]);
       const calibration = await target.poll(() => targets.getHallCalibration(address));
       const wanted = stored | raisedFree;

@@ -3,7 +3,7 @@ import { TargetHubException, type TargetMotorSpeedCalibrationStatus, type Target
 import type { HubParts } from '../hub/hub-parts';
 import { CalibratedTarget } from './calibrated-target';
 import type { QuickCommands } from './quick-commands';
-import { type OwedSettings, StabilizationSearch } from './stabilization-search';
+import { type OwedSettings, StabilizationSearch, stopped } from './stabilization-search';
 
 const search = {
   everyMs: 250,
@@ -50,7 +50,7 @@ export class MotorSpeedCalibration {
     const { targets } = target.session;
     const started = await target.turn(async () => {
       await this.clearFault(target, await target.requireReadyToMeasure());
-      return target.ask(() => targets.startMotorSpeedCalibration(address));
+      return target.begin(() => targets.startMotorSpeedCalibration(address), stopped);
     });
     onProgress(started);
     const end = await target.follow(
@@ -65,9 +65,7 @@ export class MotorSpeedCalibration {
     );
     if (end.state === 'complete') return end;
     throw new TargetHubException(
-      end.state === 'aborted'
-        ? 'Калибровка скорости остановлена.'
-        : 'Не удалось определить безопасную скорость. Проверьте привод и датчик Hall.',
+      end.state === 'aborted' ? stopped : 'Не удалось определить безопасную скорость. Проверьте привод и датчик Hall.',
     );
   }
 

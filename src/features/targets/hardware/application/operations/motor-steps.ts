@@ -18,6 +18,8 @@ const motion = {
   late: 'Тестовое движение не завершилось вовремя. Двигатель остановлен.',
 };
 
+const stopped = 'Тестовое движение остановлено.';
+
 /** Shows on the target itself where a setting of steps brings it. */
 export class MotorSteps {
   private readonly hub: HubParts;
@@ -47,7 +49,7 @@ export class MotorSteps {
       await target.turn(async () => {
         await target.requireSameBoard();
         await target.requireIdleMotor();
-        await target.ask(() => target.session.targets.motorTuning(address, tuning));
+        await target.begin(() => target.session.targets.motorTuning(address, tuning), stopped);
       });
       const status = await target.follow(
         undefined as Awaited<ReturnType<typeof target.status>> | undefined,

@@ -1,19 +1,23 @@
-import { requireInRange } from '@/core/errors';
+import { sleep } from '@/core/async';
+import { requireInRange, TimeoutError } from '@/core/errors';
 import { CycleCount, type TestLeds, targetCommands } from '@/platform/hub-wire';
 import type { TargetHubSession, TargetLighting, TargetNode, TargetOperationAuditKind } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
-import type { Entry } from '../hub/operation-door';
 import { lightingAfter } from '../hub/target-nodes';
+import { isPassing } from '../hub/target-reader';
 import type { TargetButtonCommand } from '../target-hub';
 
 const mostCycles = 50_000;
+/** How long each try to stop a target waits for an answer. */
+const stopTriesMs = [500, 1000, 2000, 3500];
+const betweenTriesMs = 50;
 
-const auditKinds: Readonly<Record<TargetButtonCommand, TargetOperationAuditKind>> = {
-  [targetCommands.raise]: 'raise',
-  [targetCommands.lower]: 'lower',
-  [targetCommands.stop]: 'stop',
-  [targetCommands.clearFault]: 'clearFault',
-};
+const auditKinds: Readonly<Record<Exclude<TargetButtonCommand, typeof targetCommands.stop>, TargetOperationAuditKind>> =
+  {
+    [targetCommands.raise]: 'raise',
+    [targetCommands.lower]: 'lower',
+    [targetCommands.clearFault]: 'clearFault',
+  };
 
 /** What is sent to a target by a single tap. */
 export class QuickCommands {
@@ -30,12 +34,23 @@ export class QuickCommands {
   }
 
   run(address: number, command: TargetButtonCommand): Promise<void> {
-    const isStop = command === targetCommands.stop;
-    if (isStop) this.stops.set(address, this.stopsOf(address) + 1);
-    // A calibration leaves the door free between two of its steps: there the stop gets through.
-    const entry = isStop ? { duringDemo: true, waits: true } : {};
+    if (command === targetCommands.stop) return this.stop(address);
     return this.hub.door.audited({ kind: auditKinds[command], address }, () =>
-      this.move(address, (session) => session.command(address, command), entry),
+      this.move(address, (session) => session.command(address, command)),
+    );
+  }
+
+  private stop(address: number): Promise<void> {
+    const { door, reader } = this.hub;
+    this.stops.set(address, this.stopsOf(address) + 1);
+    const work = async (session: TargetHubSession) => {
+      await haveStopped(session, address);
+      // It stands, whatever becomes of the question.
+      const status = await reader.status(session, address, { atOnce: true }).catch(() => undefined);
+      return status ? { status } : {};
+    };
+    return door.audited({ kind: 'stop', address }, () =>
+      door.pass(address, (session) => this.show(address, () => work(session))),
     );
   }
 
@@ -75,40 +90,50 @@ export class QuickCommands {
   }
 
   /** Sends, then asks how the target is. */
-  private move(address: number, send: (session: TargetHubSession) => Promise<unknown>, entry?: Entry): Promise<void> {
-    const work = async (session: TargetHubSession) => {
+  private move(address: number, send: (session: TargetHubSession) => Promise<unknown>): Promise<void> {
+    return this.change(address, async (session) => {
       await send(session);
       const status = await this.hub.reader.status(session, address);
       return status ? { status } : {};
-    };
-    return this.change(address, work, entry);
+    });
+  }
+
+  private change(address: number, work: (session: TargetHubSession) => Promise<Partial<TargetNode>>): Promise<void> {
+    const show = (session: TargetHubSession) => this.show(address, () => work(session));
+    return this.hub.door.enter(address, show, { duringDiscovery: true });
   }
 
   /** What came of it shows, unless the hub has told something newer of this target meanwhile. */
-  private async change(
-    address: number,
-    work: (session: TargetHubSession) => Promise<Partial<TargetNode>>,
-    entry?: Entry,
-  ): Promise<void> {
-    const { door, nodes } = this.hub;
-    const enter = { duringDiscovery: true, ...entry };
-    const show = async (session: TargetHubSession) => {
-      const seen = nodes.latest(address);
-      const before = nodes.get(address);
-      const changes = await work(session);
-      const node = nodes.get(address);
-      if (!before || node?.identity.uidHex !== before.identity.uidHex) return;
-      if (!node.online || nodes.latest(address) !== seen) {
-        // What the hub tells by itself never says how the lamps are.
-        const { lighting, identity } = changes;
-        if (identity) nodes.update(address, { identity });
-        if (lighting) nodes.update(address, { lighting: lightingAfter({ ...before, lighting }, node.status) });
-        return;
-      }
-      if (changes.status) nodes.heardStatus(address, changes.status);
-      nodes.heard(address, changes);
-    };
-    await door.enter(address, show, enter);
+  private async show(address: number, work: () => Promise<Partial<TargetNode>>): Promise<void> {
+    const { nodes } = this.hub;
+    const seen = nodes.latest(address);
+    const before = nodes.get(address);
+    const changes = await work();
+    const node = nodes.get(address);
+    if (!before || node?.identity.uidHex !== before.identity.uidHex) return;
+    if (!node.online || nodes.latest(address) !== seen) {
+      // What the hub tells by itself never says how the lamps are.
+      const { lighting, identity } = changes;
+      if (identity) nodes.update(address, { identity });
+      if (lighting) nodes.update(address, { lighting: lightingAfter({ ...before, lighting }, node.status) });
+      return;
+    }
+    if (changes.status) nodes.heardStatus(address, changes.status);
+    nodes.heard(address, changes);
+  }
+}
+
+/** A second stop does no harm: whatever got lost on the way is not waited for. */
+async function haveStopped(session: TargetHubSession, address: number): Promise<void> {
+  for (const [index, resultTimeoutMs] of stopTriesMs.entries()) {
+    try {
+      await session.command(address, targetCommands.stop, { atOnce: true, resend: false, resultTimeoutMs });
+      return;
+    } catch (error) {
+      const mayHelp = error instanceof TimeoutError || isPassing(error);
+      if (!mayHelp || index + 1 === stopTriesMs.length) throw error;
+      await sleep(betweenTriesMs);
+    }
   }
 }
 

@@ -31,7 +31,7 @@ const trialFields = ['hallStabilizeMs', 'cycleAfterRaiseWaitMs'] as const;
 /** By UID: the operator's settings, of targets that still have those of a trial. */
 export type OwedSettings = Map<string, TargetConfiguration>;
 
-const stopped = 'Калибровка скорости остановлена.';
+export const stopped = 'Калибровка скорости остановлена.';
 
 /** Finds the shortest wait after a raise at which the target reliably stays up, by raising and lowering it. */
 export class StabilizationSearch {
@@ -145,8 +145,9 @@ export class StabilizationSearch {
   }
 
   private async move(command: number, payload?: Uint8Array): Promise<void> {
-    if (this.target.isStopped) throw new TargetHubException(stopped);
-    await this.target.send(command, payload);
+    const { address, session } = this.target;
+    const options = payload && { payload };
+    await this.target.turn(() => this.target.begin(() => session.command(address, command, options), stopped));
   }
 
   private async lower(): Promise<void> {

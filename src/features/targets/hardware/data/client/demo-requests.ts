@@ -6,7 +6,13 @@ import {
   TargetDemoRequest,
   TargetSequentialDemoStatus,
 } from '@/platform/hub-wire';
-import { delaysMs, type HubDemoRequests, maxTargetDemoDelayMs, type TargetDemoSettings } from '../../domain';
+import {
+  delaysMs,
+  type HubDemoRequests,
+  maxTargetDemoDelayMs,
+  type TargetDemoSettings,
+  TargetHubException,
+} from '../../domain';
 import type { HubSession } from './hub-session';
 
 const mostTargets = 125;
@@ -15,6 +21,7 @@ const promptMs = 1500;
 
 export class DemoRequests implements HubDemoRequests {
   private readonly session: Pick<HubSession, 'fleetRequest'>;
+  private stops = 0;
 
   constructor(session: Pick<HubSession, 'fleetRequest'>) {
     this.session = session;
@@ -25,7 +32,8 @@ export class DemoRequests implements HubDemoRequests {
   }
 
   stopSequentialDemo(): Promise<TargetSequentialDemoStatus> {
-    return this.ask({ action: 'stop' }, promptMs);
+    this.stops += 1;
+    return this.ask({ action: 'stop' }, promptMs, { atOnce: true });
   }
 
   startSequentialDemo(addresses: readonly number[]): Promise<TargetSequentialDemoStatus> {
@@ -51,11 +59,19 @@ export class DemoRequests implements HubDemoRequests {
     const addresses = [...new Set(targets)];
     requireInRange(addresses.length, fewest, mostTargets, 'addresses');
     for (const address of addresses) requireInRange(address, 1, 254, 'address', 'Invalid value');
-    return this.ask({ action: 'start', demo, addresses });
+    const { stops } = this;
+    const check = () => {
+      if (this.stops !== stops) throw new TargetHubException('Демо остановлено.');
+    };
+    return this.ask({ action: 'start', demo, addresses }, undefined, { check });
   }
 
-  private async ask(request: TargetDemoRequest, timeoutMs?: number): Promise<TargetSequentialDemoStatus> {
-    const answer = await this.session.fleetRequest(TargetDemoRequest.encode(request), timeoutMs);
+  private async ask(
+    request: TargetDemoRequest,
+    timeoutMs?: number,
+    order?: Parameters<HubSession['fleetRequest']>[2],
+  ): Promise<TargetSequentialDemoStatus> {
+    const answer = await this.session.fleetRequest(TargetDemoRequest.encode(request), timeoutMs, order);
     return TargetSequentialDemoStatus.decode(answer);
   }
 }

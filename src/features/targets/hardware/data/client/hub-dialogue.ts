@@ -1,4 +1,4 @@
-import { type Lifetime, withTimeout } from '@/core/async';
+import { type Lifetime, SerialQueue, withTimeout } from '@/core/async';
 import { FormatError, TimeoutError } from '@/core/errors';
 import {
   TargetEnvelopeCodec,
@@ -18,6 +18,8 @@ export interface Question<T> {
   readonly timeoutMs: number;
   /** Asks once more with the same transaction id when the answer does not come. */
   readonly resend: boolean;
+  /** Called before it is sent, the second time too. What it throws ends the question. */
+  readonly check?: (() => void) | undefined;
 }
 
 interface Waiting {
@@ -33,6 +35,8 @@ export class HubDialogue {
   private readonly transport: TargetHubTransport;
   private readonly results = new TargetEnvelopeReassembler();
   private readonly waiting = new Map<number, Waiting>();
+  /** A question may be asked beside another one, but its pieces travel together. */
+  private readonly writing = new SerialQueue();
   private lastTransactionId = 0;
   private lastFrameSequence = 0;
 
@@ -52,7 +56,7 @@ export class HubDialogue {
       this.waiting.set(id, { answerKind: question.answerKind, hear });
     });
     const askOnce = async () => {
-      await this.write(life, id, question);
+      await this.writing.run(() => this.write(life, id, question));
       return life.run(() => withTimeout(answer, question.timeoutMs, 'Target Hub не ответил вовремя'));
     };
     try {
@@ -89,7 +93,8 @@ export class HubDialogue {
     if (waiting?.answerKind === kind) waiting.hear(message);
   }
 
-  private async write(life: Lifetime, id: number, { kind, body }: Question<unknown>): Promise<void> {
+  private async write(life: Lifetime, id: number, { kind, body, check }: Question<unknown>): Promise<void> {
+    check?.();
     const valueLimit = Math.min(Math.max(this.transport.maximumWriteLength, smallestWrite), largestWrite);
     for (const fragment of TargetEnvelopeCodec.encode(body, kind, id, valueLimit)) {
       await life.run(() => this.transport.writeCommand(fragment));

@@ -1,4 +1,4 @@
-import { type Lifetime, SerialQueue } from '@/core/async';
+import type { Lifetime } from '@/core/async';
 import { requireInRange, TimeoutError } from '@/core/errors';
 import type { Unsubscribe } from '@/core/state';
 import {
@@ -14,6 +14,7 @@ import {
   type TargetHubInfo,
   TargetRawRequest,
   TargetRawResult,
+  targetCommands,
 } from '@/platform/hub-wire';
 import {
   type CommandOptions,
@@ -30,6 +31,7 @@ import { FirmwareRequests } from './firmware-requests';
 import { FleetRequests } from './fleet-requests';
 import type { Agreement } from './handshake';
 import type { HubDialogue, Question } from './hub-dialogue';
+import { QuestionTurns } from './question-turns';
 import { RadioTargetRequests } from './target-requests';
 
 const defaultResultMs = 3500;
@@ -37,11 +39,28 @@ const defaultResultMs = 3500;
 const hubAnswersMs = 1500;
 const fleetMs = 5000;
 
+const { raise, lower, cycle, motorTuning, startHallAutoCalibration, startMotorSpeedCalibration } = targetCommands;
+const startMotor: ReadonlySet<number> = new Set([
+  raise,
+  lower,
+  cycle,
+  motorTuning,
+  startHallAutoCalibration,
+  startMotorSpeedCalibration,
+]);
+
 export interface FleetExchange<T> {
   readonly body: Uint8Array;
   readonly read: (answer: TargetEnvelopeMessage) => T;
   readonly timeoutMs?: number;
   readonly resend?: boolean;
+}
+
+interface Order {
+  /** Before everything that waits. */
+  readonly atOnce?: boolean;
+  /** Called before the question is sent, each time. What it throws ends it. */
+  readonly check?: () => void;
 }
 
 export interface SessionParts {
@@ -67,7 +86,8 @@ export class HubSession implements TargetHubSession {
   readonly firmware: FirmwareRequests;
   private readonly life: Lifetime;
   private readonly dialogue: HubDialogue;
-  private readonly queue = new SerialQueue();
+  private readonly turns = new QuestionTurns();
+  private readonly stops = new Map<number, number>();
 
   constructor({ life, epoch, peripheral, agreement, transport, dialogue }: SessionParts) {
     const { info, sessionFlags, deviceInformation } = agreement;
@@ -103,19 +123,30 @@ export class HubSession implements TargetHubSession {
 
   async executeFrame(frame: TargetFrame, options: FrameOptions = {}): Promise<TargetRawResult> {
     const ttlMs = requireInRange(options.ttlMs ?? 0, 0, maxTtlMs, 'ttlMs');
-    const result = await this.inTurn(() => ({
+    const question = (): Question<TargetRawResult> => ({
       kind: 'rawRequest',
       body: TargetRawRequest.encode({ ttlMs, frame }),
       answerKind: 'rawResult',
       read: TargetRawResult.decode,
       timeoutMs: options.resultTimeoutMs ?? (ttlMs > 0 ? ttlMs + hubAnswersMs : defaultResultMs),
       resend: options.resend ?? true,
-    }));
+    });
+    const result = await this.ask(question, { atOnce: options.atOnce, check: this.checkOf(frame) });
     if (result.response && !TargetFrameCodec.responseMatches(frame, result.response)) {
       // The hub passes on what it hears: a foreign board says nothing against it.
       throw new TargetCommandException('Mismatched target response', 'ioError');
     }
     return result;
+  }
+
+  /** A movement that still waits when somebody stops the target must not begin after the stop. */
+  private checkOf({ destination, command }: TargetFrame): () => void {
+    const stops = () => this.stops.get(destination) ?? 0;
+    if (command === targetCommands.stop) this.stops.set(destination, stops() + 1);
+    const before = stops();
+    return () => {
+      if (startMotor.has(command) && stops() !== before) throw new TargetHubException('Мишень остановлена.');
+    };
   }
 
   async command(address: number, command: number, options: CommandOptions = {}): Promise<TargetFrame> {
@@ -143,30 +174,36 @@ export class HubSession implements TargetHubSession {
 
   // --- The hub itself
 
-  async fleetRequest(body: Uint8Array, timeoutMs = fleetMs): Promise<TargetFleetResult> {
+  async fleetRequest(body: Uint8Array, timeoutMs = fleetMs, order?: Order): Promise<TargetFleetResult> {
     requireInRange(body.length, 1, maxMessageLength, 'body.length');
-    return this.fleetExchange(() => ({ body, read: (answer) => TargetFleetResult.decode(answer.body), timeoutMs }));
+    const read = (answer: TargetEnvelopeMessage) => TargetFleetResult.decode(answer.body);
+    return this.fleetExchange(() => ({ body, read, timeoutMs }), order);
   }
 
   /** `prepare` runs when the request's turn has come, so that it can take the time. */
-  async fleetExchange<T extends { readonly operation: number }>(prepare: () => FleetExchange<T>): Promise<T> {
+  async fleetExchange<T extends { readonly operation: number }>(
+    prepare: () => FleetExchange<T>,
+    order: Order = {},
+  ): Promise<T> {
     let asked: number | undefined;
-    const result = await this.inTurn(() => {
+    const question = (): Question<T> => {
       if (!this.offers(hubCapabilities.fleet)) throw new TargetHubException('Target Hub Fleet v2 is unsupported');
       const { body, read, timeoutMs = fleetMs, resend = true } = prepare();
       asked = body[0];
       return { kind: 'fleetRequest', body, answerKind: 'fleetResult', read, timeoutMs, resend };
-    });
+    };
+    const result = await this.ask(question, order);
     if (result.operation !== asked) throw new TargetHubException('Fleet response operation mismatch');
     return result;
   }
 
-  private inTurn<T>(question: () => Question<T>): Promise<T> {
-    return this.queue.run(async () => {
+  private ask<T>(question: () => Question<T>, { atOnce, check }: Order): Promise<T> {
+    const exchange = async () => {
       if (!this.open) {
         throw new TargetHubSessionEndedException('Queued command belongs to an expired Target Hub session');
       }
-      return this.dialogue.ask(this.life, question());
-    });
+      return this.dialogue.ask(this.life, { ...question(), check });
+    };
+    return atOnce ? this.turns.atOnce(exchange) : this.turns.inTurn(exchange);
   }
 }

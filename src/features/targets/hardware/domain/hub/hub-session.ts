@@ -40,6 +40,8 @@ export interface FrameOptions {
   readonly resultTimeoutMs?: number;
   /** False: a lost answer is not asked for again, because the target may have restarted over the first request. */
   readonly resend?: boolean;
+  /** Before everything that waits. */
+  readonly atOnce?: boolean;
 }
 
 export interface CommandOptions extends FrameOptions {

@@ -1,0 +1,90 @@
+import { newTarget } from '@sim/hub/seed-hub';
+import { hubImage } from '@sim/server/updates/hub-image';
+import { targetPackage } from '@sim/server/updates/target-package';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { hearLog } from '@/features/range/testing/random-play';
+import { defaultTargetDemoSettings } from '../../domain';
+import { outcome } from '../../testing/connected-hub';
+import { ConsoleHub } from '../../testing/console-hub';
+
+let console: ConsoleHub;
+beforeEach(async () => {
+  vi.useFakeTimers();
+  hearLog();
+  console = new ConsoleHub();
+  const { controller, range } = console;
+  for (let address = 6; address <= 80; address += 1) {
+    const board = newTarget(address);
+    board.switchPower(true);
+    board.address = address;
+    range.hub.bus.connect(board);
+  }
+  range.hub.watch.rescan();
+  await vi.advanceTimersByTimeAsync(100);
+  controller.start();
+  await console.until(() => controller.phase === 'ready');
+  range.hub.radio.faults.answerDelayMs = 30;
+});
+afterEach(async () => {
+  await outcome(console.end());
+  vi.useRealTimers();
+});
+
+const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
+  'the targets are read anew': ({ controller }) => controller.refreshInventory(),
+  'another target takes its firmware': ({ controller }) =>
+    controller.updateTargetFirmware(2, targetPackage('1.18.0', 20_000)),
+  'the hub takes its firmware': ({ controller }) => controller.updateHubFirmware(hubImage('2.2.0')),
+  'every target has something to tell': ({ range }) => {
+    for (const board of range.hub.bus.targets.slice(0, 79)) board.drive.hit();
+  },
+  'an answer gets lost': ({ controller, range }) => {
+    range.hub.channel.loseResults = 1;
+    return controller.readTargetSensors(2);
+  },
+  'its own answer gets lost': ({ range }) => Object.assign(range.hub.channel, { loseResults: 1 }),
+  'the radio is used for a board': ({ boards }) => Object.assign(boards, { areUpdating: true }),
+  'a new link was made': ({ range }) => range.hub.radio.dropLink(),
+};
+
+it.each(Object.keys(situations))('a moving target stands still within a second while %s', async (name) => {
+  const { controller, range } = console;
+  const { drive } = range.target(80);
+  await outcome(controller.runTargetCycles(80, 3000));
+  Promise.resolve(situations[name]?.(console)).catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(300);
+  await console.until(() => controller.session !== undefined);
+  expect(drive.busy).toBe(true);
+  const stopped = controller.runTargetCommand(80, 19);
+  await console.until(() => !drive.busy, 1000);
+  expect(await outcome(stopped)).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(drive.busy).toBe(false);
+  expect(console.audits.filter(({ kind }) => kind === 'stop')).toMatchObject([{ address: 80, result: 'completed' }]);
+});
+
+it('a movement that still waits for its turn does not begin after the stop', async () => {
+  const { controller, range } = console;
+  const { drive } = range.target(80);
+  for (let address = 1; address < 80; address += 1) controller.readTargetStatus(address).catch(() => undefined);
+  const cycles = outcome(controller.runTargetCycles(80, 3000));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await outcome(controller.runTargetCommand(80, 19))).toBeUndefined();
+  expect(await cycles).toBe('Мишень остановлена.');
+  expect(drive.cycles.requested).toBe(0);
+});
+
+it('a demonstration of all targets ends within a second while they are read anew', async () => {
+  const { controller, range } = console;
+  range.hub.bus.targets.forEach((board, index) => {
+    board.location = { cabinet: 1, shelf: 1 + Math.floor(index / 20), position: 1 + (index % 20) };
+  });
+  await outcome(controller.refreshInventory());
+  await outcome(controller.startSequentialTargetDemo([...controller.nodes.keys()], defaultTargetDemoSettings));
+  range.hub.watch.rescan();
+  await vi.advanceTimersByTimeAsync(300);
+  expect([controller.demoRunning, controller.phase]).toEqual([true, 'discovering']);
+  const stopped = outcome(controller.stopSequentialTargetDemo());
+  await console.until(() => !range.hub.show.status.running, 1000);
+  expect(await stopped).toBeUndefined();
+});
