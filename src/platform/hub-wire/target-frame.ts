@@ -11,6 +11,9 @@ export const maxPayloadLength = 64;
 const overheadLength = 10;
 const replyBit = 0x80;
 
+/** What stood on the bus is no frame: that is between the hub and its targets. */
+export class DamagedFrame extends FormatError {}
+
 /** One message on the bus between the hub and its targets. */
 export class TargetFrame {
   readonly destination: number;
@@ -69,14 +72,16 @@ export const TargetFrameCodec = {
 
   decode(bytes: Uint8Array): TargetFrame {
     if (bytes.length < overheadLength || bytes.length > overheadLength + maxPayloadLength) {
-      throw new FormatError('Invalid target frame length');
+      throw new DamagedFrame('Invalid target frame length');
     }
     const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
-    if (view.getUint16(0) !== 0xa55a) throw new FormatError('Invalid target frame preamble');
-    if (view.getUint8(2) !== 1) throw new FormatError('Unsupported target protocol version');
-    if (bytes.length !== view.getUint8(7) + overheadLength) throw new FormatError('Target frame length field mismatch');
+    if (view.getUint16(0) !== 0xa55a) throw new DamagedFrame('Invalid target frame preamble');
+    if (view.getUint8(2) !== 1) throw new DamagedFrame('Unsupported target protocol version');
+    if (bytes.length !== view.getUint8(7) + overheadLength)
+      throw new DamagedFrame('Target frame length field mismatch');
     const end = bytes.length - 2;
-    if (view.getUint16(end, true) !== crc16(bytes.subarray(2, end))) throw new FormatError('Target frame CRC mismatch');
+    if (view.getUint16(end, true) !== crc16(bytes.subarray(2, end)))
+      throw new DamagedFrame('Target frame CRC mismatch');
     return new TargetFrame({
       destination: view.getUint8(3),
       source: view.getUint8(4),

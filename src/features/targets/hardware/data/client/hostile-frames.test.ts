@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { TimeoutError } from '@/core/errors';
 import { TargetEnvelopeCodec } from '@/platform/hub-wire';
+import { TargetCommandException } from '../../domain';
 import { answerOf, ScriptedHub } from '../../testing/scripted-hub';
 import { BleTargetHubClient } from './ble-target-hub-client';
 
@@ -63,7 +64,7 @@ it('ten thousand mutilated, repeated, reordered and foreign values answer no req
 
     await vi.advanceTimersByTimeAsync(100);
     const result = await answer;
-    if (result instanceof TimeoutError) outcomes.silent += 1;
+    if (result instanceof TimeoutError || result instanceof TargetCommandException) outcomes.silent += 1;
     else {
       expect(result).toEqual(payload);
       outcomes.answered += 1;

@@ -225,6 +225,16 @@ describe('a request', () => {
     expect(await answer).toBe('Mismatched target response');
   });
 
+  it('whose answer is damaged on the bus has failed at its target, not at the hub', async () => {
+    const session = await client.connectAndHandshake();
+    const say = hub.say.bind(hub);
+    hub.say = (kind, id, body) => say(kind, id, body.with(-1, ~(body.at(-1) ?? 0)));
+    const answer = expect(session.command(7, 3)).rejects.toMatchObject({ gatewayStatus: 'ioError' });
+    await vi.advanceTimersByTimeAsync(1000);
+    await answer;
+    expect([hub.frames.length, errors]).toEqual([2, []]);
+  });
+
   it('of a kind that the hub does not offer is not sent', async () => {
     hub.helloOk = { ...hub.helloOk, sessionFlags: 0x1f };
     const session = await client.connectAndHandshake();

@@ -1,6 +1,7 @@
 import { type Lifetime, SerialQueue, withTimeout } from '@/core/async';
 import { FormatError, TimeoutError } from '@/core/errors';
 import {
+  DamagedFrame,
   TargetEnvelopeCodec,
   type TargetEnvelopeKind,
   type TargetEnvelopeMessage,
@@ -16,7 +17,7 @@ export interface Question<T> {
   /** Called the moment the answer has arrived. A FormatError leaves the question open. */
   readonly read: (answer: TargetEnvelopeMessage) => T;
   readonly timeoutMs: number;
-  /** Asks once more with the same transaction id when the answer does not come. */
+  /** Asks once more with the same transaction id when the answer does not come, or is damaged. */
   readonly resend: boolean;
   /** Called before it is sent, the second time too. What it throws ends the question. */
   readonly check?: (() => void) | undefined;
@@ -27,6 +28,8 @@ interface Waiting {
   hear(answer: TargetEnvelopeMessage): void;
 }
 
+/** A readable answer may follow one that is not. */
+const betterAnswerMs = 100;
 const smallestWrite = 20;
 const largestWrite = 512;
 
@@ -51,22 +54,37 @@ export class HubDialogue {
 
   async ask<T>(life: Lifetime, question: Question<T>): Promise<T> {
     const id = this.nextTransactionId();
-    const answer = new Promise<T>((resolve) => {
-      const hear = (message: TargetEnvelopeMessage) => resolve(question.read(message));
-      this.waiting.set(id, { answerKind: question.answerKind, hear });
-    });
     const askOnce = async () => {
+      const answer = this.answerTo(id, question);
       await this.writing.run(() => this.write(life, id, question));
       return life.run(() => withTimeout(answer, question.timeoutMs, 'Target Hub не ответил вовремя'));
     };
     try {
       return await askOnce().catch((error) => {
-        if (!(error instanceof TimeoutError) || !question.resend) throw error;
+        const mayHelp = error instanceof TimeoutError || error instanceof DamagedFrame;
+        if (!mayHelp || !question.resend) throw error;
         return askOnce();
       });
     } finally {
       this.waiting.delete(id);
     }
+  }
+
+  private answerTo<T>(id: number, { answerKind, read }: Question<T>): Promise<T> {
+    const answer = new Promise<T>((resolve, reject) => {
+      const hear = (message: TargetEnvelopeMessage) => {
+        try {
+          resolve(read(message));
+        } catch (error) {
+          if (!(error instanceof DamagedFrame)) throw error;
+          setTimeout(reject, betterAnswerMs, error);
+        }
+      };
+      this.waiting.set(id, { answerKind, hear });
+    });
+    // The question may have failed by then.
+    answer.catch(() => undefined);
+    return answer;
   }
 
   /** One value of the result characteristic. Throws when it cannot be read; whoever waits goes on waiting. */

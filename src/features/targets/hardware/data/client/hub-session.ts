@@ -3,6 +3,7 @@ import { requireInRange, TimeoutError } from '@/core/errors';
 import type { Unsubscribe } from '@/core/state';
 import {
   consoleAddress,
+  DamagedFrame,
   hasCapabilities,
   hubCapabilities,
   maxMessageLength,
@@ -131,7 +132,10 @@ export class HubSession implements TargetHubSession {
       timeoutMs: options.resultTimeoutMs ?? (ttlMs > 0 ? ttlMs + hubAnswersMs : defaultResultMs),
       resend: options.resend ?? true,
     });
-    const result = await this.ask(question, { atOnce: options.atOnce, check: this.checkOf(frame) });
+    const order = { atOnce: options.atOnce, check: this.checkOf(frame) };
+    const result = await this.ask(question, order).catch((error) => {
+      throw error instanceof DamagedFrame ? new TargetCommandException(error.message, 'ioError') : error;
+    });
     if (result.response && !TargetFrameCodec.responseMatches(frame, result.response)) {
       // The hub passes on what it hears: a foreign board says nothing against it.
       throw new TargetCommandException('Mismatched target response', 'ioError');

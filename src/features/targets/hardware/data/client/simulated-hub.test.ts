@@ -101,13 +101,10 @@ describe('when something goes wrong', () => {
     expect(range.target(1).drive.lifetimeCycles).toBe(cycles + 1);
   });
 
-  it('a spoilt answer is told of, and the next one counts', async () => {
-    const errors = vi.fn();
-    range.client.errors.listen(errors);
+  it('a damaged answer is asked for again', async () => {
     range.hub.channel.spoilResults = 1;
     const reply = await session.command(1, targetCommands.getInfo, { resultTimeoutMs: 200 });
     expect(reply.payload).toHaveLength(22);
-    expect(errors).toHaveBeenCalledOnce();
   });
 
   it('silence ends a request, a refusal tells why', async () => {
