@@ -31,8 +31,8 @@ interface Fired {
   readonly board: number;
   /** As the board's memory names it; undefined: nobody had told the board to remember its shots. */
   readonly key: string | undefined;
-  /** The target that fell by it, if the hub could hear of that. */
-  fell?: { readonly uid: string; readonly placeThen: string | undefined };
+  /** The board of the target that fell by it, if the hub could hear of that. */
+  fell?: string;
 }
 
 /** Games at targets in the weather of a real range, with the truth about every bullet beside them. */
@@ -42,6 +42,8 @@ class Evening {
   private readonly random: SeedRandom;
   private readonly usual: Weather;
   private readonly fired: Fired[] = [];
+  /** Where the boards of the targets have hung by the server's structure: the hub tells of a fall without its place. */
+  private readonly places = new Map<string, Set<string>>();
   private orders = 0;
 
   constructor(random: SeedRandom) {
@@ -56,6 +58,7 @@ class Evening {
     };
     this.tablet.weather = this.usual;
     hearLog((line) => this.note(`  ! ${line}`));
+    this.notePlaces();
   }
 
   async play(): Promise<void> {
@@ -76,6 +79,8 @@ class Evening {
       await this.atWork();
       await this.settle();
     }
+    // By then also what nobody has hit would have been credited to somebody.
+    await passTime(30_000);
     if (this.faults().length > 0) throw new Error(this.faults().join('\n'));
   }
 
@@ -124,8 +129,10 @@ class Evening {
   /** A location that could not open is opened by another tap. */
   private async reachLocation(): Promise<void> {
     const { tablet } = this;
-    await until(() => ['shell', 'closedLocation'].includes(tablet.screen), 'a location');
-    if (tablet.screen === 'closedLocation') await this.patiently('open', () => tablet.user.location.retry());
+    await until(() => {
+      if (tablet.screen === 'closedLocation') void tablet.user.location.retry();
+      return tablet.screen === 'shell';
+    }, 'a location');
     await tablet.atLocation('loc_arena');
   }
 
@@ -177,17 +184,12 @@ class Evening {
     const { drive, uid, online } = target;
     const isHeard = online && this.tablet.hub?.running;
     if (drive.busy || !drive.hit() || !isHeard) return;
-    shot.fell = { uid: hexUpper(uid), placeThen: this.placeOf(hexUpper(uid)) };
+    shot.fell = hexUpper(uid);
     this.note(`target ${target.address} fell`);
   }
 
   private raiseTargets(): void {
     for (const { drive } of this.targets) if (!drive.raised && !drive.busy) drive.raise();
-  }
-
-  /** In the server's structure. */
-  private placeOf(uid: string): string | undefined {
-    return targetsOf(this.tablet.wire.server.world, 'loc_arena').find(({ hardwareUid }) => hardwareUid === uid)?.id;
   }
 
   // --- What goes wrong
@@ -219,9 +221,9 @@ class Evening {
         tablet.weather = { ...this.usual, refusedWrites: 30 };
         setTimeout(() => (tablet.weather = this.usual), random.between(50, 1500));
       },
-      // What it has not told by then is lost with its power.
+      // What it has not told by then, or told a moment before, is lost with its power and its clock.
       'the hub starts anew': async () => {
-        await passTime(2000);
+        await passTime(10_000);
         if (tablet.location.targets.hub.phase !== 'ready') return;
         tablet.hub?.restart();
         await passTime(100);
@@ -246,13 +248,13 @@ class Evening {
   private async leaveTheRange(): Promise<void> {
     const { tablet, random } = this;
     await passTime(this.one([0, 100, 3000, 40_000]));
+    this.everythingWorks();
     if (random.next() < 0.4 && tablet.screen === 'shell') {
       this.note('sign out');
       await done(tablet.user.logout()).catch((error) => this.note(`sign out: ${error.message}`));
     } else {
       await this.atWork();
     }
-    this.everythingWorks();
     if (random.next() < 0.4) await this.hangTargetElsewhere();
   }
 
@@ -277,6 +279,13 @@ class Evening {
       target_number: position,
     };
     await done(other.call('target.hardware.bind', binding));
+    this.notePlaces();
+  }
+
+  private notePlaces(): void {
+    for (const { id, hardwareUid } of targetsOf(this.tablet.wire.server.world, 'loc_arena')) {
+      if (hardwareUid) this.places.set(hardwareUid, (this.places.get(hardwareUid) ?? new Set()).add(id));
+    }
   }
 
   // --- What the server holds at the end
@@ -284,7 +293,6 @@ class Evening {
   /** Until there is nothing left to tell, or it does not come. */
   private async settle(): Promise<void> {
     for (let waitedMs = 0; waitedMs < 60_000 && this.faults().length > 0; waitedMs += 5000) await passTime(5000);
-    await passTime(5000);
   }
 
   private faults(): readonly string[] {
@@ -297,8 +305,10 @@ class Evening {
       if (!row) return [`${name}: not on the server`];
       const hits = targetHits.filter(({ shotClientEventId }) => shotClientEventId === row.event.client_event_id);
       if (hits.length > 1) return [`${name}: ${hits.length} hits`];
-      const expected = shot.fell && (shot.fell.placeThen ?? this.placeOf(shot.fell.uid));
-      return row.targetId === expected || this.isDoubtful(shot) ? [] : [`${name}: ${row.targetId}, not ${expected}`];
+      const places = shot.fell && this.places.get(shot.fell);
+      const isRight = places ? places.has(row.targetId ?? '') : row.targetId === undefined;
+      if (isRight || this.isDoubtful(shot)) return [];
+      return [`${name}: ${row.targetId}, not ${[...(places ?? ['any'])]}`];
     });
   }
 
