@@ -150,7 +150,9 @@ class Evening {
     const rules = new GameRuleOverrides({ shotLimit: this.random.between(4, 12) });
     this.orders += 1;
     const draft = new RangeGameDraft({ clientRequestId: `duel-${this.orders}`, rules, lanes });
-    await this.patiently('duel', () => orchestrator.createAndStart(draft));
+    // Whether its boards are still busy the server knows better than the console's list of them.
+    const asSold = { allowAuthoritativeDeviceBusyCheck: true };
+    await this.patiently('duel', () => orchestrator.createAndStart(draft, asSold));
     await until(() => orchestrator.phase === 'running' && !this.tablet.isBlocked(1), 'a duel');
   }
 
