@@ -27,6 +27,7 @@ import type { HubParts } from './hub/hub-parts';
 import { HallCalibration } from './operations/hall-calibration';
 import { MotorSpeedCalibration, type OnSpeedProgress } from './operations/motor-speed-calibration';
 import { MotorSteps } from './operations/motor-steps';
+import { OwedSettings } from './operations/owed-settings';
 import { QuickCommands } from './operations/quick-commands';
 import { TargetAddresses } from './operations/target-addresses';
 import { TargetPlaces } from './operations/target-places';
@@ -44,6 +45,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   private readonly hub: HubParts;
   private readonly events: HubEvents;
   private readonly quick: QuickCommands;
+  private readonly owedSettings: OwedSettings;
   private readonly settings: TargetSettings;
   private readonly steps: MotorSteps;
   private readonly speed: MotorSpeedCalibration;
@@ -69,9 +71,10 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     });
     this.events = new HubEvents(this.hub, (fraction) => this.hubInstallation.hubReceived(fraction));
     this.quick = new QuickCommands(this.hub);
-    this.settings = new TargetSettings(this.hub);
+    this.owedSettings = new OwedSettings(this.hub);
+    this.settings = new TargetSettings(this.hub, this.owedSettings);
     this.steps = new MotorSteps(this.hub, this.quick);
-    this.speed = new MotorSpeedCalibration(this.hub, this.quick);
+    this.speed = new MotorSpeedCalibration(this.hub, this.quick, this.owedSettings);
     this.hall = new HallCalibration(this.hub, this.quick);
     this.addresses = new TargetAddresses(this.hub);
     this.provisioning = new TargetProvisioning(this.hub, this.addresses);
@@ -202,6 +205,10 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   autoCalibrateTargetMotorSpeed(address: number, onProgress: OnSpeedProgress) {
     return this.speed.run(address, onProgress);
+  }
+
+  get targetsWithTrialSettings(): readonly string[] {
+    return this.owedSettings.targets;
   }
 
   autoCalibrateTargetHall(address: number, onProgress: (status: TargetHallAutoCalibrationStatus) => void) {

@@ -102,6 +102,8 @@ export interface TargetOperations {
     address: number,
     onProgress: (status: TargetMotorSpeedCalibrationStatus) => void,
   ): Promise<TargetMotorSpeedCalibrationStatus>;
+  /** UIDs of those whose calibration broke off: they get the operator's settings back when they answer and stand still. */
+  readonly targetsWithTrialSettings: readonly string[];
   autoCalibrateTargetHall(
     address: number,
     onProgress: (status: TargetHallAutoCalibrationStatus) => void,

@@ -1,11 +1,13 @@
-import { parseJson } from '@/core/errors';
+import { FormatError, parseJson } from '@/core/errors';
+import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
-import { type PlacedBoard, TargetPlacement } from '../domain';
+import { type PlacedBoard, TargetPlacement, type TrialSettings } from '../domain';
 import { readBoards, writeBoards } from './placed-boards';
 
 const newBoardKey = 'kelo.target.new-board';
 const numberingKey = 'kelo.target.numbering';
+const owedSettingsKey = 'kelo.target.settings.owed';
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 
 /**
@@ -60,6 +62,21 @@ export class SharedPreferencesTargetPlacementStore {
     );
   }
 
+  async readOwedSettings(): Promise<ReadonlyMap<string, TrialSettings>> {
+    const read = async (preferences: Preferences) => {
+      const stored = await preferences.get(owedSettingsKey);
+      return new Map(typeof stored === 'string' ? owedSettingsIn(parseJson(stored)) : []);
+    };
+    return (await this.attempt('read which targets still have the settings of a trial', read)) ?? new Map();
+  }
+
+  async writeOwedSettings(owed: ReadonlyMap<string, TrialSettings>): Promise<void> {
+    await this.attempt('remember the settings that targets are to have again', async (preferences) => {
+      if (owed.size === 0) await preferences.remove(owedSettingsKey);
+      else await preferences.set(owedSettingsKey, JSON.stringify(Object.fromEntries(owed)));
+    });
+  }
+
   private async attempt<T>(what: string, work: (preferences: Preferences) => Promise<T>): Promise<T | undefined> {
     try {
       return await work(await this.open());
@@ -68,4 +85,15 @@ export class SharedPreferencesTargetPlacementStore {
       return undefined;
     }
   }
+}
+
+function owedSettingsIn(json: unknown): readonly (readonly [string, TrialSettings])[] {
+  if (!isObject(json)) throw new FormatError('The owed settings must be an object.');
+  return Object.entries(json).map(([uid, settings]) => {
+    const { hallStabilizeMs, cycleAfterRaiseWaitMs } = isObject(settings) ? settings : {};
+    if (typeof hallStabilizeMs === 'number' && typeof cycleAfterRaiseWaitMs === 'number') {
+      return [uid, { hallStabilizeMs, cycleAfterRaiseWaitMs }];
+    }
+    throw new FormatError('The settings of a target must be numbers.');
+  });
 }

@@ -35,3 +35,7 @@ export const targetConfigWords: Readonly<Record<TargetConfigField, TargetConfigW
   requireLeaveFirstMagnet: { label: 'Выйти из первого магнита перед поиском', group: 'Датчики' },
   motorLowerSpeedSps: { label: 'Скорость опускания', unit: 'шаг/с', group: 'Двигатель' },
 };
+
+/** What a search for the shortest wait changes from trial to trial. */
+export const trialFields = ['hallStabilizeMs', 'cycleAfterRaiseWaitMs'] as const satisfies readonly TargetConfigField[];
+export type TrialSettings = Readonly<Record<(typeof trialFields)[number], number>>;

@@ -3,51 +3,46 @@ import { vi } from 'vitest';
 import { RunningClock } from '@/core/time/running-clock';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { timerClock } from '@/features/devices/testing/simulated-fleet';
+import { MemoryPreferences } from '@/platform/sim/memory';
 import type { TargetHubOptions } from '../application/hub/hub-options';
 import { TargetHubController } from '../application/target-hub-controller';
-import {
-  type PlacedBoard,
-  TargetFirmwareCatalog,
-  type TargetOperationAuditEvent,
-  type TargetPlacement,
-} from '../domain';
+import { SharedPreferencesTargetPlacementStore } from '../data/target-placement-store';
+import { TargetFirmwareCatalog, type TargetOperationAuditEvent } from '../domain';
+import { outcome } from './connected-hub';
 import { SimulatedHub } from './simulated-hub';
 
 /** A console's hub controller before the simulated hub, whose faults are the test's. Use it in faked time. */
 export class ConsoleHub {
   readonly range: SimulatedHub;
   readonly audits: TargetOperationAuditEvent[] = [];
-  readonly placements = new Map<string, TargetPlacement>();
-  private newBoard: string | undefined;
-  private numbering: readonly PlacedBoard[] = [];
+  /** The tablet's storage. */
+  readonly preferences: MemoryPreferences;
   /** The structure of the location's targets, as far as the hub's binding goes. */
   readonly structure = { isLoaded: true, hubSerials: ['KTH-0001'] as readonly string[] };
   readonly boards = { areUpdating: false };
   readonly gate = new EquipmentMaintenanceGate();
   readonly controller: TargetHubController;
 
-  constructor(options: Partial<TargetHubOptions> = {}, range = new SimulatedHub()) {
-    this.range = range;
-    const { structure, placements } = this;
+  private readonly options: Partial<TargetHubOptions>;
+  private isGone = false;
+
+  /** `before`: another life of the same tablet. */
+  constructor(options: Partial<TargetHubOptions> = {}, before?: ConsoleHub) {
+    this.options = options;
+    this.range = new SimulatedHub(before?.range.hub);
+    this.preferences = before?.preferences ?? new MemoryPreferences();
+    const { structure } = this;
+    const openPreferences = async () => {
+      if (this.isGone) throw new Error('The console is gone.');
+      return this.preferences.open();
+    };
     this.controller = new TargetHubController({
       client: this.range.client,
       clock: new RunningClock(timerClock),
       maintenanceGate: this.gate,
       firmwareCatalog: { fetch: async () => new TargetFirmwareCatalog([]), download: async () => new Uint8Array() },
       targetBootWord: simulatedBootWord,
-      placements: {
-        read: async (uid) => placements.get(uid),
-        write: async (uid, placement) => void placements.set(uid, placement),
-        remove: async (uid) => void placements.delete(uid),
-        readNewBoard: async () => this.newBoard,
-        writeNewBoard: async (uid) => {
-          this.newBoard = uid;
-        },
-        readNumbering: async () => this.numbering,
-        writeNumbering: async (shelf) => {
-          this.numbering = shelf;
-        },
-      },
+      placements: new SharedPreferencesTargetPlacementStore(openPreferences),
       placing: async () => {},
       externalBleBusy: () => this.boards.areUpdating,
       hubBindingReady: () => structure.isLoaded,
@@ -66,6 +61,15 @@ export class ConsoleHub {
     console.controller.start();
     await console.until(() => console.controller.phase === 'ready');
     return console;
+  }
+
+  /** After a reload or a sign-out, before the same hub. What the former console still does reaches nothing. */
+  async again(): Promise<ConsoleHub> {
+    this.isGone = true;
+    await outcome(this.controller.shutdown());
+    const next = new ConsoleHub(this.options, this);
+    next.controller.start();
+    return next;
   }
 
   /** In faked time. */

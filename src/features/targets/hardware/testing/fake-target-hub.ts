@@ -55,6 +55,7 @@ class ShownState extends ChangeNotifier {
   supportsExhibitionDemo = true;
   supportsRandomRangeDemo = true;
   unfinishedShelf: TargetPlacement | undefined = undefined;
+  targetsWithTrialSettings: readonly string[] = [];
 }
 
 /**

@@ -1,6 +1,7 @@
 import { BoardYard } from '@sim/boards/board-yard';
 import { seedHub } from '@sim/hub/seed-hub';
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
+import type { VirtualHub } from '@sim/hub/virtual-hub';
 import type { Peripheral } from '@sim/radio/peripheral';
 import { RangeAir } from '@sim/radio/range-air';
 import { SerialQueue } from '@/core/async';
@@ -25,11 +26,12 @@ export function transportTo(hubs: readonly Peripheral[]) {
 
 /** The seed world's hub with its five targets, and the console's client before it: they meet only in bytes. */
 export class SimulatedHub {
-  readonly hub = seedHub();
+  readonly hub: VirtualHub;
   readonly client: BleTargetHubClient;
   private readonly radio: SimCentral;
 
-  constructor() {
+  constructor(hub = seedHub()) {
+    this.hub = hub;
     const { central, transport } = transportTo([this.hub.radio]);
     this.radio = central;
     this.client = new BleTargetHubClient(transport);

@@ -10,7 +10,7 @@ import { openSheet, Sheet } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetNode } from '../../hardware/domain';
 import { FirmwareProgressLine } from '../firmware/progress-line';
-import { firmwareProgress, targetTitle } from '../hub/hub-state';
+import { firmwareProgress, hasTrialSettings, targetTitle, trialSettingsText } from '../hub/hub-state';
 import { TargetControlsPanel } from './controls/controls-panel';
 import { MotionButtons } from './controls/motion-buttons';
 import {
@@ -135,7 +135,8 @@ function Notices({ target }: { target: OpenedTarget }) {
   const progress = firmwareProgress(target.hub, target.address);
   const isChanged = identityState === 'changed' && !progress;
   const isRecovering = target.isRecovering && !progress;
-  if (!error && !isChanged && !isRecovering && !isInDemo && !progress) return null;
+  const isOfTrial = !isChanged && hasTrialSettings(target.hub, target.uid);
+  if (!error && !isChanged && !isRecovering && !isInDemo && !progress && !isOfTrial) return null;
   return (
     <Box sx={{ px: 2, pt: 1.5, pb: 0.5, display: 'flex', flexDirection: 'column', gap: 1, flex: 'none' }}>
       {isChanged && (
@@ -143,6 +144,7 @@ function Notices({ target }: { target: OpenedTarget }) {
       )}
       <FirmwareProgressLine progress={progress} />
       {isInDemo && <Alert severity="info">Демо выполняется…</Alert>}
+      {isOfTrial && <Alert severity="warning">{trialSettingsText}</Alert>}
       {isRecovering && (
         <Waiting>Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.</Waiting>
       )}

@@ -62,6 +62,13 @@ export function isSameVersion(a: string, b: string | undefined): boolean {
   return one !== undefined && other !== undefined && one.compareTo(other) === 0;
 }
 
+export const trialSettingsText =
+  'Калибровка прервалась. Прежние настройки вернутся сами, когда мишень будет на связи и остановится.';
+
+export function hasTrialSettings({ targetsWithTrialSettings }: TargetHub, uid: string | undefined): boolean {
+  return uid !== undefined && targetsWithTrialSettings.includes(uid);
+}
+
 export function targetTitle({ placement }: TargetNode): string {
   if (!placement) return 'Мишень · не назначена';
   return `Мишень №${placement.cabinet}-${placement.shelf}-${placement.position}`;

@@ -6,9 +6,13 @@ import type {
   TargetHubClient,
   TargetOperationAuditEvent,
   TargetPlacement,
+  TrialSettings,
 } from '../../domain';
 
-/** Remembers where targets hang, for those that do not tell it themselves at the moment. It never fails. */
+/**
+ * Remembers where targets hang, for those that do not tell it themselves at the moment, and what a broken link has left to
+ * be done. It never fails.
+ */
 export interface TargetPlacements {
   read(uidHex: string): Promise<TargetPlacement | undefined>;
   write(uidHex: string, placement: TargetPlacement): Promise<void>;
@@ -19,6 +23,9 @@ export interface TargetPlacements {
   /** The targets of the shelf that is being numbered, with their new places: they may have lost the old ones already. */
   readNumbering(): Promise<readonly PlacedBoard[]>;
   writeNumbering(shelf: readonly PlacedBoard[]): Promise<void>;
+  /** By UID: the operator's settings of targets that may still have those of a trial. */
+  readOwedSettings(): Promise<ReadonlyMap<string, TrialSettings>>;
+  writeOwedSettings(owed: ReadonlyMap<string, TrialSettings>): Promise<void>;
 }
 
 export interface TargetFirmwareCatalogSource {

@@ -110,6 +110,12 @@ export class OperationDoor {
     }
   }
 
+  /** Nobody would be disturbed, and no operator refused for long. */
+  get isFree(): boolean {
+    const { connection, traffic } = this.parts;
+    return connection.phase === 'ready' && !this.isTaken && traffic.isRadioFree;
+  }
+
   isVerified(address: number): boolean {
     const { connection, nodes, inventory } = this.parts;
     if (!connection.session?.open || !nodes.get(address)?.online) return false;

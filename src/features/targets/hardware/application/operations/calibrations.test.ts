@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
+import { hexUpper } from '@/core/bytes';
 import type { TargetSettingsData } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -55,7 +56,7 @@ it.each([
   [
     99,
     'ends it, and the operator reads of the settings',
-    'Калибровка прервана. Прежние настройки мишени не восстановлены.',
+    'Калибровка прервана. Прежние настройки мишени ещё не восстановлены.',
   ],
 ])('%i answers lost on the bus: that %s', async (loseReplies, _, end) => {
   const before = await settingsOf(2);
@@ -67,13 +68,36 @@ it.each([
     setTimeout(() => Object.assign(target, { loseReplies }), 300);
   });
   expect(await outcome(work)).toEqual(end);
-  if (loseReplies === 3) expect(await settingsOf(2)).toEqual(before);
-  if (loseReplies < 99) return;
+  if (loseReplies === 2) return;
   target.loseReplies = 0;
   await vi.advanceTimersByTimeAsync(5000);
-  expect(await settingsOf(2)).not.toEqual(before);
-  expect(await outcome(console.controller.autoCalibrateTargetMotorSpeed(2, () => {}))).toMatchObject({});
-  expect((await settingsOf(2))[1], 'the next one knows the pause that the operator wants').toBe(before[1]);
+  expect(await settingsOf(2)).toEqual(before);
+});
+
+it.each([
+  ['a lost link', async () => console.range.hub.radio.dropLink()],
+  [
+    'a reload',
+    async () => {
+      console = await console.again();
+    },
+  ],
+])('a target has its own settings again after %s in the middle of its trials', async (_, happens) => {
+  const before = await settingsOf(2);
+  let isReached = false;
+  const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ testStabilizationMs }) => {
+    isReached ||= testStabilizationMs === 150;
+  });
+  const end = outcome(work);
+  await console.until(() => isReached);
+  await vi.advanceTimersByTimeAsync(200);
+  await happens();
+  expect(await end).toEqual(expect.any(String));
+  const uid = console.range.target(2).uid;
+  await console.until(() => console.controller.phase === 'ready');
+  expect(console.controller.targetsWithTrialSettings).toEqual([hexUpper(uid)]);
+  await console.until(() => console.controller.targetsWithTrialSettings.length === 0, 10_000);
+  expect(await settingsOf(2)).toEqual(before);
 });
 
 it('calibrates the magnetic sensor by itself, and point by point by hand', async () => {

@@ -2,8 +2,9 @@ import { targetCapabilities, targetCommands } from '@/platform/hub-wire';
 import { TargetHubException, type TargetMotorSpeedCalibrationStatus, type TargetStatus } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { CalibratedTarget } from './calibrated-target';
+import type { OwedSettings } from './owed-settings';
 import type { QuickCommands } from './quick-commands';
-import { type OwedSettings, StabilizationSearch, stopped } from './stabilization-search';
+import { StabilizationSearch, stopped } from './stabilization-search';
 
 const search = {
   everyMs: 250,
@@ -19,11 +20,12 @@ export type OnSpeedProgress = (status: TargetMotorSpeedCalibrationStatus) => voi
 export class MotorSpeedCalibration {
   private readonly hub: HubParts;
   private readonly commands: QuickCommands;
-  private readonly owed: OwedSettings = new Map();
+  private readonly owed: OwedSettings;
 
-  constructor(hub: HubParts, commands: QuickCommands) {
+  constructor(hub: HubParts, commands: QuickCommands, owed: OwedSettings) {
     this.hub = hub;
     this.commands = commands;
+    this.owed = owed;
   }
 
   run(address: number, onProgress: OnSpeedProgress): Promise<TargetMotorSpeedCalibrationStatus> {

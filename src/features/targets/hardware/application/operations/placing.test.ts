@@ -95,5 +95,5 @@ it('raises no more targets for a numbering once somebody has stopped one', async
 it('refuses a place where another target hangs', async () => {
   expect(await outcome(console.controller.setPlacement(1, at(1, 1, 2)))).toMatch(/уже заняты мишенью №2$/);
   expect(await outcome(console.controller.setPlacement(1, at(2, 1, 2)))).toBeUndefined();
-  expect([placeOf(1), console.placements.size > 0]).toEqual(['2:1:2', true]);
+  expect(placeOf(1)).toBe('2:1:2');
 });

@@ -6,15 +6,15 @@ import {
   TargetHubException,
   type TargetMotorSpeedCalibrationStatus,
   type TargetStatus,
+  trialFields,
 } from '../../domain';
 import type { CalibratedTarget } from './calibrated-target';
+import { type OwedSettings, trialHoldMs } from './owed-settings';
 
 /** From the longest wait, which every target in order stands, to the shortest. */
 const candidatesMs = [300, 250, 200, 150, 100, 80, 60, 50];
 const goodTrials = 5;
 const longerByMs = 50;
-/** In a trial the target stays up for so long that one sees whether it falls. */
-const trialHoldMs = 1000;
 const raisedAndWaiting = 6;
 const pollEveryMs = 120;
 const loweredWithinMs = 30_000;
@@ -24,12 +24,6 @@ const haltedWithinMs = 5000;
 const wholeWithinMs = 1_200_000;
 
 const ownOperations: readonly TargetStatus['operation'][] = ['cycle', 'lower'];
-
-/** What a search changes from trial to trial. */
-const trialFields = ['hallStabilizeMs', 'cycleAfterRaiseWaitMs'] as const;
-
-/** By UID: the operator's settings, of targets that still have those of a trial. */
-export type OwedSettings = Map<string, TargetConfiguration>;
 
 export const stopped = 'Калибровка скорости остановлена.';
 
@@ -49,29 +43,29 @@ export class StabilizationSearch {
     { onProgress, owed }: { onProgress: (status: TargetMotorSpeedCalibrationStatus) => void; owed: OwedSettings },
   ) {
     this.target = target;
-    const isOfTrial = configuration.value('cycleAfterRaiseWaitMs') === trialHoldMs;
-    const operators = (isOfTrial && owed.get(target.uidHex)) || configuration;
-    this.original = trialFields.reduce((all, field) => all.updating(field, operators.value(field)), configuration);
+    this.original = owed.corrected(target.uidHex, configuration);
     this.speed = speed;
     this.onProgress = onProgress;
     this.owed = owed;
   }
 
-  async run(): Promise<TargetMotorSpeedCalibrationStatus> {
-    try {
-      const bestMs = await this.verify(await this.search());
-      await this.write(this.original.updating('hallStabilizeMs', bestMs));
-      this.owed.delete(this.target.uidHex);
-      const result = this.progress('stabilizationVerify', bestMs, goodTrials, {
-        state: 'complete',
-        stored: true,
-        selectedStabilizationMs: bestMs,
-      });
-      return result;
-    } catch (error) {
-      if (this.owed.has(this.target.uidHex)) await this.restore(error);
-      throw error;
-    }
+  run(): Promise<TargetMotorSpeedCalibrationStatus> {
+    return this.owed.during(this.target.uidHex, this.original, async () => {
+      try {
+        const bestMs = await this.verify(await this.search());
+        await this.leaveWith(this.original.updating('hallStabilizeMs', bestMs));
+        const isStored = { state: 'complete', stored: true, selectedStabilizationMs: bestMs } as const;
+        return this.progress('stabilizationVerify', bestMs, goodTrials, isStored);
+      } catch (error) {
+        await this.restore(error);
+        throw error;
+      }
+    });
+  }
+
+  private async leaveWith(configuration: TargetConfiguration): Promise<void> {
+    await this.write(configuration);
+    await this.owed.settle(this.target.uidHex);
   }
 
   private async search(): Promise<number> {
@@ -177,7 +171,6 @@ export class StabilizationSearch {
   private async write(configuration: TargetConfiguration): Promise<void> {
     const { address, session } = this.target;
     await this.target.turn(async () => {
-      this.owed.set(this.target.uidHex, this.original);
       await this.target.ask(() => session.targets.setConfiguration(address, configuration));
       const stored = await this.target.ask(() => session.targets.getConfiguration(address));
       const isStored = trialFields.every((field) => stored.value(field) === configuration.value(field));
@@ -192,13 +185,12 @@ export class StabilizationSearch {
       const { operation } = await this.target.status();
       if (ownOperations.includes(operation)) await this.halt();
       else if (operation !== 'none') await this.standsStill();
-      await this.write(this.original);
-      this.owed.delete(this.target.uidHex);
+      await this.leaveWith(this.original);
     } catch (error) {
       logFailure('give a target its settings back', error, '[TargetHub] ');
       const isForOperator = reason instanceof TargetHubException && reason.constructor === TargetHubException;
       const message = isForOperator ? reason.message : 'Калибровка прервана.';
-      throw new TargetHubException(`${message.replace(/\.?$/, '.')} Прежние настройки мишени не восстановлены.`);
+      throw new TargetHubException(`${message.replace(/\.?$/, '.')} Прежние настройки мишени ещё не восстановлены.`);
     }
   }
 

@@ -14,6 +14,7 @@ import {
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { type PinnedTarget, pinTarget } from '../hub/pinned-target';
+import type { OwedSettings } from './owed-settings';
 
 const changed = 'Подключение изменилось. Откройте мишень заново.';
 const busy = 'Оборудование сейчас занято.';
@@ -27,9 +28,11 @@ const hallFields: ReadonlySet<TargetConfigField> = new Set([
 /** Reads the settings of a target, and changes them one at a time. */
 export class TargetSettings {
   private readonly hub: HubParts;
+  private readonly owed: OwedSettings;
 
-  constructor(hub: HubParts) {
+  constructor(hub: HubParts, owed: OwedSettings) {
     this.hub = hub;
+    this.owed = owed;
   }
 
   async readStatus(address: number): Promise<TargetStatus> {
@@ -78,12 +81,9 @@ export class TargetSettings {
         throw new TargetHubException('Пороги и полярность задаются калибровкой Hall.');
       }
     }
-    const updated = current.updating(field, value);
-    if (isSame(updated, current)) return current;
-    await target.ask(() => targets.setConfiguration(address, updated));
-    const verified = await target.ask(() => targets.getConfiguration(address));
-    if (isSame(verified, updated)) return verified;
-    throw new TargetHubException('Мишень не подтвердила новые настройки. Обновите показания.');
+    const stored = await target.change(current, this.owed.corrected(target.uidHex, current).updating(field, value));
+    await this.owed.settle(target.uidHex);
+    return stored;
   }
 
   /** Reads beside the operations on targets, never during one. */
@@ -161,6 +161,16 @@ export class SettingsTarget {
     traffic.requireRadio();
   }
 
+  /** Gives what the target holds then. */
+  async change(present: TargetConfiguration, wanted: TargetConfiguration): Promise<TargetConfiguration> {
+    if (wanted.equals(present)) return present;
+    const { address, session } = this.pin;
+    await this.ask(() => session.targets.setConfiguration(address, wanted));
+    const stored = await this.ask(() => session.targets.getConfiguration(address));
+    if (stored.equals(wanted)) return stored;
+    throw new TargetHubException('Мишень не подтвердила новые настройки. Обновите показания.');
+  }
+
   /** The board itself says who it is: somebody may have exchanged it without the hub's notice. */
   async requireSameBoard(): Promise<void> {
     const { session, address, uidHex } = this.pin;
@@ -181,9 +191,4 @@ export class SettingsTarget {
     }
     return status;
   }
-}
-
-function isSame(a: TargetConfiguration, b: TargetConfiguration): boolean {
-  const [left, right] = [a.bytes, b.bytes];
-  return left.length === right.length && left.every((byte, index) => byte === right[index]);
 }

@@ -1,0 +1,111 @@
+import { logFailure, unawaited } from '@/core/log';
+import { type TargetConfiguration, type TrialSettings, trialFields } from '../../domain';
+import type { HubParts } from '../hub/hub-parts';
+import { SettingsTarget } from './target-settings';
+
+const lookEveryMs = 1000;
+/** In a trial the target stays up for so long that one sees whether it falls. */
+export const trialHoldMs = 1000;
+
+/**
+ * The operator's settings of targets that still have those of a trial, because something broke their calibration off. Each
+ * gets them back when it answers again and stands still.
+ */
+export class OwedSettings {
+  private readonly hub: HubParts;
+  private readonly owed = new Map<string, TrialSettings>();
+  /** Their calibration runs: the trial's settings are in use. */
+  private readonly inTrial = new Set<string>();
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private isLooking = false;
+
+  constructor(hub: HubParts) {
+    this.hub = hub;
+    unawaited(this.recall(), 'find out which targets still have the settings of a trial');
+  }
+
+  /** By UID. */
+  get targets(): readonly string[] {
+    return [...this.owed.keys()].filter((uid) => !this.inTrial.has(uid));
+  }
+
+  /** As the operator wants it. Somebody may have set the target at another console since. */
+  corrected(uid: string, configuration: TargetConfiguration): TargetConfiguration {
+    const wanted = this.owed.get(uid);
+    if (!wanted || configuration.value('cycleAfterRaiseWaitMs') !== trialHoldMs) return configuration;
+    return trialFields.reduce((all, field) => all.updating(field, wanted[field]), configuration);
+  }
+
+  /** From before the first trial on, so that nothing can come in between. */
+  async during<T>(uid: string, operators: TargetConfiguration, trials: () => Promise<T>): Promise<T> {
+    this.inTrial.add(uid);
+    try {
+      this.owed.set(uid, {
+        hallStabilizeMs: operators.value('hallStabilizeMs'),
+        cycleAfterRaiseWaitMs: operators.value('cycleAfterRaiseWaitMs'),
+      });
+      await this.keep();
+      return await trials();
+    } finally {
+      this.inTrial.delete(uid);
+      this.changed();
+    }
+  }
+
+  /** The target has the operator's settings. */
+  async settle(uid: string): Promise<void> {
+    if (!this.owed.delete(uid)) return;
+    await this.keep();
+    this.changed();
+  }
+
+  private async recall(): Promise<void> {
+    const kept = await this.hub.options.placements.readOwedSettings();
+    for (const [uid, settings] of kept) if (!this.owed.has(uid)) this.owed.set(uid, settings);
+    this.changed();
+  }
+
+  private keep(): Promise<void> {
+    return this.hub.options.placements.writeOwedSettings(this.owed);
+  }
+
+  private changed(): void {
+    const { connection, news } = this.hub;
+    clearInterval(this.timer);
+    if (connection.disposed) return;
+    if (this.owed.size > 0) {
+      this.timer = setInterval(() => unawaited(this.look(), 'give targets their settings back'), lookEveryMs);
+    }
+    news.changed();
+  }
+
+  private async look(): Promise<void> {
+    const { connection, nodes, door } = this.hub;
+    if (connection.disposed) return clearInterval(this.timer);
+    if (!door.isFree || this.isLooking) return;
+    this.isLooking = true;
+    try {
+      for (const uid of this.targets) {
+        const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+        if (node?.status?.operation === 'none') await this.giveBack(uid, node.identity.address);
+      }
+    } catch (error) {
+      logFailure('give a target its settings back', error, '[TargetHub] ');
+    } finally {
+      this.isLooking = false;
+    }
+  }
+
+  private async giveBack(uid: string, address: number): Promise<void> {
+    const isDone = await this.hub.door.enter(address, async (session) => {
+      const status = await this.hub.reader.status(session, address);
+      if (status?.operation !== 'none' || status.motorEnabled) return false;
+      const target = new SettingsTarget(this.hub, address);
+      await target.requireSameBoard();
+      const present = await target.ask(() => session.targets.getConfiguration(address));
+      await target.change(present, this.corrected(uid, present));
+      return true;
+    });
+    if (isDone) await this.settle(uid);
+  }
+}
