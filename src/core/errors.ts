@@ -38,6 +38,15 @@ export class StateError extends Error {
   override readonly name: string = 'StateError';
 }
 
+/** The tablet has refused to write. */
+export class StorageFullError extends StateError {
+  override readonly name = 'StorageFullError';
+
+  constructor() {
+    super('Память планшета заполнена. Освободите место.');
+  }
+}
+
 export class UnsupportedError extends Error {
   override readonly name = 'UnsupportedError';
 }

@@ -1,4 +1,5 @@
 import { SerialQueue, sleep } from '@/core/async';
+import { StorageFullError } from '@/core/errors';
 import type { OpenPreferences, Platform, Preferences, SqlDatabase } from '@/platform/ports';
 import { drawn, type Weather } from './weather';
 
@@ -46,7 +47,7 @@ function weatheredDatabase(database: SqlDatabase, weather: () => Weather): SqlDa
   const transaction: SqlDatabase['transaction'] = (body) =>
     database.transaction(async (tx) => {
       const result = await body(tx);
-      if (!(await takesPlace(weather()))) throw new Error('disk I/O error');
+      if (!(await takesPlace(weather()))) throw new StorageFullError();
       return result;
     });
   return {

@@ -1,5 +1,5 @@
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
-import { StateError } from '@/core/errors';
+import { StateError, StorageFullError } from '@/core/errors';
 import type { SqlRow } from '@/platform/ports';
 import type { SqlOutcome, SqlStatement } from './connection';
 
@@ -20,11 +20,26 @@ export function execute(sqlite: Sqlite3Static, database: Database, statement: Sq
     throw new StateError('The transaction was rolled back.');
   }
   const changesBefore = database.changes(true);
-  const rows = database.exec(statement.sql, {
-    bind: statement.args.length > 0 ? statement.args : undefined,
-    rowMode: 'object',
-    returnValue: 'resultRows',
-  }) as SqlRow[];
+  const rows = whileThereIsRoom(
+    sqlite,
+    () =>
+      database.exec(statement.sql, {
+        bind: statement.args.length > 0 ? statement.args : undefined,
+        rowMode: 'object',
+        returnValue: 'resultRows',
+      }) as SqlRow[],
+  );
   // The engine repeats the count of an earlier statement when this one is no change at all.
   return { rows, changes: database.changes(true) === changesBefore ? 0 : Number(database.changes()) };
+}
+
+/** A browser without room refuses the write itself, so the engine may not know why. */
+function whileThereIsRoom<T>({ SQLite3Error, capi }: Sqlite3Static, run: () => T): T {
+  try {
+    return run();
+  } catch (error) {
+    const refusals: readonly number[] = [capi.SQLITE_FULL, capi.SQLITE_IOERR_WRITE];
+    if (error instanceof SQLite3Error && refusals.includes(error.resultCode)) throw new StorageFullError();
+    throw error;
+  }
 }

@@ -1,4 +1,4 @@
-import { StateError, TimeoutError } from '@/core/errors';
+import { StateError, StorageFullError, TimeoutError } from '@/core/errors';
 import type { SqliteFactory } from '@/platform/ports';
 import { checkFileName, type SqlConnection } from '@/platform/sqlite/connection';
 import { openDatabase } from '@/platform/sqlite/database';
@@ -50,6 +50,7 @@ class SqliteWorker {
 }
 
 function revived({ name, message }: NonNullable<SqliteReply['failure']>): Error {
+  if (name === 'StorageFullError') return new StorageFullError();
   if (name === 'StateError') return new StateError(message);
   return name === 'TimeoutError' ? new TimeoutError(message) : new Error(message);
 }

@@ -1,5 +1,5 @@
 import { SerialQueue } from '@/core/async';
-import { parseJson, StateError } from '@/core/errors';
+import { parseJson, StorageFullError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure, unawaited } from '@/core/log';
 import type { BleId, OpenPreferences } from '@/platform/ports';
@@ -72,7 +72,7 @@ export class ArmedBoards {
       this.storage.run(async () => {
         const preferences = await this.openPreferences();
         const isStored = await preferences.set(armedBoardsKey, JSON.stringify(Object.fromEntries(armed)));
-        if (!isStored) throw new StateError('The preferences refused the armed boards.');
+        if (!isStored) throw new StorageFullError();
       }),
       'remember which boards are armed',
     );

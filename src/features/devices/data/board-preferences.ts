@@ -1,5 +1,5 @@
 import { SerialQueue } from '@/core/async';
-import { parseJson, StateError } from '@/core/errors';
+import { parseJson, StorageFullError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
@@ -69,7 +69,7 @@ export class BoardPreferences {
       const changed = next(await this.read());
       const preferences = await this.openPreferences();
       if (!(await preferences.set(boardPreferencesKey, textOf(changed)))) {
-        throw new StateError('The preferences refused the lane numbers.');
+        throw new StorageFullError();
       }
       this.stored = changed;
     });

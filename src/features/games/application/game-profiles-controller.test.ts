@@ -163,9 +163,9 @@ describe('one console', () => {
     ['Игра больше не существует', ({ games }) => games.deleteProfile('gone')],
     ['Игра больше не существует', ({ games }) => games.setDefaultProfile('gone')],
     ['must contain exactly three Latin letters', ({ games }) => games.addProfile({ ...evening, currency: '€' })],
-    ['Failed to persist game profiles.', ({ games }) => games.addProfile(evening)],
+    ['Память планшета заполнена. Освободите место.', ({ games }) => games.addProfile(evening)],
   ])('refuses with "%s" and changes nothing', async (text, edit) => {
-    here.preferences.refuseWrites = text.startsWith('Failed');
+    here.preferences.refuseWrites = text.startsWith('Память');
     await expect(edit(here)).rejects.toThrow(text);
     expect(here.names).toEqual(seedNames);
     expect(here.games.hasPendingChanges).toBe(false);

@@ -1,5 +1,5 @@
 import { SerialQueue } from '@/core/async';
-import { StateError } from '@/core/errors';
+import { StateError, StorageFullError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
 import type { GameCatalogueState, GameProfilesScope } from '../domain';
@@ -71,6 +71,6 @@ export class GameProfilesStore {
 
   private async persist(preferences: Preferences, state: GameCatalogueState): Promise<void> {
     const isWritten = await preferences.set(this.effectiveStorageKey, encodeCatalogue(state));
-    if (!isWritten) throw new Error('Failed to persist game profiles.');
+    if (!isWritten) throw new StorageFullError();
   }
 }

@@ -16,9 +16,11 @@ import { restoreOfflineActivePointers } from './offline-pointers';
 const locationKey = 'usr:org:loc';
 const lane1 = `${locationKey}:lane:dev_1`;
 
+let preferences: MemoryPreferences;
 let store: SharedPreferencesRangeActiveGameStore;
 beforeEach(() => {
-  store = new SharedPreferencesRangeActiveGameStore(new MemoryPreferences().open);
+  preferences = new MemoryPreferences();
+  store = new SharedPreferencesRangeActiveGameStore(preferences.open);
 });
 
 function game(id: string, deviceIds: readonly string[], more: { status?: GameStatus; shotLimit?: number } = {}) {
@@ -91,6 +93,11 @@ it('forgets local games that ended or are unknown, and leaves those of the serve
   expect(await store.load(lane1)).toBeUndefined();
   expect(await store.load(locationKey)).toBe('gam_server');
   expect(await store.load(`${locationKey}:lane:dev_2`)).toBe('cgm_paused');
+});
+
+it('opens the location of a tablet without room: its guns may be live', async () => {
+  preferences.refuseWrites = true;
+  await expect(restore([game('cgm_one', ['dev_1'])])).resolves.toBeUndefined();
 });
 
 it('takes a game back whose rules stand only in its lanes', async () => {

@@ -27,7 +27,6 @@ export interface ActiveGameDocument<T> {
   /** Of the whole text, in UTF-16 units. */
   readonly maxLength: number;
   readonly tooLarge: string;
-  readonly notSaved: string;
   write(value: T): Readonly<Record<string, unknown>>;
   read(document: Readonly<Record<string, unknown>>): T;
 }
@@ -49,7 +48,6 @@ export const snapshotDocument: ActiveGameDocument<RangeGameDetail> = {
   suffix: '.snapshot.v1',
   maxLength: 262_144,
   tooLarge: 'Снимок активной игры слишком большой.',
-  notSaved: 'Не удалось сохранить активную игру.',
   write: (detail) => ({
     game: writeGame(detail.game),
     lanes: detail.lanes.map(writeLane),
@@ -146,7 +144,6 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
   suffix: '.runtime.v1',
   maxLength: 65_536,
   tooLarge: 'Состояние активной игры слишком большое.',
-  notSaved: 'Не удалось сохранить состояние игры.',
   write: (state) => ({
     runtime: {
       game_id: state.gameId,
@@ -188,7 +185,6 @@ export const draftDocument: ActiveGameDocument<RangeGameDraft> = {
   suffix: '.draft.v1',
   maxLength: 131_072,
   tooLarge: 'Параметры активной игры слишком большие.',
-  notSaved: 'Не удалось сохранить параметры игры.',
   write: (draft) => ({
     draft: {
       ...draft.toJson(),

@@ -163,9 +163,11 @@ describe('what cannot be stored', () => {
 
   it('is told when the device refuses it', async () => {
     preferences.refuseWrites = true;
-    await expect(store.save(owner, '7')).rejects.toThrow('Не удалось сохранить активную игру.');
-    await expect(store.saveDraft(owner, draft)).rejects.toThrow('Не удалось сохранить параметры игры.');
-    await expect(store.saveRuntimeState(owner, runtime)).rejects.toThrow('Не удалось сохранить состояние игры.');
+    await expect(store.save(owner, '7')).rejects.toThrow('Память планшета заполнена. Освободите место.');
+    await expect(store.saveDraft(owner, draft)).rejects.toThrow('Память планшета заполнена. Освободите место.');
+    await expect(store.saveRuntimeState(owner, runtime)).rejects.toThrow(
+      'Память планшета заполнена. Освободите место.',
+    );
   });
 });
 

@@ -1,5 +1,5 @@
 import { SerialQueue, type Work } from '@/core/async';
-import { ArgumentError, parseJson, StateError } from '@/core/errors';
+import { ArgumentError, parseJson, StateError, StorageFullError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { publicId } from '@/core/record';
@@ -34,7 +34,7 @@ export class SharedPreferencesRangeActiveGameStore implements RangeActiveGameSto
   async save(ownershipKey: string, gameId: string): Promise<void> {
     const key = entryKey(ownershipKey);
     const id = publicId(gameId, 'gameId');
-    await this.inTurn(key, () => this.write(key, id, 'Не удалось сохранить активную игру.'));
+    await this.inTurn(key, () => this.write(key, id));
   }
 
   async clear(ownershipKey: string): Promise<void> {
@@ -78,7 +78,7 @@ export class SharedPreferencesRangeActiveGameStore implements RangeActiveGameSto
     const key = entryKey(ownershipKey);
     const text = JSON.stringify({ schema_version: schemaVersion, ...kind.write(value) });
     if (text.length > kind.maxLength) throw new StateError(kind.tooLarge);
-    await this.inTurn(key, () => this.write(key + kind.suffix, text, kind.notSaved));
+    await this.inTurn(key, () => this.write(key + kind.suffix, text));
   }
 
   /** A document that cannot be used is removed; one of another version belongs to somebody else and stays. */
@@ -115,9 +115,9 @@ export class SharedPreferencesRangeActiveGameStore implements RangeActiveGameSto
     return typeof value === 'string' ? value : undefined;
   }
 
-  private async write(key: string, text: string, notSaved: string): Promise<void> {
+  private async write(key: string, text: string): Promise<void> {
     const saved = await (await this.openPreferences()).set(key, text);
-    if (!saved) throw new StateError(notSaved);
+    if (!saved) throw new StorageFullError();
   }
 
   private async remove(key: string): Promise<void> {

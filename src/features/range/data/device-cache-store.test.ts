@@ -91,7 +91,7 @@ describe('the device cache', () => {
     );
     await expect(store.replace(snapshot(large))).rejects.toThrow('The device cache snapshot is unexpectedly large.');
     preferences.refuseWrites = true;
-    await expect(store.replace(snapshot())).rejects.toThrow('The device cache snapshot could not be persisted.');
+    await expect(store.replace(snapshot())).rejects.toThrow('Память планшета заполнена. Освободите место.');
   });
 
   it('gives up for good when the preferences cannot be opened within two seconds', async () => {

@@ -1,7 +1,7 @@
 import { SerialQueue, withTimeout } from '@/core/async';
 import { utf8 } from '@/core/bytes';
 import { scopeDigest } from '@/core/crypto';
-import { ArgumentError, FormatError, parseJson, StateError, TimeoutError } from '@/core/errors';
+import { ArgumentError, FormatError, parseJson, StateError, StorageFullError, TimeoutError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { formatUtc, type Instant, parseIso } from '@/core/time/instant';
 import {
@@ -38,7 +38,7 @@ export class SharedPreferencesRangeDeviceCacheStore {
     return this.writes.run(async () => {
       const preferences = await this.reach();
       const stored = await preferences.set(keyOf(snapshot.scope), text);
-      if (!stored) throw new StateError('The device cache snapshot could not be persisted.');
+      if (!stored) throw new StorageFullError();
     });
   }
 

@@ -100,7 +100,7 @@ describe('the checkpoints of a game', () => {
     expect(preferences.values.size).toBe(0);
     await store.replace('x'.repeat(180), '7', [lane]);
     preferences.refuseWrites = true;
-    await expect(store.replace(owner, '7', [lane])).rejects.toThrow('Не удалось сохранить журнал выстрелов.');
+    await expect(store.replace(owner, '7', [lane])).rejects.toThrow('Память планшета заполнена. Освободите место.');
   });
 });
 

@@ -1,4 +1,4 @@
-import { ArgumentError, FormatError, parseJson, StateError } from '@/core/errors';
+import { ArgumentError, FormatError, parseJson, StorageFullError } from '@/core/errors';
 import { checkpointFamily, Fields, isObject } from '@/core/json';
 import {
   checkCheckpoint,
@@ -40,7 +40,7 @@ export class SharedPreferencesRangeShotCheckpointStore implements RangeShotCheck
       checkpoints: checkpoints.map((checkpoint) => checkpoint.toJson()),
     });
     const saved = await (await this.openPreferences()).set(key, text);
-    if (!saved) throw new StateError('Не удалось сохранить журнал выстрелов.');
+    if (!saved) throw new StorageFullError();
   }
 
   async delete(ownershipKey: string, gameId: string): Promise<void> {

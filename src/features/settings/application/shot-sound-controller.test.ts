@@ -171,6 +171,6 @@ it('both switches survive a restart, and one that cannot be stored goes back', a
   expect([again.enabled, again.acousticEnabled, again.acousticState]).toEqual([true, true, 'listening']);
 
   tablet.platform.preferences.refuseWrites = true;
-  await expect(again.setAcousticEnabled(false)).rejects.toThrow('Настройка микрофона не сохранена');
+  await expect(again.setAcousticEnabled(false)).rejects.toThrow('Память планшета заполнена. Освободите место.');
   expect([again.acousticEnabled, again.isSaving]).toEqual([true, false]);
 });

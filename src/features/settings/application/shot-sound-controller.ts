@@ -1,5 +1,5 @@
 import { SingleFlight } from '@/core/async';
-import { StateError } from '@/core/errors';
+import { StorageFullError } from '@/core/errors';
 import { logError, logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
@@ -17,9 +17,9 @@ const sameShotMs = 700;
 
 type Switch = 'sound' | 'microphone';
 
-const stored: Readonly<Record<Switch, { readonly key: string; readonly refusal: string }>> = {
-  sound: { key: 'kelo.range.shot_sound_enabled.v1', refusal: 'Настройка озвучки не сохранена' },
-  microphone: { key: 'kelo.range.acoustic_shot_enabled.v1', refusal: 'Настройка микрофона не сохранена' },
+const keys: Readonly<Record<Switch, string>> = {
+  sound: 'kelo.range.shot_sound_enabled.v1',
+  microphone: 'kelo.range.acoustic_shot_enabled.v1',
 };
 
 /** The games of a location, as far as their shots are heard. */
@@ -147,7 +147,7 @@ export class RangeShotSoundController extends ChangeNotifier {
 
   private async load(): Promise<void> {
     const preferences = await this.needs.openPreferences();
-    const read = async (name: Switch) => (await preferences.get(stored[name].key)) === true;
+    const read = async (name: Switch) => (await preferences.get(keys[name])) === true;
     this.switches = { sound: await read('sound'), microphone: await read('microphone') };
     if (this.enabled) await this.prepareSafely();
     if (this.disposed) return;
@@ -183,8 +183,7 @@ export class RangeShotSoundController extends ChangeNotifier {
 
   private async store(name: Switch, value: boolean): Promise<void> {
     const preferences = await this.needs.openPreferences();
-    const { key, refusal } = stored[name];
-    if (!(await preferences.set(key, value))) throw new StateError(refusal);
+    if (!(await preferences.set(keys[name], value))) throw new StorageFullError();
   }
 
   private answerCountedShots({ deviceId, previousShots, shots }: KeloShotLimitDecreaseEvent): void {

@@ -27,7 +27,7 @@ import { pause, resume, resumeBlockedReason } from './play/pause-resume';
 import { refreshActiveGameScoreboard } from './play/scoreboard';
 import type { RangePlayPhase } from './played-game';
 import { isStopOfAll, type StopReason } from './recovery';
-import { maybeRetryTerminalRecovery, retryReadingRestored } from './restore/recovery-retry';
+import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
 import { restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
@@ -60,7 +60,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
       background: {
         emergencyStop: (reason) => runEmergencyUnawaited(this.game, reason),
         checkLimits: () => maybeFinishByLimits(this.game),
-        retryRecovery: () => maybeRetryTerminalRecovery(this.game),
+        retryRecovery: () => maybeRetryRecovery(this.game),
       },
     });
     const leaveShots = collaborators.fleet.sourceShotEvents.listen(
@@ -85,7 +85,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
       intake.takePending();
       observeShotTelemetry(this.game);
     }
-    if (recovery.reason === 'volatile_shot_buffer_recovery_pending') retryReadingRestored(this.game);
+    if (recovery.reason === 'volatile_shot_buffer_recovery_pending') goOnAgain(this.game);
   }
 
   // --- State

@@ -130,8 +130,13 @@ export class PlayedGame {
     this.change({ phase: 'running', detail, isPauseRequested: false, errorMessage: undefined });
   }
 
-  pause(detail = this.detail): void {
-    this.change({ phase: 'paused', detail, errorMessage: undefined });
+  pause(detail = this.detail, errorMessage?: string): void {
+    this.change({ phase: 'paused', detail, errorMessage });
+  }
+
+  /** Whoever wanted it stopped has read why that failed, and reads it on. */
+  rest(): void {
+    this.change({ phase: 'paused' });
   }
 
   /** It waits for its boards or for the operator. */

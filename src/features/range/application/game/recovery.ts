@@ -15,18 +15,18 @@ interface StopRule {
    */
   readonly trouble: 'game' | 'location';
   /**
-   * What becomes of a game that has not run out. `resumable`: nothing but the link was in the way, the operator goes
-   * on with it. `stopped`: it is looked at first. `cancelled`: it had never begun.
+   * What becomes of a game that has not run out. `paused`: the operator goes on with it. `stopped`: it was to end, and
+   * waits for whoever takes it back. `cancelled`: it had never begun.
    */
-  readonly leaves: 'resumable' | 'stopped' | 'cancelled';
+  readonly leaves: 'paused' | 'stopped' | 'cancelled';
   /** What is tried once the game's boards are ready again, when the boards could not be closed. */
-  readonly retry: 'stop' | 'settleRestored' | 'readRestored';
-  readonly stoppedText: string;
+  readonly retry: 'stop' | 'settleRestored' | 'goOn';
+  /** Why it stands; nothing where the card shows it. */
+  readonly stoppedText?: string;
   /** The boards could not be closed. */
   readonly pendingText: string;
 }
 
-const linkLost = 'Связь с платой потеряна. Рубеж остановлен.';
 const waitsForBoard =
   'Не удалось подтвердить остановку и получить все выстрелы. Игра сохранена; ожидаем готовность платы.';
 
@@ -35,16 +35,20 @@ export const sessionLost =
 
 const gameTrouble = {
   trouble: 'game',
-  leaves: 'stopped',
+  leaves: 'paused',
   retry: 'stop',
-  stoppedText: linkLost,
   pendingText: waitsForBoard,
 } as const satisfies StopRule;
-const locationTrouble = { ...gameTrouble, trouble: 'location' } as const satisfies StopRule;
+const locationTrouble = {
+  ...gameTrouble,
+  trouble: 'location',
+  leaves: 'stopped',
+  stoppedText: 'Связь с платой потеряна. Рубеж остановлен.',
+} as const satisfies StopRule;
 
 /** Every reason to stop a game or to leave it waiting, and what follows from it. */
 export const stopRules = {
-  device_disconnected: { ...gameTrouble, leaves: 'resumable' },
+  device_disconnected: gameTrouble,
   shot_rpc_failure: {
     ...gameTrouble,
     stoppedText: 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.',
@@ -55,20 +59,20 @@ export const stopRules = {
     stoppedText: 'Рубеж остановлен: не удалось надёжно сохранить статистику.',
   },
   // The end or the pause that somebody wanted has failed half-way; he has read why.
-  stop_failed: { ...gameTrouble, leaves: 'resumable' },
+  stop_failed: gameTrouble,
   // Whoever has stopped it may not end it.
-  stopped_without_right: { ...gameTrouble, leaves: 'resumable' },
+  stopped_without_right: gameTrouble,
   // The lane was given shots or seconds that nobody could record, or that its board has not confirmed.
-  correction_failed: { ...gameTrouble, leaves: 'resumable' },
+  correction_failed: gameTrouble,
 
   // A start or a resume failed, and its boards could not be blocked then.
   start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
   offline_start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
-  resume_rollback_pending: { ...gameTrouble, leaves: 'resumable' },
+  resume_rollback_pending: gameTrouble,
 
   // A game of an earlier run waits for its boards.
   restored_terminal_recovery_pending: { ...locationTrouble, retry: 'settleRestored' },
-  volatile_shot_buffer_recovery_pending: { ...locationTrouble, retry: 'readRestored' },
+  volatile_shot_buffer_recovery_pending: { ...locationTrouble, retry: 'goOn' },
 
   operator_stop_all: locationTrouble,
   user_logout: locationTrouble,
@@ -100,7 +104,6 @@ interface Pending {
 /** Boards, or the end of a game, that still wait for a safe moment. */
 export class Recovery {
   private pending: Pending | undefined;
-  private retryArmed = true;
   private stopping = false;
   private attempts = 0;
   private pause: ReturnType<typeof setTimeout> | undefined;
@@ -133,32 +136,29 @@ export class Recovery {
     return this.stopping;
   }
 
-  /** Resuming and live input are off until the boards are safe. */
-  wait(reason: StopReason, { retryArmed = this.retryArmed, restoredEnd }: WaitOptions = {}): void {
+  /** Resuming and live input are off until the boards are safe. It is tried again as long as it waits. */
+  wait(reason: StopReason, restoredEnd?: RestoredEnd): void {
     this.pending = { reason, restoredEnd };
-    this.retryArmed = retryArmed;
   }
 
   done(): void {
     this.pending = undefined;
-    this.retryArmed = true;
-    this.endPause();
-    this.attempts = 0;
+    this.retrySoon();
   }
 
   dispose(): void {
     this.endPause();
   }
 
-  /** The boards are away: their return is a reason to try again. */
-  armRetry(): void {
-    this.retryArmed = true;
+  /** Something else than an attempt has changed: a board was away, or everything begins anew. */
+  retrySoon(): void {
+    this.endPause();
+    this.attempts = 0;
   }
 
-  /** True once for each time that the boards have become ready; less and less often when that does not help. */
+  /** True when it is time for an attempt: less and less often while that does not help. */
   takeRetry(): boolean {
-    if (!this.retryArmed || this.pause !== undefined) return false;
-    this.retryArmed = false;
+    if (this.pause !== undefined) return false;
     this.pause = setTimeout(
       () => {
         this.endPause();
@@ -184,10 +184,4 @@ export class Recovery {
       this.changed();
     }
   }
-}
-
-interface WaitOptions {
-  /** False: not before the boards have been away. After an attempt it is armed when they were away meanwhile. */
-  readonly retryArmed?: boolean | undefined;
-  readonly restoredEnd?: RestoredEnd;
 }

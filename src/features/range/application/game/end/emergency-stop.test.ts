@@ -179,14 +179,18 @@ describe('an emergency stop', () => {
     expect(pause).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ payload }));
   });
 
-  it.each([
-    ['shot_rpc_failure', 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.'],
-    ['user_logout', 'Связь с платой потеряна. Рубеж остановлен.'],
-  ] as const)('for %s keeps the paused game for a later restore', async (reason, errorMessage) => {
+  it('says why it has paused a game that can go on', async () => {
+    await on.start();
+    await done(on.game.emergencyStop('shot_rpc_failure'));
+    const errorMessage = 'Не удалось прочитать журнал выстрелов платы. Рубеж остановлен.';
+    expect(on.game).toMatchObject({ phase: 'paused', canResume: true, errorMessage });
+  });
+
+  it('for a sign-out keeps the paused game for a later restore', async () => {
     await on.start();
     await on.shoot(1, 6);
-    await done(on.game.emergencyStop(reason));
-    expect(on.game).toMatchObject({ phase: 'error', errorMessage });
+    await done(on.game.emergencyStop('user_logout'));
+    expect(on.game).toMatchObject({ phase: 'error', errorMessage: 'Связь с платой потеряна. Рубеж остановлен.' });
     expect(on.onServer.status).toBe('paused');
     await done(on.game.restoreActiveGame());
     expect(on.game.phase).toBe('paused');

@@ -1,4 +1,5 @@
-import { logFailure, unawaited } from '@/core/log';
+import { StorageFullError } from '@/core/errors';
+import { unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
@@ -6,7 +7,6 @@ import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
 import { type StopReason, sessionLost, stopRule } from '../recovery';
 import { resumeLimitsUnavailable } from '../remainders';
-import { boardsAreReadyForRecovery } from '../restore/restored-hardware';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
@@ -49,20 +49,18 @@ function isStoppable({ played }: GameRuntime): boolean {
 async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const { detail } = game.played;
   if (!detail || !isStoppable(game)) return;
-  const { recovery } = game;
-  const wasPending = recovery.isPending;
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
     await closeBoards(game, detail, reason);
+    await flushShotTelemetry(game);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
-    const isFirst = !wasPending || !boardsAreReadyForRecovery(game, detail);
-    recovery.wait(reason, { retryArmed: isFirst || undefined });
+    game.recovery.wait(reason);
     game.clock.changeStatus('paused');
     game.played.fail(pendingText(error, reason));
     throw error;
   }
-  recovery.done();
+  game.recovery.done();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
   else if (stopRule(reason).leaves === 'cancelled') await endGame(game, { status: 'cancelled', reason: startRollback });
   else if (isComplete || GameStatus.isBeforeStart(detail.game.status)) {
@@ -92,22 +90,12 @@ function remaindersAreKnown({ recovery, remainders }: GameRuntime, { lanes }: Ra
 }
 
 async function pauseStoppedGame(game: GameRuntime, reason: StopReason): Promise<void> {
-  const isStored = await tryFlush(game);
   const detail = game.played.require();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
-  const { leaves, stoppedText } = stopRule(isStored ? reason : 'local_statistics_failure');
-  if (leaves === 'resumable') game.played.pause();
-  else game.played.fail(stoppedText);
-}
-
-async function tryFlush(game: GameRuntime): Promise<boolean> {
-  try {
-    await flushShotTelemetry(game);
-    return true;
-  } catch (error) {
-    logFailure('store the last shots of a stopped game', error);
-    return false;
-  }
+  const { leaves, stoppedText } = stopRule(reason);
+  if (leaves === 'stopped') game.played.fail(stoppedText);
+  else if (reason === 'stop_failed') game.played.rest();
+  else game.played.pause(undefined, stoppedText);
 }
 
 async function recordPause(game: GameRuntime, detail: RangeGameDetail, reason: StopReason): Promise<void> {
@@ -128,6 +116,7 @@ async function recordPause(game: GameRuntime, detail: RangeGameDetail, reason: S
 }
 
 function pendingText(error: unknown, reason: StopReason): string {
+  if (error instanceof StorageFullError) return error.message;
   if (!(error instanceof KeloSourceShotSessionLostException)) return stopRule(reason).pendingText;
   return error.kind === 'captureReplaced'
     ? 'Плата сменила журнал выстрелов во время игры. Игра сохранена; продолжение заблокировано до проверки данных платы.'

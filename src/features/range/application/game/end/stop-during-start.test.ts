@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
 
 const on = GameStage.forEachTest();
 const answerMs = 100;
@@ -75,5 +77,29 @@ it('a stop while a paused game is resumed leaves no gun live, and the game can g
     expect(on.board(1).limits.shots).toBe(14);
     await done(on.game.finish());
     await done(on.console_.operations.refresh());
+  }
+});
+
+it('a stop of all lanes while shots are being added leaves no gun live', async () => {
+  const lanes = on.console_.laneGames();
+  await done(lanes.initialize());
+  on.console_.tablet.world.usualWeather = { ...weathers.fair, writeMs: [50, 50] };
+  for (let moment = 0; moment < 900; moment += 60) {
+    const board = on.console_.boards.device(1);
+    await done(lanes.start(board, new GameProfile({ id: 'p', name: 'P', shots: 3, timeSeconds: 100 })));
+    await on.shoot(1, 3);
+    on.board(1).faults.answerDelayMs = answerMs;
+    const edit = lanes.beginLimitAllowanceEdit(board);
+    const added = failureOf(edit?.addLimits(new KeloLimitAllowanceChange({ shots: 5 })) ?? Promise.reject());
+    await passTime(moment);
+    const wasLive = isLive();
+    const stopped = failureOf(lanes.emergencyStopAll('operator_stop_all'));
+    const liveMs = await liveAfterStop(stopped);
+    if (!wasLive) expect(liveMs, `after ${moment} ms`).toBeLessThanOrEqual(answerMs);
+    await Promise.all([added, stopped]);
+    edit?.release();
+    on.board(1).faults.answerDelayMs = 0;
+    lanes.resumeCommands();
+    await on.console_.boards.ready(1);
   }
 });

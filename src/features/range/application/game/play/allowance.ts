@@ -1,5 +1,6 @@
 import { RangeApiException } from '@/core/api';
 import { tryAll } from '@/core/async';
+import { StorageFullError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import { formatUtcMilliseconds } from '@/core/time/instant';
 import {
@@ -142,7 +143,7 @@ async function recordOrStop(
     const [failure] = await tryAll([() => boards.lock(), () => remainders.withdraw(deviceId, result.change)], 'series');
     if (failure) logFailure('take back a failed correction', failure);
     game.background.emergencyStop('correction_failed');
-    if (error instanceof RangeApiException) throw error;
+    if (error instanceof RangeApiException || error instanceof StorageFullError) throw error;
     throw new RangeApiException({
       code: 'local_statistics_write_failed',
       message: 'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',

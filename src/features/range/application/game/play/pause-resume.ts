@@ -140,7 +140,7 @@ async function takeLimitsBack(game: GameRuntime): Promise<void> {
     await game.intake.finish();
     await game.remainders.keepFired();
   } catch (error) {
-    game.recovery.wait('resume_rollback_pending', { retryArmed: false });
+    game.recovery.wait('resume_rollback_pending');
     throw error;
   }
 }

@@ -2,33 +2,36 @@ import type { Work } from '@/core/async';
 import { unawaited } from '@/core/log';
 import type { GameRuntime } from '../game-runtime';
 import { stopRule } from '../recovery';
-import { retryRestoredCapture } from './restored-captures';
+import { goOn } from './go-on';
 import { settle, showSettlingFailure } from './restored-end';
 import { boardsAreReadyForRecovery } from './restored-hardware';
 
-/** Tries a pending recovery once each time all boards of the game have become ready. */
-export function maybeRetryTerminalRecovery(game: GameRuntime): void {
-  const { recovery } = game;
+/** Tries a pending recovery whenever all boards of the game are ready, until it succeeds. */
+export function maybeRetryRecovery(game: GameRuntime): void {
+  const { recovery, boards } = game;
   const { detail } = game.played;
   const { reason } = recovery;
   if (game.disposed || !reason || !detail) return;
   // Also during an attempt: it may fail because of that.
-  if (!boardsAreReadyForRecovery(game, detail)) {
-    recovery.armRetry();
-    return;
-  }
+  if (boards.absent.length > 0) recovery.retrySoon();
+  if (!boardsAreReadyForRecovery(game, detail)) return;
   if (recovery.isStopping || recovery.retries.busy || !recovery.takeRetry()) return;
   const retries = {
     stop: () => game.background.emergencyStop(reason),
-    settleRestored: () => retryUnawaited(game, () => retryRestoredEnd(game, detail.game.id)),
-    readRestored: () => retryReadingRestored(game),
+    settleRestored: () => retryUnawaited(game, () => settleAgain(game, detail.game.id)),
+    goOn: () => goOnAgain(game),
   };
   retries[stopRule(reason).retry]();
 }
 
 /** Also when something else than a board was missing. */
-export function retryReadingRestored(game: GameRuntime): void {
-  if (!game.disposed && !game.recovery.retries.busy) retryUnawaited(game, () => retryRestoredCapture(game));
+export function goOnAgain(game: GameRuntime): void {
+  const { recovery, played } = game;
+  if (game.disposed || recovery.retries.busy) return;
+  retryUnawaited(game, async () => {
+    const isWaiting = recovery.reason !== undefined && stopRule(recovery.reason).retry === 'goOn';
+    if (isWaiting && played.detail?.game.status === 'running') await goOn(game, played.detail);
+  });
 }
 
 function retryUnawaited(game: GameRuntime, retry: Work<void>): void {
@@ -36,7 +39,7 @@ function retryUnawaited(game: GameRuntime, retry: Work<void>): void {
   unawaited(retrying, 'take a restored game back');
 }
 
-async function retryRestoredEnd(game: GameRuntime, gameId: string): Promise<void> {
+async function settleAgain(game: GameRuntime, gameId: string): Promise<void> {
   const { restoredEnd } = game.recovery;
   const { detail } = game.played;
   if (!restoredEnd || detail?.game.id !== gameId) return;

@@ -135,6 +135,20 @@ describe('a restart', () => {
     expect(boards.map((board) => on.board(board).limits.shots)).toEqual(boards.map(() => 14));
   });
 
+  it('pauses a game whose board somebody has played with meanwhile on another console', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    await on.console_.crash();
+    on.board(1).writeLimits(blocked, false);
+    on.board(1).openSession();
+    await on.console_.boards.ready(1);
+    on.game = on.console_.orchestrator();
+    await done(on.game.restoreActiveGame());
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
   it('takes the game back by itself though the first word to its board was lost', async () => {
     await on.start({ shotLimit: 20, timeLimitMs: 90_000 });
     on.board(1).moveInRange(false);

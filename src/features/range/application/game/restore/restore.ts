@@ -8,20 +8,13 @@ import { hasPendingTransition } from '../end/record-transition';
 import type { GameRuntime } from '../game-runtime';
 import { limitCompletion, storedLimitsCompleteGame } from '../play/lane-completion';
 import { type RestoredEnd, stopRule } from '../recovery';
-import { observeShotTelemetry } from '../shots/shot-telemetry';
 import { cancelUnarmedStart, tryCancelAskedStart } from '../start/cut-off-start';
 import { draftMatchesDetail } from '../start/launch';
 import { cardText } from '../start/start-refusals';
 import { wasArmed } from './damaged-checkpoints';
-import {
-  loadRestoredSourceShotState,
-  prepareRestoredSourceShotCaptures,
-  rememberSessions,
-  stopAgain,
-  waitForBoards,
-} from './restored-captures';
+import { goOn } from './go-on';
+import { rememberSessions } from './restored-captures';
 import { settleOrRecord, showSettlingFailure } from './restored-end';
-import { requireExactRestoredHardware } from './restored-hardware';
 
 /**
  * Takes the game of an earlier run back. Asked again and again, after each reconnect and binding: a game that is
@@ -66,7 +59,7 @@ async function leaveGameEndedElsewhere(game: GameRuntime): Promise<void> {
         await leaveGame(game, ended);
       } catch (error) {
         game.played.update(ended);
-        showSettlingFailure(game, error, { action: 'cleanup' }, { retryArmed: true });
+        showSettlingFailure(game, error, { action: 'cleanup' });
       }
     },
     { waits: true },
@@ -78,7 +71,7 @@ async function restore(game: GameRuntime): Promise<void> {
   const { stored, played } = game;
   game.correction.reset();
   game.ends.allowAutomatic();
-  game.recovery.armRetry();
+  game.recovery.retrySoon();
   if (!stored.hasPlace) return;
   const mayStart = operations.canOperateGames;
   const gameId = await stored.loadGameId();
@@ -190,34 +183,4 @@ function ranOutMeanwhile(game: GameRuntime, detail: RangeGameDetail): boolean {
     (ranOutByItself || storedLimitsCompleteGame(game, detail)) &&
     limitCompletion(game, detail, game.remainders.shown).everyLaneComplete
   );
-}
-
-/** The running game counts on, unless its boards or their shots are in doubt. */
-async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
-  if (game.boards.areLocked) return stopAgain(game);
-  const { recovery, played } = game;
-  try {
-    await loadRestoredSourceShotState(game, detail, { exact: true });
-    if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
-    requireExactRestoredHardware(game, detail);
-    if (game.counters.wereStopped) return stopAgain(game);
-    if (recovery.reason === 'volatile_shot_buffer_recovery_pending') recovery.done();
-  } catch (error) {
-    waitForBoards(game, error, { retryArmed: true });
-  }
-  decideOnCorrectionWindow(game, detail);
-  game.clock.followBoards(game.remainders.secondsLeft);
-  if (recovery.isPending) played.fail();
-  else played.run();
-  game.clock.start();
-  observeShotTelemetry(game);
-  game.background.retryRecovery();
-}
-
-/** A lane that ran out of shots while nobody could correct it gets no time for that now. */
-function decideOnCorrectionWindow(game: GameRuntime, detail: RangeGameDetail): void {
-  const { correction, remainders } = game;
-  const left = remainders.allShown;
-  const ranOut = left && !correction.wasOpened ? limitCompletion(game, detail, left) : undefined;
-  correction.refuse(ranOut?.everyLaneComplete === true && ranOut.anyOutOfShots && !ranOut.anyOutOfTime);
 }

@@ -1,12 +1,8 @@
-import { messageOf, StateError } from '@/core/errors';
-import { logFailure } from '@/core/log';
+import { StateError } from '@/core/errors';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import { sessionLost } from '../recovery';
-import { isForgotten, throwCaptureFailures } from '../shots/shot-captures';
-import { observeShotTelemetry } from '../shots/shot-telemetry';
-import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+import { throwCaptureFailures } from '../shots/shot-captures';
 
 /*
  * After a restart the boards go on with the sessions that were opened before. The checkpoints tell which ones these
@@ -85,66 +81,4 @@ export async function mayHaveBeenArmed({ records: { recorder } }: GameRuntime, g
     remembering.map((serverDeviceId) => recorder.loadSourceCapture({ gameId, serverDeviceId })),
   );
   return modes.size > 0 && !sessions.includes(undefined);
-}
-
-/** Tries again to take a restored game back, when that failed for the boards' memory. */
-export async function retryRestoredCapture(game: GameRuntime): Promise<void> {
-  const { played, boards, captures, recovery } = game;
-  const { detail } = played;
-  if (!detail || !awaitsRetry(game)) return;
-  const isRunning = detail.game.status === 'running';
-  try {
-    boards.follow();
-    await loadRestoredSourceShotState(game, detail, { exact: isRunning });
-    if (isRunning && captures.readMemory) await prepareRestoredSourceShotCaptures(game);
-    if (isRunning) requireExactRestoredHardware(game, detail);
-  } catch (error) {
-    if (game.disposed) return;
-    logFailure('take a restored game back', error);
-    waitForBoards(game, error);
-    return;
-  }
-  if (game.disposed) return;
-  if (isRunning && game.counters.wereStopped) return stopAgain(game);
-  recovery.done();
-  game.clock.followBoards(game.remainders.secondsLeft);
-  if (isRunning) played.run();
-  else played.pause();
-  observeShotTelemetry(game);
-  game.clock.start();
-}
-
-/** The game was being stopped, or somebody has blocked a board of it. Others may be armed, so nobody can play on. */
-export function stopAgain(game: GameRuntime): void {
-  game.boards.countAsLocked();
-  game.recovery.wait('device_disconnected', { retryArmed: true });
-  game.played.fail(boardIsAway);
-  game.clock.start();
-  game.background.retryRecovery();
-}
-
-/** The boards of a running game, or their shots, are in doubt. */
-export function waitForBoards(
-  game: GameRuntime,
-  error: unknown,
-  { retryArmed }: { readonly retryArmed?: boolean } = {},
-): void {
-  const { recovery, played, captures } = game;
-  if (isForgotten(error)) {
-    // Without power since: it cannot count on, but it can be paused with what the players had left.
-    captures.leaveUnread();
-    recovery.wait('device_disconnected', { retryArmed: true });
-    played.fail(sessionLost);
-  } else if (error instanceof RestoredHardwareUnavailable) {
-    recovery.wait('device_disconnected', { retryArmed });
-    played.fail(boardIsAway);
-  } else {
-    recovery.wait('volatile_shot_buffer_recovery_pending', { retryArmed });
-    played.fail(`Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`);
-  }
-}
-
-function awaitsRetry({ recovery, played }: GameRuntime): boolean {
-  const status = played.detail?.game.status;
-  return (status === 'running' || status === 'paused') && recovery.reason === 'volatile_shot_buffer_recovery_pending';
 }

@@ -20,19 +20,14 @@ export async function settleOrRecord(game: GameRuntime, detail: RangeGameDetail,
   try {
     await settle(game, detail, end);
   } catch (error) {
-    showSettlingFailure(game, error, end, { retryArmed: true });
+    showSettlingFailure(game, error, end);
     await game.stored.trySaveSnapshot(detail);
   }
 }
 
-export function showSettlingFailure(
-  game: GameRuntime,
-  error: unknown,
-  restoredEnd: RestoredEnd,
-  { retryArmed }: { readonly retryArmed?: boolean } = {},
-): void {
+export function showSettlingFailure(game: GameRuntime, error: unknown, restoredEnd: RestoredEnd): void {
   logFailure(`${restoredEnd.action} a restored game`, error);
-  game.recovery.wait('restored_terminal_recovery_pending', { retryArmed, restoredEnd });
+  game.recovery.wait('restored_terminal_recovery_pending', restoredEnd);
   game.clock.stop();
   game.played.fail(
     error instanceof RestoredHardwareUnavailable

@@ -1,6 +1,6 @@
 import { RangeApiException } from '@/core/api';
 import { tryAll } from '@/core/async';
-import { messageOf, StateError } from '@/core/errors';
+import { messageOf, StateError, StorageFullError } from '@/core/errors';
 import {
   type KeloSourceShotCapture,
   type KeloSourceShotEvent,
@@ -302,6 +302,8 @@ export class ShotCaptures {
  */
 export function throwCaptureFailures(failures: readonly unknown[], boards: number, prefix: string): void {
   if (failures.length === 0) return;
+  const full = failures.find((failure) => failure instanceof StorageFullError);
+  if (full) throw full;
   const lost = failures.filter((failure) => failure instanceof KeloSourceShotSessionLostException);
   const beyondRecovery = lost.find(({ kind }) => kind !== 'noSession');
   if (beyondRecovery) throw beyondRecovery;
@@ -310,8 +312,11 @@ export function throwCaptureFailures(failures: readonly unknown[], boards: numbe
   throw new StateError(`${prefix}: ${messageOf(failures[0])}`, { cause });
 }
 
-/** Boards that were switched off since have lost what was not read yet, and nothing else went wrong. */
+/**
+ * Boards that were switched off since have lost what was not read yet, and so have those that somebody has played with
+ * since. Nothing else went wrong.
+ */
 export function isForgotten(error: unknown): boolean {
   const lost = error instanceof StateError && error.cause ? error.cause : error;
-  return lost instanceof KeloSourceShotSessionLostException && lost.kind === 'noSession';
+  return lost instanceof KeloSourceShotSessionLostException && ['noSession', 'captureReplaced'].includes(lost.kind);
 }

@@ -1,5 +1,5 @@
 import { SerialQueue, tryAll } from '@/core/async';
-import { StateError } from '@/core/errors';
+import { StateError, StorageFullError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import type { GameFleet } from '../collaborators';
@@ -73,6 +73,7 @@ export class ShotIntake {
       await records.recorder?.drain();
     } catch (error) {
       logFailure('store the shots of a game', error);
+      if (error instanceof StorageFullError) throw error;
     }
     const left = this.pendingKeys;
     if (records.recorder?.hasFailed || [...asked].some((key) => left.has(key))) {
@@ -117,7 +118,10 @@ export class ShotIntake {
     } catch (error) {
       if (this.closed) return;
       logFailure(`persist Palvex shot ${event.captureKey}`, error);
-      this.sources.played.say('Не удалось надёжно сохранить выстрел Palvex. Рубеж будет заблокирован.');
+      const isFull = error instanceof StorageFullError;
+      this.sources.played.say(
+        isFull ? error.message : 'Не удалось надёжно сохранить выстрел Palvex. Рубеж будет заблокирован.',
+      );
       this.sources.refused();
     } finally {
       this.keys.delete(event.captureKey);

@@ -1,4 +1,5 @@
 import { RangeApiException } from '@/core/api';
+import { StorageFullError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
@@ -55,6 +56,7 @@ export async function flushShotTelemetry(game: GameRuntime): Promise<void> {
     await recorder.drain();
   } catch (error) {
     logFailure('store the shots of a game', error);
+    if (error instanceof StorageFullError) throw error;
     throw new RangeApiException({
       code: 'local_statistics_write_failed',
       message:

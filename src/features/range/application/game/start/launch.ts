@@ -21,7 +21,7 @@ export function beginLaunch(game: GameRuntime, draft: RangeGameDraft): EpochMark
   game.clock.forget();
   game.correction.reset();
   game.ends.allowAutomatic();
-  game.recovery.armRetry();
+  game.recovery.retrySoon();
   return launched;
 }
 

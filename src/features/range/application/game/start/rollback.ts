@@ -76,7 +76,7 @@ async function blockLaunchedBoards(
       await boards.stop(boardsOf(launch));
       await intake.finish();
     } catch (error) {
-      game.recovery.wait(reason, { retryArmed: false });
+      game.recovery.wait(reason);
       throw error;
     }
     return;

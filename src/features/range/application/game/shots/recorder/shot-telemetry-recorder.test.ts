@@ -103,7 +103,7 @@ describe('shots that a board only counts', () => {
     await recorder.drain();
     bench.preferences.refuseWrites = true;
     show(100, { odometer: 12 });
-    await expect(recorder.drain()).rejects.toThrow('Не удалось сохранить журнал выстрелов.');
+    await expect(recorder.drain()).rejects.toThrow('Память планшета заполнена. Освободите место.');
     expect(bench.shots).toEqual([]);
     bench.preferences.refuseWrites = false;
     show(200, { odometer: 12 });

@@ -1,0 +1,96 @@
+import { describe, expect, it } from 'vitest';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { GameStage } from '@/features/range/testing/game-stage';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
+
+const on = GameStage.forEachTest();
+const blocked = { shots: 0, timeSeconds: 0 };
+const isFull = 'Память планшета заполнена. Освободите место.';
+const weather = (change: object) => {
+  on.console_.tablet.world.usualWeather = { ...weathers.fair, ...change };
+};
+
+describe.each(['finish', 'pause'] as const)('the guns do not wait when a person wants a %s', (wish) => {
+  it.each([
+    ['the storage is slow', () => weather({ writeMs: [2000, 2000] })],
+    ['the storage refuses every write', () => weather({ refusedWrites: 100 })],
+    [
+      'shots are being added',
+      () => {
+        weather({ writeMs: [200, 200] });
+        void failureOf(on.game.addLimitAllowance(new KeloLimitAllowanceChange({ shots: 5 })));
+        return passTime(700);
+      },
+    ],
+  ])('while %s', async (_, trouble) => {
+    await on.startLocal();
+    await on.shoot(1, 3);
+    await trouble();
+    const ending = failureOf(on.game[wish]());
+    await passTime(50);
+    expect(on.board(1).limits).toEqual(blocked);
+    await passTime(2000);
+    expect(on.board(1).limits).toEqual(blocked);
+    weather({});
+    await ending;
+  });
+
+  it('while a board answers a question about its shots', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    for (const number of [1, 2]) on.board(number).faults.answerDelayMs = 1000;
+    on.board(1).pullTrigger();
+    await passTime(600);
+    const ending = failureOf(on.game[wish]());
+    await passTime(1100);
+    expect([on.board(1).limits, on.board(2).limits]).toEqual([blocked, blocked]);
+    for (const number of [1, 2]) on.board(number).faults.answerDelayMs = 0;
+    await ending;
+  });
+
+  it('and one lost command is repeated', async () => {
+    await on.start();
+    on.board(1).faults.loseWrites = 1;
+    await done(on.game[wish]());
+    expect(on.game.phase).toBe(wish === 'pause' ? 'paused' : 'finished');
+  });
+});
+
+it('a game that could not be ended for want of storage says so, rests, and goes on with what was left', async () => {
+  await on.startLocal();
+  await on.shoot(1, 6);
+  weather({ refusedWrites: 100 });
+  expect(await failureOf(on.game.finish())).toMatchObject({ message: isFull });
+  await passTime(30_000);
+  expect(on.game.errorMessage).toBe(isFull);
+  weather({});
+  await on.becomes('paused');
+  await done(on.game.resume());
+  expect(on.board(1).limits.shots).toBe(14);
+});
+
+it('a lane whose shots could not be stored for some seconds goes on by itself when they are', async () => {
+  await on.start({ shotLimit: 30 });
+  await on.shoot(1, 4);
+  weather({ refusedWrites: 100 });
+  await on.shoot(1, 3);
+  await passTime(60_000);
+  expect(on.game).toMatchObject({ phase: 'error', errorMessage: isFull });
+  weather({});
+  await on.becomes('paused');
+  await done(on.game.resume());
+  expect(on.board(1).limits.shots).toBe(30 - on.board(1).statistics.totalShots + on.board(1).make.totalShots);
+});
+
+it('a resume that the storage refuses leaves no gun live', async () => {
+  await on.start({ shotLimit: 30 });
+  await on.shoot(1, 4);
+  await done(on.game.pause());
+  on.board(1).limitsChanged.listen(({ shots }) => {
+    if (shots > 0) weather({ refusedWrites: 100 });
+  });
+  expect(await failureOf(on.game.resume())).toMatchObject({ message: isFull });
+  await passTime(1000);
+  expect(on.board(1).limits).toEqual(blocked);
+});

@@ -1,0 +1,76 @@
+import { messageOf } from '@/core/errors';
+import { logFailure } from '@/core/log';
+import type { RangeGameDetail } from '@/features/range/domain';
+import type { GameRuntime } from '../game-runtime';
+import { limitCompletion } from '../play/lane-completion';
+import { sessionLost } from '../recovery';
+import { isForgotten } from '../shots/shot-captures';
+import { observeShotTelemetry } from '../shots/shot-telemetry';
+import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
+import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+
+/**
+ * The running game of an earlier run counts on, unless its boards or their shots are in doubt. Then the same is tried
+ * again when the boards are ready.
+ */
+export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
+  const { boards, counters, recovery, played, clock, remainders } = game;
+  let failure: unknown;
+  if (!boards.areLocked) failure = await takeBack(game, detail);
+  if (game.disposed) return;
+  if (boards.areLocked || (failure === undefined && counters.wereStopped)) stopAgain(game);
+  else if (failure !== undefined) waitForBoards(game, failure);
+  else {
+    recovery.done();
+    decideOnCorrectionWindow(game, detail);
+    clock.followBoards(remainders.secondsLeft);
+    played.run();
+  }
+  clock.start();
+  observeShotTelemetry(game);
+  game.background.retryRecovery();
+}
+
+/** Gives why it could not be done. */
+async function takeBack(game: GameRuntime, detail: RangeGameDetail): Promise<unknown> {
+  try {
+    game.boards.follow();
+    await loadRestoredSourceShotState(game, detail, { exact: true });
+    if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
+    requireExactRestoredHardware(game, detail);
+    return undefined;
+  } catch (error) {
+    logFailure('take a restored game back', error);
+    return error;
+  }
+}
+
+/** The game was being stopped, or somebody has blocked a board of it. Others may be armed, so nobody can play on. */
+function stopAgain({ boards, recovery, played }: GameRuntime): void {
+  boards.countAsLocked();
+  recovery.wait('device_disconnected');
+  played.fail(boardIsAway);
+}
+
+function waitForBoards({ captures, recovery, played }: GameRuntime, error: unknown): void {
+  if (isForgotten(error)) {
+    // Without power since: it cannot count on, but it can be paused with what the players had left.
+    captures.leaveUnread();
+    recovery.wait('device_disconnected');
+    played.fail(sessionLost);
+  } else if (error instanceof RestoredHardwareUnavailable) {
+    recovery.wait('device_disconnected');
+    played.fail(boardIsAway);
+  } else {
+    recovery.wait('volatile_shot_buffer_recovery_pending');
+    played.fail(`Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`);
+  }
+}
+
+/** A lane that ran out of shots while nobody could correct it gets no time for that now. */
+function decideOnCorrectionWindow(game: GameRuntime, detail: RangeGameDetail): void {
+  const { correction, remainders } = game;
+  const left = remainders.allShown;
+  const ranOut = left && !correction.wasOpened ? limitCompletion(game, detail, left) : undefined;
+  correction.refuse(ranOut?.everyLaneComplete === true && ranOut.anyOutOfShots && !ranOut.anyOutOfTime);
+}
