@@ -48,7 +48,7 @@ function followBoards(game: GameRuntime): void {
   game.counters.follow();
   if (captures.areDecided) {
     try {
-      captures.follow(played.detail, { requireConnected: false });
+      captures.follow(played.detail);
     } catch (error) {
       logFailure('follow the boards whose memory is read', error);
     }

@@ -106,6 +106,7 @@ export class Recovery {
   private pending: Pending | undefined;
   private stopping = false;
   private attempts = 0;
+  private missing = '';
   private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly changed: () => void;
   private readonly retryDue: () => void;
@@ -150,7 +151,13 @@ export class Recovery {
     this.endPause();
   }
 
-  /** Something else than an attempt has changed: a board was away, or everything begins anew. */
+  /** Whenever a board comes or goes there is a new reason to try. */
+  miss(boards: readonly string[]): void {
+    const missing = boards.join();
+    if (missing !== this.missing) this.retrySoon();
+    this.missing = missing;
+  }
+
   retrySoon(): void {
     this.endPause();
     this.attempts = 0;

@@ -98,6 +98,12 @@ export class StoredGame {
     if (gameId !== undefined) await this.keep(change(this.state ?? new RangeActiveGameRuntimeState({ gameId })));
   }
 
+  /** Not all boards have confirmed their limits yet, for all that was stored: nobody has paid for a game so far. */
+  get isLaunchOpen(): boolean {
+    const { state } = this;
+    return state !== undefined && state.givenShots.size > 0 && state.devices.size === 0;
+  }
+
   changeUnawaited(change: Change): void {
     unawaited(this.change(change), 'persist active game runtime state');
   }

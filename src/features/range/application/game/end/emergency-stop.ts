@@ -3,6 +3,7 @@ import { unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
+import type { Zero } from '../left-on-lane';
 import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
 import { type StopReason, sessionLost, stopRule } from '../recovery';
@@ -49,9 +50,12 @@ function isStoppable({ played }: GameRuntime): boolean {
 async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const { detail } = game.played;
   if (!detail || !isStoppable(game)) return;
+  const { leaves, trouble } = stopRule(reason);
+  const isCancelled = leaves === 'cancelled' || game.stored.isLaunchOpen;
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
-    await closeBoards(game, detail, reason);
+    // What was never launched has nothing left, and a restart must know that.
+    await closeBoards(game, detail, isCancelled ? undefined : zeroFor(game, trouble));
     await flushShotTelemetry(game);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
@@ -62,24 +66,31 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   }
   game.recovery.done();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
-  else if (stopRule(reason).leaves === 'cancelled') await endGame(game, { status: 'cancelled', reason: startRollback });
+  else if (isCancelled) await endGame(game, { status: 'cancelled', reason: startRollback });
   else if (isComplete || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
   } else await pauseStoppedGame(game, reason);
 }
 
-/** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
-async function closeBoards(game: GameRuntime, detail: RangeGameDetail, reason: StopReason): Promise<void> {
-  const { boards, recovery, remainders } = game;
+/** Where everything is shut down, a board that stands at 0/0 has ended its game. */
+function zeroFor({ boards, recovery }: GameRuntime, trouble: 'game' | 'location'): Zero {
+  if (trouble === 'location') return 'over';
+  return recovery.isPending ? 'stopped' : boards.zero;
+}
+
+/**
+ * Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. `zero`: the
+ * players' rest is kept.
+ */
+async function closeBoards(game: GameRuntime, detail: RangeGameDetail, zero: Zero | undefined): Promise<void> {
   const proven = sourceShotExhaustionProven(game, detail);
   const allKnown = remaindersAreKnown(game, detail);
-  // Where everything is shut down, a board that stands at 0/0 has ended its game.
-  const known = recovery.isPending ? 'stopped' : boards.zero;
-  await blockBoards(game, stopRule(reason).trouble === 'game' ? known : 'over');
+  if (zero) await blockBoards(game, zero);
+  else await game.boards.ensureLocked();
   if (!allKnown) throw resumeLimitsUnavailable();
   // A board that was without power has lost what was not read yet; the game goes on with what is known of it.
   await closeSourceShots(game, { proven, mayLoseShots: true });
-  await remainders.keepFired();
+  await game.remainders.keepFired();
 }
 
 /** What was stored when the trouble began is good enough for its later attempts. */

@@ -109,7 +109,7 @@ async function armAgain(
   game: GameRuntime,
   { detail, launch, resumed }: { detail: RangeGameDetail; launch: LaunchConfiguration; resumed: EpochMark },
 ): Promise<void> {
-  game.captures.follow(detail, { requireConnected: true });
+  game.captures.follow(detail);
   requireLeave(game, resumed);
   await game.captures.open(launch);
   await armLaunch(game, launch, resumed);

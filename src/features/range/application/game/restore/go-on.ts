@@ -1,11 +1,13 @@
 import { messageOf } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import { showsZero } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { limitCompletion } from '../play/lane-completion';
 import { sessionLost } from '../recovery';
 import { isForgotten } from '../shots/shot-captures';
 import { observeShotTelemetry } from '../shots/shot-telemetry';
+import { cardText } from '../start/start-refusals';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
 
@@ -14,14 +16,17 @@ import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware 
  * again when the boards are ready.
  */
 export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
-  const { boards, counters, recovery, played, clock, remainders } = game;
+  const { boards, counters, recovery, played, clock, remainders, stored } = game;
   let failure: unknown;
   if (!boards.areLocked) failure = await takeBack(game, detail);
   if (game.disposed) return;
-  if (boards.areLocked || (failure === undefined && counters.wereStopped)) stopAgain(game);
+  if (wasNeverLaunched(game)) giveStartUp(game);
+  else if (boards.areLocked || (failure === undefined && counters.wereStopped)) stopAgain(game);
   else if (failure !== undefined) waitForBoards(game, failure);
   else {
     recovery.done();
+    // All boards are live, so the start was through but for its note.
+    if (stored.isLaunchOpen) await remainders.keepShown(boards.zero);
     decideOnCorrectionWindow(game, detail);
     clock.followBoards(remainders.secondsLeft);
     played.run();
@@ -43,6 +48,17 @@ async function takeBack(game: GameRuntime, detail: RangeGameDetail): Promise<unk
     logFailure('take a restored game back', error);
     return error;
   }
+}
+
+/** The page was killed in the middle of a start. Where all boards are live by now the players have got their game. */
+function wasNeverLaunched({ stored, boards, played }: GameRuntime): boolean {
+  const lanes = played.detail?.lanes ?? [];
+  return stored.isLaunchOpen && lanes.some(({ deviceId }) => showsZero(boards.of(deviceId)));
+}
+
+function giveStartUp({ recovery, played }: GameRuntime): void {
+  recovery.wait('start_rollback_pending');
+  played.fail(cardText('startNotTakenBack'));
 }
 
 /** The game was being stopped, or somebody has blocked a board of it. Others may be armed, so nobody can play on. */

@@ -227,6 +227,20 @@ describe('a restart', () => {
     },
   );
 
+  it('reads each board of a duel as soon as it is back: while the other is awaited it may lose its power', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 28 });
+    for (const number of [1, 2]) on.board(number).moveInRange(false);
+    await on.shoot(1, 12);
+    await on.restart();
+    on.board(1).moveInRange(true);
+    await passTime(10_000);
+    on.board(1).powerCycle();
+    on.board(2).moveInRange(true);
+    await on.becomes('paused');
+    await done(on.game.finish());
+    expect(on.storedShots).toBe(12);
+  });
+
   it('writes nothing to a board that is bound to another place now', async () => {
     await on.start();
     on.onServer.status = 'cancelled';

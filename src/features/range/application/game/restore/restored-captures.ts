@@ -9,7 +9,7 @@ import { throwCaptureFailures } from '../shots/shot-captures';
  * are, and up to which shot they are stored.
  */
 
-/** `exact`: the game runs, so every session must be known to the shot and its board be there. */
+/** `exact`: the game runs, so every session must be known to the shot. */
 export async function loadRestoredSourceShotState(
   game: GameRuntime,
   detail: RangeGameDetail,
@@ -31,7 +31,7 @@ export async function loadRestoredSourceShotState(
       throw new StateError(`В checkpoint отсутствует точная RAM-сессия рубежа ${serverDeviceId}`);
     }
   }
-  captures.follow(detail, { requireConnected: exact && captures.readMemory });
+  captures.follow(detail);
 }
 
 /** Their boards need not be there. Without them nobody can say whose counters a board shows. */
@@ -48,12 +48,16 @@ export async function rememberSessions(
   }
 }
 
-/** Goes on with exactly the stored sessions and stores what was fired meanwhile. */
+/**
+ * Goes on with exactly the stored sessions and stores what was fired meanwhile. Fails unless all boards are there, when
+ * what the others hold is safe.
+ */
 export async function prepareRestoredSourceShotCaptures(game: GameRuntime): Promise<void> {
   const { captures, intake, played } = game;
   const { detail } = played;
   if (!detail) throw new StateError('Локальная очередь выстрелов ещё не готова');
   const failures = await captures.reopen(detail);
+  if (failures.length > 0) await intake.idle();
   // A lost session is told once: it must not keep the game from ever ending.
   const isLost = (failure: unknown) => failure instanceof KeloSourceShotSessionLostException;
   if (failures.every(isLost)) captures.haveBeenRead();

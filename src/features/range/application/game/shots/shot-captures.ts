@@ -116,24 +116,22 @@ export class ShotCaptures {
     }
   }
 
-  /** The boards of the lanes that are read from memory, as they are connected now. */
-  follow({ lanes }: RangeGameDetail, { requireConnected }: { readonly requireConnected: boolean }): void {
+  /** The boards of the lanes that are read from memory, as they are known now. */
+  follow({ lanes }: RangeGameDetail): void {
     const found: BleId[] = [];
     for (const { deviceId } of lanes) {
       const mode = this.modes.get(deviceId);
       if (!mode) throw new StateError(`Источник телеметрии рубежа ${deviceId} не зафиксирован`);
-      if (mode !== 'sourceRamV2') continue;
-      const board = this.sources.boards.of(deviceId);
       const bleId = this.sources.boards.byDevice.get(deviceId);
-      if (bleId !== undefined) found.push(bleId);
-      if (!requireConnected) continue;
-      if (bleId === undefined) throw new StateError(`Плата source-рубежа ${deviceId} не подключена`);
-      if (board?.sourceShotCapability !== 'available') {
-        throw new StateError(`RPC source-рубежа ${deviceId} ещё не подтверждён`);
-      }
+      if (mode === 'sourceRamV2' && bleId !== undefined) found.push(bleId);
     }
     this.readBoards.clear();
     for (const bleId of found) this.readBoards.add(bleId);
+  }
+
+  private canBeRead(serverDeviceId: string): boolean {
+    const board = this.sources.boards.of(serverDeviceId);
+    return board?.phase === 'ready' && board.sourceShotCapability === 'available';
   }
 
   /** Opens new sessions on the blocked boards. */
@@ -222,32 +220,50 @@ export class ShotCaptures {
     this.counted.set(serverDeviceId, capture.nextSequence - 1);
   }
 
-  /** Goes on with exactly the restored sessions. Gives what failed. */
+  /** A board is there again, and holds shots of an earlier run that nobody has read. */
+  hasUnread(detail: RangeGameDetail): boolean {
+    const isUnread = ({ deviceId }: RangeServerGameLane) => !this.met.has(deviceId) && this.canBeRead(deviceId);
+    return this.leftUnread && this.lanesInMemory(detail).some(isUnread);
+  }
+
+  /** Goes on with exactly the restored sessions, of the boards that are there. Gives what failed. */
   async reopen(detail: RangeGameDetail): Promise<readonly unknown[]> {
     const recorder = this.sources.records.requireRecorder();
-    this.follow(detail, { requireConnected: true });
+    this.follow(detail);
     this.bound.clear();
     const lanes = this.lanesInMemory(detail);
-    for (const { deviceId: serverDeviceId } of lanes) {
+    const present = lanes.filter(({ deviceId }) => this.canBeRead(deviceId));
+    for (const { deviceId: serverDeviceId } of present) {
       const capture = this.expected.get(serverDeviceId);
       if (!capture) throw new StateError(`Не сохранён RAM capture рубежа ${serverDeviceId}`);
       await recorder.bindSourceCapture({ capture, detail, serverDeviceId });
       this.bound.set(serverDeviceId, capture);
     }
     this.beginStoring();
-    return tryAll(
-      lanes.map(({ deviceId }) => async () => {
-        const isResumed = await this.sources.fleet.prepareSourceShotCapture({
-          deviceId: this.sources.boards.byDevice.get(deviceId) ?? bleId(''),
-          resumeExistingSession: true,
-          expectedCapture: this.expected.get(deviceId),
-        });
-        if (!isResumed) throw new StateError('RPC активной игры Palvex недоступен');
-        this.met.add(deviceId);
-        this.state = 'armed';
-      }),
+    const failures = await tryAll(
+      present.map(
+        ({ deviceId }) =>
+          () =>
+            this.resume(deviceId),
+      ),
       'parallel',
     );
+    const absent = lanes.filter((lane) => !present.includes(lane));
+    return [
+      ...failures,
+      ...absent.map(({ deviceId }) => new StateError(`Плата source-рубежа ${deviceId} не подключена`)),
+    ];
+  }
+
+  private async resume(serverDeviceId: string): Promise<void> {
+    const isResumed = await this.sources.fleet.prepareSourceShotCapture({
+      deviceId: this.sources.boards.byDevice.get(serverDeviceId) ?? bleId(''),
+      resumeExistingSession: true,
+      expectedCapture: this.expected.get(serverDeviceId),
+    });
+    if (!isResumed) throw new StateError('RPC активной игры Palvex недоступен');
+    this.met.add(serverDeviceId);
+    this.state = 'armed';
   }
 
   /** The lane's session is the very one up to which shots are stored. */

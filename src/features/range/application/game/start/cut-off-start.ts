@@ -1,6 +1,6 @@
 import { RangeApiException } from '@/core/api';
 import { logFailure } from '@/core/log';
-import { verdictOf } from '@/core/sync/refusals';
+import { concernsAllEntries, verdictOf } from '@/core/sync/refusals';
 import type { RangeGameDraft } from '@/features/range/domain';
 import { forgetGame } from '../end/leave-game';
 import { queueTransition } from '../end/record-transition';
@@ -27,7 +27,7 @@ export async function cancelAskedStart(game: GameRuntime, known?: RangeGameDraft
     const isOther = (await stored.loadGameId()) !== gameId;
     if (isOther && !(await cancelOnServer(game, gameId))) return;
   } catch (error) {
-    if (mayHaveBeenCreated(error) || isBusy(error)) throw error;
+    if (mayHaveBeenCreated(error)) throw error;
   }
   await stored.asked.forget();
 }
@@ -41,13 +41,10 @@ export async function tryCancelAskedStart(game: GameRuntime, draft?: RangeGameDr
   }
 }
 
-/** Also after an answer that says nothing of the request, such as one with a notice in front of its JSON. */
+/** Only a refusal of the game itself says that there is none: the session may have ended, or somebody else answered. */
 export function mayHaveBeenCreated(error: unknown): boolean {
-  return error instanceof RangeApiException && ['unreachable', 'later'].includes(verdictOf(error));
-}
-
-function isBusy(error: unknown): boolean {
-  return error instanceof RangeApiException && error.code === 'operation_in_progress';
+  if (!(error instanceof RangeApiException) || verdictOf(error) !== 'refused') return true;
+  return error.code === 'operation_in_progress' || concernsAllEntries(error.code);
 }
 
 // --- The game is known, its boards were never armed

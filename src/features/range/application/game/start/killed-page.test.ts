@@ -95,3 +95,16 @@ it.each(Object.keys(deeds).flatMap((deed) => Object.keys(places).map((place) => 
   },
   60_000,
 );
+
+it('nobody pays for a duel whose second gun never went live, also when the page is reloaded in that moment', async () => {
+  void on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 14 })).catch(() => undefined);
+  await until(() => on.game.phase === 'countdown', 'the countdown');
+  on.board(2).faults.loseWrites = 1;
+  await until(() => on.board(1).limits.shots > 0, 'the first gun');
+  on.board(1).fire(5, 100);
+  await until(() => on.board(1).limits.shots === 0, 'the first gun to be blocked again');
+  await on.restart(1, 2);
+  await until(() => !on.game.hasActiveGame, 'the end of the start');
+  await done(on.console_.outbox.synchronize());
+  expect(on.onServer.status).toBe('cancelled');
+});
