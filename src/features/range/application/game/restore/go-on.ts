@@ -45,7 +45,7 @@ async function takeBack(game: GameRuntime, detail: RangeGameDetail): Promise<unk
     requireExactRestoredHardware(game, detail);
     return undefined;
   } catch (error) {
-    logFailure('take a restored game back', error);
+    if (game.boards.absent.length === 0) logFailure('take a restored game back', error);
     return error;
   }
 }
