@@ -77,7 +77,7 @@ it('a game is deleted after a question, never the last one, and a full disk is t
   await at('edit-game-twenty-shots').click();
   await at('game-duel-switch').click();
   await at('save-game-button').click();
-  await expect.element(page.getByText('Не удалось сохранить игру')).toBeVisible();
+  await expect.element(page.getByText('Память планшета заполнена. Освободите место.')).toBeVisible();
   platform.preferences.refuseWrites = false;
 
   await at('delete-game-twenty-shots').click();
