@@ -1,5 +1,7 @@
 import type { BufferedShot } from '@/platform/board-connection';
 
+type KeptShot = Omit<BufferedShot, 'bootId'>;
+
 interface Session {
   readonly id: number;
   active: boolean;
@@ -9,7 +11,7 @@ interface Session {
 /** The last shots of one session, in memory that a restart loses. */
 export class ShotRing {
   private session?: Session;
-  private shots: BufferedShot[] = [];
+  private shots: KeptShot[] = [];
   private size = 256;
 
   get capacity(): number {
@@ -46,14 +48,14 @@ export class ShotRing {
     this.shots = [];
   }
 
-  add(shot: Omit<BufferedShot, 'sequence'>): void {
+  add(shot: Omit<KeptShot, 'sequence'>): void {
     if (!this.session?.active) return;
     this.session.newestSequence += 1;
     this.shots = [...this.shots, { sequence: this.session.newestSequence, ...shot }].slice(-this.size);
   }
 
   /** Undefined when the session is not the one that is kept. */
-  read(sessionId: number, fromSequence: number): readonly BufferedShot[] | undefined {
+  read(sessionId: number, fromSequence: number): readonly KeptShot[] | undefined {
     if (this.session?.id !== sessionId) return undefined;
     return this.shots.filter(({ sequence }) => sequence >= fromSequence);
   }

@@ -98,6 +98,8 @@ export interface ShotMemoryState {
 }
 
 export interface BufferedShot {
+  /** The board's run in which it was fired. */
+  readonly bootId: string;
   readonly sequence: number;
   readonly ticks: bigint;
   readonly odoTotal: number;

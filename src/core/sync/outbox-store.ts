@@ -125,6 +125,15 @@ export class OutboxStore {
     return rows.length > 0;
   }
 
+  async countRefused(stream: string, action: string): Promise<number> {
+    const [row] = await this.database.all(
+      `SELECT COUNT(*) AS refused FROM outbox_entries
+       WHERE state = 'needs_attention' AND endpoint = ? AND stream = ? AND action = ?`,
+      [this.endpoint, stream, action],
+    );
+    return Number(row?.refused);
+  }
+
   async delete(ids: readonly number[]): Promise<void> {
     await this.change('DELETE FROM outbox_entries WHERE', ids);
   }

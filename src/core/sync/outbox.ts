@@ -98,6 +98,12 @@ export class Outbox {
     return waiting.includes(true);
   }
 
+  /** Of the stream that such an entry belongs to. */
+  async countRefused(like: Pick<NewOutboxEntry, 'action' | 'body'>): Promise<number> {
+    this.requireOpen();
+    return this.store.countRefused(this.ports.rules.streamOf(like), like.action);
+  }
+
   /** Something has not reached the server yet. */
   async isWaiting(): Promise<boolean> {
     this.requireOpen();

@@ -49,9 +49,9 @@ export class GattShotBuffer implements ShotBuffer {
     const shots: BufferedShot[] = [];
     for (const answer of answers) {
       if (answer.is !== 'shot') continue;
-      const { sessionId: from, sequence, ticks, odoTotal, source } = answer.shot;
+      const { bootId, sessionId: from, sequence, ticks, odoTotal, source } = answer.shot;
       if (from !== sessionId) throw unexpected();
-      if (sequence === fromSequence + shots.length) shots.push({ sequence, ticks, odoTotal, source });
+      if (sequence === fromSequence + shots.length) shots.push({ bootId, sequence, ticks, odoTotal, source });
     }
     if (shots.length === 0 && answers.some(({ is }) => is === 'shot')) throw unexpected();
     return shots;

@@ -160,11 +160,27 @@ describe('a console that was started again', () => {
     expect([sequences(), next()]).toEqual([[3, 4], 3]);
   });
 
-  it('never attaches to anything else', async () => {
+  it('goes on with the oldest shot that the board still holds, and says how many are missing', async () => {
     const capture = await play();
     range.board(1).fire(8, 10);
     await passTime(200);
     range.board(1).ring.capacity = 4;
+    await restarted();
+    expect(await resume(at(capture, {}))).toBe(true);
+    expect(range.shots.map(({ sequence, missedBefore }) => [sequence, missedBefore])).toEqual([
+      [5, 2],
+      [6, undefined],
+      [7, undefined],
+      [8, undefined],
+    ]);
+    confirm(5, 6, 7, 8);
+    expect(next()).toBe(9);
+  });
+
+  it('never attaches to anything else', async () => {
+    const capture = await play();
+    range.board(1).fire(8, 10);
+    await passTime(200);
     await restarted();
     await expect(resume()).rejects.toBeInstanceOf(ArgumentError);
     const lost = async (changes: object) => {
@@ -172,7 +188,6 @@ describe('a console that was started again', () => {
       expect(next()).toBeUndefined();
       return kind;
     };
-    expect(await lost({})).toBe('unreadEventsEvicted');
     expect(await lost({ sessionId: capture.sessionId + 1 })).toBe('captureReplaced');
     expect(await lost({ deviceIdentity: 'ANOTHER' })).toBe('physicalIdentityMismatch');
     range.board(1).powerCycle();

@@ -80,6 +80,8 @@ export class KeloSourceShotEvent extends record({
   serverClockAnchored: kept<boolean>(),
   /** By the console's running clock, which no correction of the server's time moves. */
   firedBetween: kept<TimeSpan | undefined>(),
+  /** So many shots right before it were overwritten in the board's memory: nobody could read them in time. */
+  missedBefore: kept<number | undefined>(),
 }) {
   get sessionKey(): string {
     return `${this.deviceIdentity}:${this.bootId}:${this.sessionId}`;
@@ -117,14 +119,12 @@ export class KeloSourceShotCapture extends record({
 
 /**
  * `noSession`: the board restarted and remembers nothing. `captureReplaced`: it began another session.
- * `unreadEventsEvicted`: it overwrote shots that were never read. `physicalIdentityMismatch`: it is another board.
+ * `physicalIdentityMismatch`: it is another board.
  */
-export type KeloSourceShotSessionLossKind =
-  'noSession' | 'unreadEventsEvicted' | 'captureReplaced' | 'physicalIdentityMismatch';
+export type KeloSourceShotSessionLossKind = 'noSession' | 'captureReplaced' | 'physicalIdentityMismatch';
 
 const lossTexts: Readonly<Record<KeloSourceShotSessionLossKind, string>> = {
   noSession: 'Плата перезапустилась и потеряла журнал выстрелов',
-  unreadEventsEvicted: 'Плата перезаписала непрочитанные выстрелы',
   captureReplaced: 'Плата начала новый журнал выстрелов',
   physicalIdentityMismatch: 'Журнал выстрелов принадлежит другой плате',
 };

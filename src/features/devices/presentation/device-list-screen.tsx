@@ -87,8 +87,10 @@ function BoardCards({ list, actions, boards }: BoardCardsProps) {
   useNotifier(hiddenNotices);
   const resolutions = resolutionsBySerial(list.operations.pendingDeviceResolutions);
   const cards = boards.map((board) => cardState(list, board, resolutions));
-  // In a quiet hall nothing else tells that the time to change a game runs out.
-  const isCountingDown = cards.some(({ shown }) => shown.correctionSecondsLeft !== undefined);
+  // In a quiet hall nothing else tells that the time of a duel, or that to change a game, runs out.
+  const isCountingDown = cards.some(
+    ({ shown }) => shown.correctionSecondsLeft !== undefined || (shown.inDuel && shown.gameRunning),
+  );
   useTick(countdownMs, useShown() && isCountingDown);
   return (
     <Box {...useStillCards()} sx={boardColumns}>

@@ -134,6 +134,11 @@ export class RangeOutboxService {
     return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, ['target.hit.batch']);
   }
 
+  /** Shots of the game that the server will never take. */
+  countRefusedShots({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<number> {
+    return this.outbox.countRefused({ action: 'shots.batch', body: { ...scopeOf(ids), game_id: gameId } });
+  }
+
   /** The entry, when the server has refused it. */
   findNeedsAttentionRequest(key: Pick<OutboxEntry, 'action' | 'clientId'>): Promise<OutboxEntry | undefined> {
     return this.outbox.findRefused(key);

@@ -17,7 +17,7 @@ import type { FirmwareShelf } from './firmware-shelf';
 import type { LaneNumbers } from './lane-numbers';
 import { belongsElsewhere } from './played-elsewhere';
 import { recoverSafety } from './safety-stop';
-import { probeShotMemory, readNewShots, watchShotMemory } from './shot-reading';
+import { probeShotMemory, readReportedShots, watchShotMemory } from './shot-reading';
 import { refreshStatistics } from './statistics';
 
 export interface ArrivalParts {
@@ -168,7 +168,7 @@ function showReportedLimits(
 
 /** One read that waits takes the shots of a whole burst. The watch over the memory tells of failures. */
 function readSoon(fleet: FleetContext, link: BoardLink, session: BoardSession): void {
-  if (link.journal.isOpen && link.reading.pending < 2) readNewShots(fleet, link, session).catch(() => {});
+  if (link.journal.isOpen && link.reading.pending < 2) readReportedShots(fleet, link, session).catch(() => {});
 }
 
 function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {

@@ -17,6 +17,8 @@ export class ShotJournal {
   private session: KeloSourceShotCapture | undefined;
   private unread = 1;
   private closed = false;
+  /** Shots that nobody will ever store. */
+  private missed: { readonly from: number; readonly to: number } | undefined;
   private readUntilUs = Number.NEGATIVE_INFINITY;
   private readonly unstored = new Map<string, KeloSourceShotEvent>();
   private readonly stored = new BoundedMap<string, true>(rememberedShots);
@@ -56,6 +58,7 @@ export class ShotJournal {
     this.session = capture;
     this.loss = undefined;
     this.closed = false;
+    this.missed = undefined;
     this.readUntilUs = Number.NEGATIVE_INFINITY;
     for (const [key, event] of this.unstored) {
       if (!capture.ownsEvent(event) || event.sequence < capture.nextSequence) this.unstored.delete(key);
@@ -65,6 +68,7 @@ export class ShotJournal {
   }
 
   add(event: KeloSourceShotEvent): void {
+    if (event.missedBefore) this.missed = { from: this.unread, to: event.sequence };
     this.unstored.set(event.captureKey, event);
     this.unread = event.sequence + 1;
   }
@@ -72,9 +76,12 @@ export class ShotJournal {
   confirm(captureKey: string): void {
     this.unstored.delete(captureKey);
     this.stored.set(captureKey, true);
-    while (this.session && this.stored.has(`${this.session.sessionKey}:${this.session.nextSequence}`)) {
-      this.session = this.session.advanced();
-    }
+    while (this.session && this.isPassed(this.session)) this.session = this.session.advanced();
+  }
+
+  private isPassed({ sessionKey, nextSequence }: KeloSourceShotCapture): boolean {
+    const { from, to } = this.missed ?? { from: 0, to: 0 };
+    return this.stored.has(`${sessionKey}:${nextSequence}`) || (nextSequence >= from && nextSequence < to);
   }
 
   /** Everything is read. What is still unstored can be confirmed afterwards. */

@@ -53,6 +53,21 @@ export function readNewShots(
   return link.reading.run(() => readOpenSession(fleet, link, session));
 }
 
+/** The board has just told of a shot: it is asked for at once, not whether there is one. */
+export function readReportedShots(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  return link.reading.run(async () => {
+    const { journal } = link;
+    const { capture, nextUnread } = journal;
+    const buffer = session.connection.shots;
+    if (!buffer || !capture || !journal.isOpen || journal.loss) return;
+    const shots = await session.ask(() => buffer.read(capture.sessionId, nextUnread));
+    const isSameRun = shots.every(({ bootId }) => normalizeKeloBootId(bootId) === capture.bootId);
+    // Whatever else has happened shows when the memory is asked for its state.
+    const isExpected = isSameRun && shots[0]?.sequence === nextUnread;
+    if (isExpected && journal.capture?.sessionKey === capture.sessionKey) publish(fleet, link, capture, shots);
+  });
+}
+
 /** For work that already holds the turn in `link.reading`. */
 export async function readOpenSession(
   fleet: FleetContext,
@@ -70,7 +85,7 @@ export async function readOpenSession(
     const status = await readMemoryStatus(fleet, link, session, buffer);
     if (isCurrent()) requireSession(link, capture, status);
     while (isCurrent() && journal.nextUnread <= status.newestSequence) {
-      const from = journal.nextUnread;
+      const from = Math.max(journal.nextUnread, status.oldestSequence);
       const shots = await session.ask(() => buffer.read(capture.sessionId, from));
       if (isCurrent()) publish(fleet, link, capture, shots);
     }
@@ -93,10 +108,6 @@ function requireSession(link: BoardLink, capture: KeloSourceShotCapture, status:
   if (status.bootId !== capture.bootId || status.sessionId !== capture.sessionId) {
     throw new KeloSourceShotSessionLostException('captureReplaced');
   }
-  const { nextUnread } = link.journal;
-  if (nextUnread <= status.newestSequence && status.oldestSequence > nextUnread) {
-    throw new KeloSourceShotSessionLostException('unreadEventsEvicted');
-  }
 }
 
 function publish(
@@ -111,7 +122,6 @@ function publish(
   if (unread.length === 0)
     throw new BoardLinkError('malformed', 'The board gives none of the shots that it announced.');
   for (const shot of unread) {
-    if (shot.sequence > link.journal.nextUnread) throw new KeloSourceShotSessionLostException('unreadEventsEvicted');
     link.clock.observeShot(capture.bootId, shot);
     const event = eventOf(fleet, link, capture, shot);
     link.journal.add(event);
@@ -145,6 +155,7 @@ function eventOf(
     clockModelId: fired.modelId,
     serverClockAnchored: true,
     firedBetween: fired.between,
+    missedBefore: shot.sequence - link.journal.nextUnread || undefined,
   });
 }
 

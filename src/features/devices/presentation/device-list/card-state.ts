@@ -79,7 +79,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
   const may = permissions(list, device, lane);
   return {
     shown: {
-      device,
+      device: lane.isInGroup && lane.isRunning ? onCommonClock(list, device) : device,
       gameRunning: lane.isRunning,
       gamePaused: lane.isPaused,
       gameBusy: lane.isBusy,
@@ -99,6 +99,15 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
     },
     may,
   };
+}
+
+/** A board counts its seconds from the first shot on, a duel those of both players from the countdown on. */
+function onCommonClock({ groupOrchestrator }: DeviceList, device: KeloDeviceSnapshot): KeloDeviceSnapshot {
+  const { remainingMilliseconds: leftMs } = groupOrchestrator;
+  const { limits } = device;
+  if (!limits || leftMs === undefined) return device;
+  const timeSeconds = Math.min(limits.timeSeconds, Math.ceil(leftMs / 1000));
+  return timeSeconds === limits.timeSeconds ? device : device.copyWith({ limits: { ...limits, timeSeconds } });
 }
 
 /** It cannot be reached, and whoever stopped everything counts on its being blocked. */

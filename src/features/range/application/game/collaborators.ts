@@ -80,6 +80,8 @@ export interface GameOutbox {
   /** Delivers what waits and tells by their ids what the server has now. */
   synchronize(): Promise<{ readonly deliveredIds: ReadonlySet<number>; readonly duplicateIds: ReadonlySet<number> }>;
   hasPendingTransition(game: Omit<QueuedShot, 'event'>): Promise<boolean>;
+  /** Shots that the server will never take. */
+  countRefusedShots(game: Omit<QueuedShot, 'event'>): Promise<number>;
   /** The request, when the server has refused it. */
   findNeedsAttentionRequest(
     request: Pick<QueuedTransition, 'action' | 'clientId'>,

@@ -50,6 +50,25 @@ describe("when the server's clock is set back", () => {
 });
 
 describe('seconds that were given are played to the end', () => {
+  it('also by somebody who takes his time before the first shot', async () => {
+    await on.start({ shotLimit: 20, timeLimitMs: 30_000 });
+    await passTime(50_000);
+    await on.shoot(1, 1);
+    expect(on.game).toMatchObject({ phase: 'running', shotCorrectionWindow: undefined });
+    await passTime(25_000);
+    await on.shoot(1, 1);
+    expect(on.board(1).limits.shots).toBe(18);
+  });
+
+  it('of a duel by the clock that both players see from the countdown on', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20, timeLimitMs: 30_000 });
+    await passTime(20_000);
+    await on.shoot(1, 1);
+    expect(on.game.phase).toBe('running');
+    await passTime(10_000);
+    expect(on.game.phase).toBe('finished');
+  });
+
   it('added late, when the game had run out long before', async () => {
     await on.start({ timeLimitMs: 20_000 });
     on.board(1).fire(1);

@@ -8,6 +8,15 @@ export type RangePlayPhase = 'idle' | LaunchPhase | 'running' | 'paused' | 'fini
 
 const launchPhases: ReadonlySet<RangePlayPhase> = new Set(['preflight', 'creating', 'blocking', 'countdown']);
 
+/** Why shots that were fired are not recorded. */
+const losses = {
+  power: 'Плата теряла питание.',
+  reach: 'Плата слишком долго была без связи.',
+  server: 'Сервер не принял часть выстрелов.',
+} as const;
+
+export type ShotLoss = keyof typeof losses;
+
 interface Shown {
   readonly phase: RangePlayPhase;
   /** A finished game stays until the next one begins. */
@@ -16,8 +25,9 @@ interface Shown {
   readonly draft?: RangeGameDraft | undefined;
   /** The last failure, in the operator's words. */
   readonly errorMessage?: string | undefined;
-  /** Forgotten by a board that lost its power before anybody could read them. */
+  /** Fired, and not recorded. */
   readonly lostShots: number;
+  readonly lastLoss?: ShotLoss;
   readonly isPauseRequested: boolean;
   readonly countdownRemainingMs: number;
 }
@@ -48,9 +58,9 @@ export class PlayedGame {
   }
 
   get errorMessage(): string | undefined {
-    const { errorMessage, lostShots } = this.shown;
+    const { errorMessage, lostShots, lastLoss = 'power' } = this.shown;
     if (errorMessage !== undefined || lostShots === 0) return errorMessage;
-    return `Плата теряла питание. Не записано выстрелов: ${lostShots}.`;
+    return `${losses[lastLoss]} Не записано выстрелов: ${lostShots}.`;
   }
 
   get lostShots(): number {
@@ -175,8 +185,8 @@ export class PlayedGame {
   }
 
   /** The operator is told for as long as the game can be seen. */
-  loseShots(count: number): void {
-    this.change({ lostShots: this.shown.lostShots + count });
+  loseShots(count: number, lastLoss: ShotLoss): void {
+    if (count > 0) this.change({ lostShots: this.shown.lostShots + count, lastLoss });
   }
 
   /** Live input stops at once, long before the boards do, and goes on when the game runs on after all. */

@@ -172,6 +172,17 @@ describe('the end of a game', () => {
     expect(on.board(1).limits.shots).toBe(10);
   });
 
+  it('says how many of its shots the server has refused for good', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    on.console_.tablet.play({ fail: { 'shots.batch': { status: 422, code: 'invalid_payload' } } });
+    await on.shoot(2, 4);
+    await done(on.game.finish());
+    expect(on.game).toMatchObject({
+      phase: 'finished',
+      errorMessage: 'Сервер не принял часть выстрелов. Не записано выстрелов: 4.',
+    });
+  });
+
   it('of a duel brings its final score', async () => {
     await on.start({ boards: [1, 2], shotLimit: 20 });
     await on.shoot(2, 4);

@@ -121,7 +121,7 @@ async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGame
   await boards.lockPresent();
   await game.records.recorder?.recoverPendingBatches(id);
   await intake.requireStored();
-  if (absent.length > 0) played.loseShots(counters.forgottenShots);
+  if (absent.length > 0) played.loseShots(counters.forgottenShots, 'power');
   captures.giveUp(absent);
   await closeSourceShots(game, { proven: false, mayLoseShots: true });
   await flushShotTelemetry(game);

@@ -59,7 +59,12 @@ async function endThroughQueue(
   await game.stored.trySaveSnapshot(detailWithStatus(detail, status));
   // The next duel on these lanes needs the server to know, so it gets a moment.
   const report = await withTimeout(outbox.synchronize(), serverMomentMs).catch(() => undefined);
-  if (!report || report.deliveredIds.has(id) || report.duplicateIds.has(id)) return undefined;
+  if (!report) return undefined;
+  if (report.deliveredIds.has(id) || report.duplicateIds.has(id)) {
+    const refusedShots = await outbox.countRefusedShots({ ...game.collaborators.operations.scope, gameId });
+    game.played.loseShots(refusedShots, 'server');
+    return undefined;
+  }
 
   const refused = await outbox.findNeedsAttentionRequest(queued);
   if (!refused) return undefined;

@@ -1,3 +1,4 @@
+import { unlimited } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import type { DeviceStates } from '../remainders';
@@ -9,7 +10,10 @@ export interface LimitCompletion {
   readonly anyOutOfTime: boolean;
 }
 
-/** Judges a game by what its boards have left, given by server device, and by its clock while that runs. */
+/**
+ * Judges a game by what its boards have left, given by server device, and by its clock while that runs. A board counts
+ * the seconds from the first shot on, so it decides where it plays alone; players of a duel share the clock.
+ */
 export function limitCompletion(
   game: GameRuntime,
   detail: RangeGameDetail,
@@ -49,7 +53,8 @@ function laneCompletion(
 ) {
   const shotLimit = configuredShotLimit(game, detail, lane);
   const timeLimitMs = configuredTimeLimitMs(game, detail, lane);
-  const gameTimeIsOver = timeIsOver && timeLimitMs === totalTimeMs(game, detail);
+  const countsAlone = detail.lanes.length === 1 && left !== undefined && left.remainingTimeSeconds !== unlimited;
+  const gameTimeIsOver = timeIsOver && !countsAlone && timeLimitMs === totalTimeMs(game, detail);
   const outOfShots = shotLimit !== undefined && left?.remainingShots === 0;
   const outOfTime = timeLimitMs !== undefined && (left?.remainingTimeSeconds === 0 || gameTimeIsOver);
   const shotsAreDone = shotLimit === undefined || outOfShots;

@@ -193,3 +193,18 @@ it('a board that gives every session the same number does not keep its next game
     expect(game.phase).toBe('finished');
   }
 });
+
+it('records what a board still holds of more shots than it can keep, and says how many are missing', async () => {
+  await done(game.createAndStart(console_.draft({ timeLimitMs: 100_000 })));
+  board(1).ring.capacity = 10;
+  board(1).moveInRange(false);
+  board(1).fire(25, 100);
+  await passTime(10_000);
+  board(1).moveInRange(true);
+  await until(() => game.phase === 'paused');
+  const errorMessage = 'Плата слишком долго была без связи. Не записано выстрелов: 15.';
+  expect(game.errorMessage).toBe(errorMessage);
+  await done(game.finish());
+  expect(game.errorMessage).toBe(errorMessage);
+  expect(await shotsDelivered()).toEqual(upTo(10));
+});

@@ -21,7 +21,7 @@ export async function closeSourceShots(game: GameRuntime, { proven, mayLoseShots
     });
   } catch (error) {
     if (!isForgotten(error)) throw error;
-    game.played.loseShots(game.counters.forgottenShots);
+    game.played.loseShots(game.counters.forgottenShots, 'power');
     if (!mayLoseShots) throw error;
     logFailure('read the last shots of a game', error);
     // The fleet tells a forgotten session once. Whatever else can be read is still required.

@@ -138,6 +138,7 @@ export class ShotIntake {
     if (!event.serverClockAnchored) throw new StateError('Выстрел Palvex не привязан к серверным часам');
     const shot = { batteryMv: batteryMv(boards.board(event.transportDeviceId)), detail, event, serverDeviceId };
     await records.requireRecorder().recordSourceShot(shot);
+    if (event.missedBefore) played.loseShots(event.missedBefore, 'reach');
     captures.confirmStored(event, serverDeviceId);
   }
 }

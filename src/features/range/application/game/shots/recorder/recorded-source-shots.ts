@@ -22,7 +22,7 @@ export async function addSourceShot(journal: CheckpointJournal, shot: SourceShot
   const lane = await laneOfShot(journal, shot);
   const { nextSequence } = ownCapture(lane, event);
   if (event.sequence < nextSequence) return false;
-  if (event.sequence > nextSequence) {
+  if (event.sequence - (event.missedBefore ?? 0) > nextSequence) {
     throw new StateError(`RAM-сессия Palvex потеряла события перед sequence ${event.sequence}.`);
   }
   const target = await journal.withRoom(lane, 1);
