@@ -39,11 +39,11 @@ export function oneOf<T>(random: SeedRandom, things: readonly T[]): T {
 }
 
 /**
- * As at a real range, with a tablet's storage from none to 50 ms for each write. Draws for itself, so that a packet more
- * changes no deed.
+ * As at a real range, with a tablet's storage from none to half a second for each write. Draws for itself, so that a
+ * packet more changes no deed.
  */
 export function drawWeather(random: SeedRandom): Weather {
-  const slowestMs = oneOf(random, [0, 0, 10, 50]);
+  const slowestMs = oneOf(random, [0, 0, 10, 50, 50, 500]);
   return { ...weathers.ordinary, writeMs: [0, slowestMs], random: new SeedRandom(random.between(1, 1_000_000)) };
 }
 

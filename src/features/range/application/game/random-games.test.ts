@@ -1,5 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
@@ -15,6 +16,8 @@ import {
 } from '@/features/range/testing/random-play';
 import type { RangeGameOrchestrator } from './game-orchestrator';
 
+/** From the press to the blocked gun: the radio carries packets at its own pace. */
+const slowestStopMs = 500;
 const games = 5;
 const steps = 12;
 
@@ -36,6 +39,12 @@ class Evening {
   private weapons: readonly WatchedWeapon[] = [];
   /** Nothing goes wrong in this game but the storage is slow and triggers are held. */
   private isCalm = false;
+  /** Guns that were live too long after somebody had stopped their game. */
+  private readonly late: string[] = [];
+  private commands = 0;
+  private losesCommands = false;
+  private mayBeGiven = 0;
+  private endRefusal: () => void = () => undefined;
 
   constructor(random: SeedRandom, console_: GameTablet) {
     this.random = random;
@@ -53,6 +62,8 @@ class Evening {
     this.lanes = isDuel ? [1, 2] : [this.random.between(1, 2)];
     this.weapons = this.lanes.map((lane) => new WatchedWeapon(this.board(lane)));
     this.isCalm = this.random.next() < 0.3;
+    this.losesCommands = false;
+    this.mayBeGiven = 0;
     const draft = this.console_.draft({
       boards: this.lanes,
       shotLimit: this.random.between(3, 40),
@@ -80,19 +91,22 @@ class Evening {
       shoot: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), 150),
       shootOn: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), 150),
       holdTrigger: () => this.holdTrigger(),
-      pause: () => this.begin('pause', () => this.game.pause()),
+      pause: () => this.stop('pause', () => this.game.pause()),
       resume: () => this.begin('resume', () => this.game.resume()),
-      finish: () => this.random.next() < 0.3 && this.begin('finish', () => this.game.finish()),
+      finish: () => this.random.next() < 0.3 && this.stop('finish', () => this.game.finish()),
+      correct: () => this.correct(),
     };
     const faults: Record<string, () => unknown> = {
       outage: () => this.console_.tablet.play({ outage: this.random.next() < 0.5 }),
       loseAnswer: () =>
         this.console_.tablet.play({ lose: { [this.one(['game.pause', 'game.finish', 'shots.batch'])]: 1 } }),
       outOfReach: () => this.board(this.one(this.lanes)).moveInRange(this.random.next() < 0.5),
-      loseWrite: () => Object.assign(this.board(this.one(this.lanes)).faults, { loseWrites: 1 }),
+      loseWrite: () => this.loseWrite(),
       killPage: () => this.random.next() < 0.4 && this.killPage(),
       killPageAtWork: () => this.random.next() < 0.4 && this.killPageAtWork(),
       cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
+      cutPowerWhileCorrecting: () => this.random.next() < 0.3 && this.cutPowerWhileCorrecting(this.one(this.lanes)),
+      fillStorage: () => this.fillStorage(),
     };
     const deeds = this.isCalm ? usual : { ...usual, ...faults };
     const name = this.one(Object.keys(deeds));
@@ -104,8 +118,75 @@ class Evening {
     this.board(this.one(this.lanes)).fire(this.random.between(12, 60), automaticMs);
   }
 
+  private loseWrite(): void {
+    this.losesCommands = true;
+    this.board(this.one(this.lanes)).faults.loseWrites = 1;
+  }
+
+  private correct(): void {
+    const change = new KeloLimitAllowanceChange({
+      shots: this.random.between(0, 5),
+      timeSeconds: this.random.between(1, 5),
+    });
+    this.begin('correct', () => this.add(change));
+  }
+
+  private async add(change: KeloLimitAllowanceChange): Promise<void> {
+    const fired = this.firedShots;
+    // A board whose answer is lost may have been given them all the same, until it is blocked.
+    this.mayBeGiven += change.shots;
+    try {
+      await this.game.addLimitAllowance(change);
+      this.mayBeGiven -= change.shots;
+    } finally {
+      // A shot that falls between reading the counter and raising it is given back with the rest.
+      this.mayBeGiven += this.firedShots - fired;
+    }
+  }
+
+  private get firedShots(): number {
+    return this.weapons.reduce((sum, { fired }) => sum + fired, 0);
+  }
+
+  private async cutPowerWhileCorrecting(lane: number): Promise<void> {
+    this.board(lane).moveInRange(true);
+    await passTime(30_000);
+    this.correct();
+    await passTime(this.random.between(0, 600));
+    if (this.isActive) this.board(lane).powerCycle();
+  }
+
+  /** For some seconds nothing can be written. */
+  private fillStorage(): void {
+    const { world } = this.console_.tablet;
+    const { usualWeather } = world;
+    if (usualWeather.refusedWrites > 0) return;
+    world.usualWeather = { ...usualWeather, refusedWrites: 100 };
+    this.endRefusal = () => Object.assign(world, { usualWeather });
+    setTimeout(this.endRefusal, this.random.between(500, 10_000));
+  }
+
+  private stop(name: string, work: () => Promise<unknown>): void {
+    const isPlayed = this.game.phase === 'running';
+    this.begin(name, work);
+    const { commands } = this;
+    for (const lane of isPlayed ? this.lanes : []) {
+      const board = this.board(lane);
+      let isReached = board.connected && !this.losesCommands;
+      const leave = board.radio.linkChanged.listen(() => {
+        isReached = false;
+      });
+      setTimeout(() => {
+        leave();
+        const isLive = isReached && commands === this.commands && board.limits.shots > 0;
+        if (isLive) this.late.push(`board ${lane} at ${Math.round(performance.now())}`);
+      }, slowestStopMs);
+    }
+  }
+
   /** Refusals are what the operator would see; what must hold is checked all the same. */
   private begin(name: string, work: () => Promise<unknown>): void {
+    this.commands += 1;
     this.operation = work().then(
       () => this.history.push(`${name}: done`),
       (error) => this.history.push(`${name}: ${error.message}`),
@@ -115,12 +196,16 @@ class Evening {
   /** At one of the steps of a command. */
   private async killPageAtWork(): Promise<void> {
     this.console_.killAfter(this.random.between(1, 40));
-    this.begin('killed command', () => this.one([this.game.pause, this.game.resume, this.game.finish]).call(this.game));
+    const { game } = this;
+    const correct = () => this.add(new KeloLimitAllowanceChange({ shots: 3 }));
+    this.begin('killed command', () => this.one([game.pause, game.resume, game.finish, correct]).call(game));
     for (let ms = 0; ms < 2000 && !this.console_.isKilled; ms += 20) await passTime(20);
     await this.killPage();
   }
 
   private async killPage(): Promise<void> {
+    // A console whose databases cannot be written does not start.
+    this.endRefusal();
     await done(this.console_.crash());
     this.game = this.console_.orchestrator();
     this.begin('restore', () => this.game.restoreActiveGame());
@@ -168,13 +253,14 @@ class Evening {
     // Whoever reconnects later finds nothing that still waits for him.
     await done(this.game.restoreActiveGame());
     expect(this.isActive, 'a game that nobody can end').toBe(false);
+    expect(this.late, 'live after a stop').toEqual([]);
     for (const lane of this.lanes)
       expect(this.board(lane).limits, `board ${lane}`).toEqual({ shots: 0, timeSeconds: 0 });
     const played = this.console_.gamesOnServer.slice(known);
     expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
     // A start that failed may have armed a board for a moment; nobody pays for that game.
     if (played.every(({ endReason }) => endReason === 'client_start_rollback')) return;
-    requireWhatWasSold(played, this.console_.tablet.world.shots);
+    requireWhatWasSold(played, this.console_.tablet.world.shots, { lost: () => 0, given: () => this.mayBeGiven });
     this.lanes.forEach((lane, index) => {
       const { fired = 0, readable = 0 } = this.weapons[index] ?? {};
       const stored = this.storedShots(
