@@ -79,7 +79,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
   const may = permissions(list, device, lane);
   return {
     shown: {
-      device: lane.isInGroup && lane.isRunning ? onCommonClock(list, device) : device,
+      device: lane.isRunning && laneGames.isInDuel(device) ? onCommonClock(list, device) : device,
       gameRunning: lane.isRunning,
       gamePaused: lane.isPaused,
       gameBusy: lane.isBusy,
@@ -102,8 +102,8 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
 }
 
 /** A board counts its seconds from the first shot on, a duel those of both players from the countdown on. */
-function onCommonClock({ groupOrchestrator }: DeviceList, device: KeloDeviceSnapshot): KeloDeviceSnapshot {
-  const { remainingMilliseconds: leftMs } = groupOrchestrator;
+function onCommonClock({ laneGames }: DeviceList, device: KeloDeviceSnapshot): KeloDeviceSnapshot {
+  const leftMs = laneGames.gameForDevice(device)?.remainingMilliseconds;
   const { limits } = device;
   if (!limits || leftMs === undefined) return device;
   const timeSeconds = Math.min(limits.timeSeconds, Math.ceil(leftMs / 1000));
