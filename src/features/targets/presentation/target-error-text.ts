@@ -1,8 +1,8 @@
-import { ArgumentError, messageOf, TimeoutError } from '@/core/errors';
+import { ArgumentError, TimeoutError } from '@/core/errors';
 import { verdictOf } from '@/core/sync/refusals';
 import { operatorText } from '@/core/ui';
 import { TargetFleetException, type TargetGatewayStatus } from '@/platform/hub-wire';
-import { TargetCommandException, TargetHubBusyException } from '../hardware/domain';
+import { TargetCommandException, TargetHubBusyException, TargetHubSessionEndedException } from '../hardware/domain';
 
 /** The target's own answer while its motor runs. */
 const targetIsBusy = 4;
@@ -30,7 +30,12 @@ export function targetErrorText(error: unknown): string {
   if (error instanceof TargetHubBusyException) return lineIsBusy;
   if (error instanceof TargetFleetException) return error.status === 'busy' ? lineIsBusy : notConfirmed;
   if (error instanceof TimeoutError) return 'Target Hub не отвечает.';
-  if (!(error instanceof TargetCommandException)) return messageOf(error);
+  if (!(error instanceof TargetCommandException)) {
+    const isLost = error instanceof TargetHubSessionEndedException;
+    return operatorText(error, isLost ? 'Связь с Target Hub прервалась.' : 'Target Hub не выполнил команду.', {
+      any: true,
+    });
+  }
   const { gatewayStatus, targetStatus } = error;
   if (targetStatus === targetIsBusy) return 'Мишень занята. Дождитесь завершения движения.';
   if (isLinkLost(error)) return 'Связь с мишенью восстанавливается. Команда не повторена.';

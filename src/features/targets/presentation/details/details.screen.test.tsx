@@ -187,6 +187,27 @@ it('a target that a lost link left calibrating can be stopped where its calibrat
   await expect.element(dialog).toHaveTextContent('проверьте состояние мишени');
 });
 
+it('says that a broken calibration has left its settings, and that a broken sensor keeps it from the next', async () => {
+  const hub = detailsHub();
+  const readSensors = hub.readTargetSensors.getMockImplementation();
+  const readSettings = hub.readTargetSettings.getMockImplementation();
+  const hall = { valid: false, state: 0, adc: 0 };
+  hub.readTargetSensors.mockImplementation(async (address) => ({ ...(await readSensors?.(address)), hall }) as never);
+  hub.readTargetSettings.mockImplementation(async (address) => {
+    const settings = await readSettings?.(address);
+    return { ...settings, sensors: { ...settings?.sensors, hall } } as never;
+  });
+  await open(hub);
+  hub.show({ targetsWithTrialSettings: [targetNode().identity.uidHex] });
+  await expect.element(at('target-details')).toHaveTextContent('Прежние настройки вернутся сами');
+  hub.show({ targetsWithTrialSettings: [] });
+  await expect.element(at('target-details')).not.toHaveTextContent('Прежние настройки');
+  await at('target-details-tab-sensors').click();
+  await at('target-1-auto-calibrate').click();
+  await expect.element(page.getByText('Датчик Холла не отвечает.')).toBeVisible();
+  await expect.element(at('target-1-auto-start')).toBeDisabled();
+});
+
 it('the new firmware of a target shows how far it is, whoever began it', async () => {
   const hub = await open(detailsHub());
   hub.show({ busyTargetAddress: 1, otaProgress: 0.4, otaStageText: 'Передача firmware · 40%' });

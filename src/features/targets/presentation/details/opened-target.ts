@@ -16,6 +16,8 @@ export type TargetIdentityState = 'verified' | 'recovering' | 'changed';
 /** What is asked again at every use: a right may be lost while a sheet is open. */
 export interface TargetAccess {
   readonly canControlNow: () => boolean;
+  /** Why not, where it is not for want of a right. */
+  readonly controlRefusal?: () => string | undefined;
   readonly canConfigureNow: () => boolean;
   /** A shot-counting board is being updated and has the radio for itself. */
   readonly boardFirmwareBusyNow: () => boolean;
@@ -163,17 +165,20 @@ export class OpenedTarget extends ChangeNotifier {
     return !this.isBusy && this.isReadable;
   }
 
+  get controlRefusal(): string | undefined {
+    return this.access.controlRefusal?.();
+  }
+
   get hasConfigureRight(): boolean {
     return this.access.canConfigureNow();
   }
 
   /**
-   * Whatever else runs, and before the target has said again who it is. Who has a motor calibrated may stop it too. Only
-   * another board is left alone.
+   * Whatever else runs, whoever looks on, and before the target has said again who it is. Only another board is left
+   * alone.
    */
   get canStop(): boolean {
-    const isThere = this.hub.session !== undefined && this.identityState !== 'changed';
-    return isThere && (this.access.canControlNow() || this.access.canConfigureNow());
+    return this.hub.session !== undefined && this.identityState !== 'changed';
   }
 
   /**

@@ -136,7 +136,8 @@ function Notices({ target }: { target: OpenedTarget }) {
   const isChanged = identityState === 'changed' && !progress;
   const isRecovering = target.isRecovering && !progress;
   const isOfTrial = !isChanged && hasTrialSettings(target.hub, target.uid);
-  if (!error && !isChanged && !isRecovering && !isInDemo && !progress && !isOfTrial) return null;
+  const refusal = target.isOnline && !progress && !target.isBusy ? target.controlRefusal : undefined;
+  if (!error && !isChanged && !isRecovering && !isInDemo && !progress && !isOfTrial && !refusal) return null;
   return (
     <Box sx={{ px: 2, pt: 1.5, pb: 0.5, display: 'flex', flexDirection: 'column', gap: 1, flex: 'none' }}>
       {isChanged && (
@@ -144,6 +145,7 @@ function Notices({ target }: { target: OpenedTarget }) {
       )}
       <FirmwareProgressLine progress={progress} />
       {isInDemo && <Alert severity="info">Демо выполняется…</Alert>}
+      {refusal && <Alert severity="info">{refusal}</Alert>}
       {isOfTrial && <Alert severity="warning">{trialSettingsText}</Alert>}
       {isRecovering && (
         <Waiting>Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.</Waiting>

@@ -5,7 +5,6 @@ import { useCallback, useState, useSyncExternalStore } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier, usePacedNotifier } from '@/core/state';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import type { RangeTarget } from '@/features/range/domain';
 import { hubCapabilities } from '@/platform/hub-wire';
 import type { FilePicker } from '@/platform/ports';
 import type { TargetManagementController } from '../../application/target-management-controller';
@@ -83,7 +82,7 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
             hardwareTargets={hub.orderedTargets}
             demo={demoOf(props)}
             demoSettingsStore={props.demoSettingsStore}
-            onOpenHardwareTarget={(target, node) => unawaited(openTarget(props, target, node), 'show a target')}
+            onOpenHardwareTarget={(node) => unawaited(openTarget(props, node), 'show a target')}
             onRefreshHardware={() => refreshHardware(props)}
           />
         )}
@@ -125,15 +124,18 @@ async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenP
   else if (hub.phase === 'ready' && hub.busyTargetAddress === undefined) await hub.refreshInventory();
 }
 
+const unplaced = 'Структура на сервере не подтверждает место этой мишени. Управлять ею можно на вкладке «TARGET HUB».';
+
 function openTarget(
   { fleet, targetManagement, targetPlaces: places, targetHub: hub, files }: TargetEquipmentScreenProps,
-  target: RangeTarget,
   node: TargetNode,
 ): Promise<void> {
   const { address, uidHex: uid } = node.identity;
   const opened = { uid, hubSerial: hubSerial(hub.hubFleetInfo?.serialNumber) };
+  const canControlNow = () => canControlBoundTarget(targetManagement, hub, uid);
   const access: TargetAccess = {
-    canControlNow: () => canControlBoundTarget(targetManagement, hub, { targetId: target.id, uid }),
+    canControlNow,
+    controlRefusal: () => (targetManagement.canSendCommands && !canControlNow() ? unplaced : undefined),
     canConfigureNow: () => canConfigureHardwareTarget(targetManagement, hub, opened),
     boardFirmwareBusyNow: () => fleet.firmwareUpdateInProgress,
     rebuildSources: [targetManagement, places, fleet],

@@ -58,8 +58,7 @@ it('an open target loses its rights when another board or hub takes its place', 
   const node = targetNode({ address: 1 });
   const uid = node.identity.uidHex;
   const management = { canSendCommands: true, canConfigure: true, layout: structure({ number: 1 }) };
-  const control = (nodes = [node]) =>
-    canControlBoundTarget(management, { hubFleetInfo, orderedTargets: nodes }, { targetId: 't1', uid });
+  const control = (nodes = [node]) => canControlBoundTarget(management, { hubFleetInfo, orderedTargets: nodes }, uid);
   const configure = (nodes = [node], serialNumber = 'KTH-0001') =>
     canConfigureHardwareTarget(
       management,

@@ -8,18 +8,14 @@ type Hub = Pick<TargetHub, 'hubFleetInfo' | 'orderedTargets'>;
 
 const sameUid = (node: TargetNode, uid: string) => node.identity.uidHex.toUpperCase() === uid.toUpperCase();
 
-/** The board may be moved for this place of the structure: everybody still agrees that it hangs there, under any address. */
-export function canControlBoundTarget(
-  management: Management,
-  hub: Hub,
-  bound: { readonly targetId: string; readonly uid: string },
-): boolean {
+/** The board may be moved: it hangs at a place of the structure, and everybody agrees at which, under any address. */
+export function canControlBoundTarget(management: Management, hub: Hub, uid: string): boolean {
   if (!management.canSendCommands) return false;
   const index = new StructureIndex(hub.hubFleetInfo?.serialNumber, hub.orderedTargets);
-  const place = placesOf(management.layout).find(({ target }) => target.id === bound.targetId);
-  if (place?.target.status !== 'active') return false;
-  const node = index.resolve(place).localControlTarget;
-  return node !== undefined && sameUid(node, bound.uid);
+  return placesOf(management.layout).some((place) => {
+    const node = place.target.status === 'active' ? index.resolve(place).localControlTarget : undefined;
+    return node !== undefined && sameUid(node, uid);
+  });
 }
 
 /** The board may be set up: it is the same hub as when its sheet was opened, and nobody else claims its address or place. */

@@ -12,7 +12,6 @@ const idle: DemoControlProps = {
   statusText: undefined,
   error: undefined,
   mayStart: true,
-  mayStop: true,
   hasRandomRange: true,
   onStart: vi.fn(),
   onStop: vi.fn(),

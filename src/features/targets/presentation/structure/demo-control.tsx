@@ -23,8 +23,6 @@ export interface DemoControlProps {
   readonly statusText: string | undefined;
   readonly error: unknown;
   readonly mayStart: boolean;
-  /** Needs neither the server nor its queue. */
-  readonly mayStop: boolean;
   readonly hasRandomRange: boolean;
   readonly onStart: () => void;
   readonly onStop: () => void;
@@ -112,7 +110,7 @@ export function TargetDemoControl(props: DemoControlProps) {
 }
 
 /** Can be pressed again and again: who does not see the targets stop does not wait for an answer. */
-function StopButton({ isStopping, mayStop, onStop }: DemoControlProps) {
+function StopButton({ isStopping, onStop }: DemoControlProps) {
   return (
     <Button
       data-testid="target-sequential-demo-stop"
@@ -120,7 +118,6 @@ function StopButton({ isStopping, mayStop, onStop }: DemoControlProps) {
       color="error"
       fullWidth
       startIcon={isStopping ? <CircularProgress size={18} color="inherit" aria-hidden /> : <StopIcon />}
-      disabled={!mayStop}
       onClick={onStop}
       sx={{ mt: 1, minHeight: 56 }}
     >

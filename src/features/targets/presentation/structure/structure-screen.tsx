@@ -8,7 +8,6 @@ import CircularProgress from '@mui/material/CircularProgress';
 import Stack from '@mui/material/Stack';
 import { useEffect, useRef, useState } from 'react';
 import { RangeApiException } from '@/core/api';
-import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { EmptyCard, ErrorCard, openSheet, PullToRefresh, showSnack, useAlive } from '@/core/ui';
@@ -22,6 +21,7 @@ import {
 } from '../../domain/structure-binding';
 import { defaultTargetDemoSettings, type TargetDemoSettings, type TargetNode } from '../../hardware/domain';
 import { showTargetDemoSettingsSheet } from '../demo/demo-settings-sheet';
+import { targetErrorText } from '../target-error-text';
 import { TargetDemoControl } from './demo-control';
 import { ServerTargetSheet, targetCommandLabels } from './server-target-sheet';
 import { TargetStructureGrid } from './structure-grid';
@@ -54,7 +54,7 @@ interface TargetManagementScreenProps {
   readonly hardwareTargets: readonly TargetNode[];
   readonly demo: HubDemo;
   readonly demoSettingsStore: DemoSettingsStore;
-  readonly onOpenHardwareTarget: (target: RangeTarget, node: TargetNode) => void;
+  readonly onOpenHardwareTarget: (node: TargetNode) => void;
   readonly onRefreshHardware: () => Promise<void>;
 }
 
@@ -184,7 +184,7 @@ function useTargetSheet(props: TargetManagementScreenProps) {
   return ({ id }: RangeTarget, { localControlTarget: node }: TargetStructureBinding) => {
     const findPlace = () => placesOf(controller.layout).find(({ target }) => target.id === id);
     const place = findPlace();
-    if (place && node) return props.onOpenHardwareTarget(place.target, node);
+    if (place && node) return props.onOpenHardwareTarget(node);
     void openSheet(() => (
       <ServerTargetSheet
         findPlace={findPlace}
@@ -227,7 +227,7 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
     try {
       await work;
     } catch (error) {
-      if (alive()) showSnack(messageOf(error), { tone: 'error' });
+      if (alive()) showSnack(targetErrorText(error), { tone: 'error' });
     }
   };
   const change = async () => {
@@ -252,7 +252,6 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       statusText={demoStatusOf(demo)}
       error={demo.demoError}
       mayStart={canSendCommands && hasOutbox && !isBusy && demo.sequentialDemoSupported}
-      mayStop={canSendCommands}
       hasRandomRange={demo.randomRangeSupported}
       onStart={() => void run(demo.onStartDemo(settings))}
       onStop={() => void run(demo.onStopDemo())}

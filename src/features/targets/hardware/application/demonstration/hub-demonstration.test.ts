@@ -1,3 +1,4 @@
+import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { defaultTargetDemoSettings as settings } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
@@ -58,6 +59,28 @@ it('goes on without the tablet, which finds it running and can stop it', async (
   await pass(2000);
   expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
   expect(controller.demoRunning).toBe(false);
+});
+
+it('names the target that broke it off', async () => {
+  const { controller, range } = console;
+  range.target(2).drive.jammed = true;
+  await outcome(controller.startSequentialTargetDemo([1, 2], settings));
+  await console.until(() => !controller.demoRunning);
+  await pass(1000);
+  expect(String(controller.demoError)).toContain('мишень №1-1-2 не смогла сдвинуться');
+});
+
+it('plays with as many targets as the hub can be told', async () => {
+  const { controller, range } = console;
+  for (let address = 6; address <= 130; address += 1) {
+    const board = newTarget(address);
+    board.switchPower(true);
+    Object.assign(board, { address, location: { cabinet: 2, shelf: 1, position: address } });
+    range.hub.bus.connect(board);
+  }
+  await outcome(controller.refreshInventory());
+  expect(await outcome(controller.startSequentialTargetDemo([...controller.nodes.keys()], settings))).toBeUndefined();
+  expect(controller.demoStatusText).toContain('первые 125 мишеней');
 });
 
 it('is refused before anything is sent when a target is missing', async () => {

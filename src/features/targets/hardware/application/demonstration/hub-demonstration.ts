@@ -15,6 +15,8 @@ import { demoStatusText, stoppingStage } from './demo-status-text';
 const pollEveryMs = 500;
 const stopping = { everyMs: 150, withinMs: 6000 };
 const uidLength = 12;
+/** More do not fit into the hub's order. */
+const mostTargets = 125;
 
 /** The hub plays with its targets by itself. It goes on without the tablet, so the hub alone knows whether it runs. */
 export class HubDemonstration {
@@ -28,6 +30,9 @@ export class HubDemonstration {
   private hubIsStopping = false;
   private text: string | undefined;
   private failure: unknown;
+  private isOnlyPart = false;
+  /** With this word the hub itself has ended the demonstration. */
+  private brokenOff: TargetFleetException | undefined;
   private timer: ReturnType<typeof setInterval> | undefined;
   private isAsking = false;
 
@@ -53,7 +58,7 @@ export class HubDemonstration {
   }
 
   get error(): unknown {
-    return this.failure;
+    return (this.failure === this.brokenOff && this.culprit) || this.failure;
   }
 
   get supportsExhibition(): boolean {
@@ -68,9 +73,10 @@ export class HubDemonstration {
 
   async start(wanted: readonly number[], settings: TargetDemoSettings): Promise<void> {
     const session = this.requireStart(settings);
-    const addresses = this.requireTargets([...new Set(wanted)], settings);
+    const addresses = this.requireTargets([...new Set(wanted)].slice(0, mostTargets), settings);
     this.playing = this.hub.traffic.occupy('demo');
     this.isStarting = true;
+    this.isOnlyPart = new Set(wanted).size > mostTargets;
     this.text = 'Передаём демо в Target Hub…';
     this.failure = undefined;
     this.hub.news.changed();
@@ -131,11 +137,23 @@ export class HubDemonstration {
     if (running) this.playing ??= this.hub.traffic.occupy('demo');
     else this.notPlaying();
     this.hubIsStopping = running && phase === stoppingStage;
-    this.text = demoStatusText(status);
-    this.failure =
-      running || lastStatus === 'ok' ? undefined : new TargetFleetException(fleetOperations.demo, lastStatus);
+    this.text = demoStatusText(status) + (running && this.isOnlyPart ? ` · первые ${mostTargets} мишеней` : '');
+    const isFine = running || lastStatus === 'ok';
+    this.brokenOff = isFine ? undefined : new TargetFleetException(fleetOperations.demo, lastStatus);
+    this.failure = this.brokenOff;
     this.follow();
     this.hub.news.changed();
+  }
+
+  /** The hub only says that one of them failed it. */
+  private get culprit(): TargetHubException | undefined {
+    const nodes = this.hub.nodes.ordered.filter(({ placement }) => placement);
+    const faulty = nodes.find(({ status }) => status && status.fault !== 'none');
+    const node = faulty ?? nodes.find(({ online }) => !online);
+    if (!node?.placement) return undefined;
+    const { cabinet, shelf, position } = node.placement;
+    const reason = faulty ? 'не смогла сдвинуться' : 'не отвечает';
+    return new TargetHubException(`Демо остановлено: мишень №${cabinet}-${shelf}-${position} ${reason}.`);
   }
 
   private notPlaying(): void {

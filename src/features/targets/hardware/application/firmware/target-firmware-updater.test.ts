@@ -75,9 +75,9 @@ describe('new firmware for a target', () => {
       ends.add(failure === undefined);
       await vi.advanceTimersByTimeAsync(20_000);
       expect(target.online, `answer ${lost}`).toBe(true);
-      const version = await versionAfterPowerLoss();
-      if (failure === undefined) expect(version, `answer ${lost}`).toEqual(updated);
-      else expect([old, updated], `answer ${lost}`).toContainEqual(version);
+      expect(await versionAfterPowerLoss(), `answer ${lost}: ${failure}`).toEqual(
+        failure === undefined ? updated : old,
+      );
       range.hub.switchPower(false);
     }
     expect(ends.size).toBe(2);

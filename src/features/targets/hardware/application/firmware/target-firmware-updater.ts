@@ -120,7 +120,7 @@ class Update {
 
     this.report(0.98, 'Ожидаю запуск новой прошивки…');
     await this.waitForApplication(slot, uid);
-    await this.ask(targetCommands.confirmFirmware);
+    await this.askTwice(targetCommands.confirmFirmware);
     await this.requireIdle('Новая прошивка запущена, но итоговый STATUS небезопасен');
     this.report(1, `Обновление ${this.order.firmware.version} подтверждено`);
   }
@@ -137,7 +137,7 @@ class Update {
   }
 
   private async requireIdle(refusal: string): Promise<void> {
-    const status = TargetStatus.fromStatusPayload(await this.ask(targetCommands.getStatus));
+    const status = TargetStatus.fromStatusPayload(await this.askTwice(targetCommands.getStatus));
     const isIdle = status.operation === 'none' && !status.motorEnabled && status.fault === 'none';
     if (!isIdle) throw new TargetHubException(refusal);
   }
@@ -228,6 +228,16 @@ class Update {
     return (await this.order.session.command(this.order.address, command, options)).payload;
   }
 
+  /** For what does no harm a second time: the answer alone may be lost. */
+  private async askTwice(command: number): Promise<Uint8Array> {
+    try {
+      return await this.ask(command);
+    } catch (error) {
+      if (!isLost(error)) throw error;
+      return this.ask(command);
+    }
+  }
+
   private async probe(address: number, command: number, ttlMs: number): Promise<Uint8Array | undefined> {
     return (await this.order.session.tryCommand(address, command, ttlMs))?.payload;
   }
@@ -237,7 +247,7 @@ class Update {
     try {
       return await this.ask(command, { ...options, resend: false });
     } catch (error) {
-      if (isLostInRestart(error)) return undefined;
+      if (isLost(error)) return undefined;
       throw error;
     }
   }
@@ -249,7 +259,8 @@ class Update {
   }
 }
 
-function isLostInRestart(error: unknown): boolean {
+/** The answer: the target may have done as it was told. */
+function isLost(error: unknown): boolean {
   if (error instanceof TimeoutError) return true;
   if (!(error instanceof TargetCommandException) || error.targetStatus !== undefined) return false;
   return ['timeout', 'cancelled', 'ioError'].includes(error.gatewayStatus);

@@ -87,6 +87,9 @@ export function HallAutoCalibrationSheet({ details }: { details: TargetDetails }
             </Typography>
           </>
         )}
+        {!isRunning && !outcome && readings.isFresh && !readings.sensors?.hall.valid && (
+          <Alert severity="warning">Датчик Холла не отвечает. Проверьте его питание и подключение.</Alert>
+        )}
         {target.error && <Typography sx={{ color: 'error.main' }}>{target.error.text}</Typography>}
       </Stack>
     </Sheet>

@@ -182,7 +182,13 @@ function HallCalibrationValues({ address, calibration }: HallCalibrationValuesPr
     >
       {cells.map(([name, label, value]) => (
         <Box key={name} data-testid={`target-${address}-hall-calibration-${name}`} sx={{ textAlign: 'center' }}>
-          <Typography variant="caption" color={name === 'neutral' ? 'primary' : 'textSecondary'}>
+          <Typography
+            variant="caption"
+            component="div"
+            color={name === 'neutral' ? 'primary' : 'textSecondary'}
+            // An arrow as small as the word beside it is a dot.
+            sx={{ display: 'grid', placeItems: 'center', height: 24, fontSize: name === 'neutral' ? undefined : 22 }}
+          >
             {label}
           </Typography>
           <Typography sx={{ fontFamily: fonts.title, fontSize: 14 }}>{value ?? '—'}</Typography>
