@@ -93,6 +93,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   private ready(session: TargetHubSession): void {
     this.hub.clock.keepInStep(session);
     this.demonstration.follow();
+    unawaited(this.addresses.settleMoved(), 'settle a target that was being moved', logPrefix);
     this.lookForFirmware();
   }
 

@@ -6,6 +6,7 @@ import { type PlacedBoard, TargetPlacement, type TrialSettings } from '../domain
 import { readBoards, writeBoards } from './placed-boards';
 
 const newBoardKey = 'kelo.target.new-board';
+const movedBoardKey = 'kelo.target.moved-board';
 const numberingKey = 'kelo.target.numbering';
 const owedSettingsKey = 'kelo.target.settings.owed';
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
@@ -38,16 +39,32 @@ export class SharedPreferencesTargetPlacementStore {
   }
 
   readNewBoard(): Promise<string | undefined> {
-    return this.attempt('read which new target is being taken into use', async (preferences) => {
-      const uid = await preferences.get(newBoardKey);
+    return this.readBoard(newBoardKey);
+  }
+
+  writeNewBoard(uid: string | undefined): Promise<void> {
+    return this.writeBoard(newBoardKey, uid);
+  }
+
+  readMovedBoard(): Promise<string | undefined> {
+    return this.readBoard(movedBoardKey);
+  }
+
+  writeMovedBoard(uid: string | undefined): Promise<void> {
+    return this.writeBoard(movedBoardKey, uid);
+  }
+
+  private readBoard(key: string): Promise<string | undefined> {
+    return this.attempt('read which target is being given an address', async (preferences) => {
+      const uid = await preferences.get(key);
       return typeof uid === 'string' ? uid : undefined;
     });
   }
 
-  async writeNewBoard(uid: string | undefined): Promise<void> {
-    await this.attempt('remember which new target is being taken into use', async (preferences) => {
-      if (uid === undefined) await preferences.remove(newBoardKey);
-      else await preferences.set(newBoardKey, uid);
+  private async writeBoard(key: string, uid: string | undefined): Promise<void> {
+    await this.attempt('remember which target is being given an address', async (preferences) => {
+      if (uid === undefined) await preferences.remove(key);
+      else await preferences.set(key, uid);
     });
   }
 

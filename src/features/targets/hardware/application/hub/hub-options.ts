@@ -20,6 +20,9 @@ export interface TargetPlacements {
   /** The UID of the new board that is being taken into use: it may answer at its address already and have no place yet. */
   readNewBoard(): Promise<string | undefined>;
   writeNewBoard(uidHex: string | undefined): Promise<void>;
+  /** The UID of the board that is being given another address: it forgets that with its power until it has written it down. */
+  readMovedBoard(): Promise<string | undefined>;
+  writeMovedBoard(uidHex: string | undefined): Promise<void>;
   /** The targets of the shelf that is being numbered, with their new places: they may have lost the old ones already. */
   readNumbering(): Promise<readonly PlacedBoard[]>;
   writeNumbering(shelf: readonly PlacedBoard[]): Promise<void>;

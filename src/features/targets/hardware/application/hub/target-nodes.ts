@@ -33,11 +33,18 @@ export class TargetNodes {
 
   put(address: number, node: TargetNode): void {
     this.nodes.set(address, node);
+    this.forgetFormerPlace(node);
   }
 
   update(address: number, changes: Partial<TargetNode>): void {
     const node = this.nodes.get(address);
-    if (node) this.nodes.set(address, { ...node, ...changes });
+    if (node) this.put(address, { ...node, ...changes });
+  }
+
+  /** A hub goes on missing a board at the address that it had before. */
+  private forgetFormerPlace(board: TargetNode): void {
+    const twin = [...this.nodes.values()].find((node) => node.online !== board.online && isSameBoard(node, board));
+    if (twin) this.nodes.delete((board.online ? twin : board).identity.address);
   }
 
   /** The target answered just now. */
@@ -95,6 +102,13 @@ export class TargetNodes {
   forgetObservations(): void {
     this.observations.clear();
   }
+}
+
+function isSameBoard(a: TargetNode, b: TargetNode): boolean {
+  if (a.identity.uidHex !== '' && b.identity.uidHex !== '') return a.identity.uidHex === b.identity.uidHex;
+  return (
+    a.inventorySerialHash === b.inventorySerialHash && a.placement !== undefined && a.placement.key === b.placement?.key
+  );
 }
 
 interface Seen {

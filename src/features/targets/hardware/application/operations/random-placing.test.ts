@@ -105,7 +105,7 @@ it.each(seedsToPlay({ usual: 4 }))(
         if (placeOf(board)) expect(server.get(hexUpper(board.uid)), log.join(', ')).toBe(record(board));
       }
     }
-    expect(controller.busyTargetAddress).toBeUndefined();
+    await console.until(() => controller.busyTargetAddress === undefined);
     await outcome(console.end());
   },
 );

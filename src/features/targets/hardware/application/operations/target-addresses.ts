@@ -15,6 +15,7 @@ import { requireAddress } from './target-numbers';
 const uidLength = 12;
 const infoLength = 22;
 const addressInInfo = 5;
+const notReady = 'Target Hub сейчас не готов';
 const noAddressChange = 'Эта версия прошивки мишени не поддерживает смену RS-485 адреса';
 
 /** The answer was lost: the target may have done it all the same. */
@@ -107,8 +108,20 @@ export class TargetAddresses {
       requireAddress(next, 'newAddress', 'Адрес 0 зарезервирован для подключения новых мишеней');
       if (previous === next) return this.requireNode(previous);
       const work = (session: TargetHubSession) => this.move(session, previous, next);
-      return this.hub.door.hold(previous, work, 'Target Hub сейчас не готов');
+      return this.hub.door.hold(previous, work, notReady);
     });
+  }
+
+  /** Has the board whose move was broken off write down the address at which it answers now. */
+  async settleMoved(): Promise<void> {
+    const { door, nodes, options } = this.hub;
+    const uid = await options.placements.readMovedBoard();
+    const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+    if (uid === undefined || !node) return;
+    const { address } = node.identity;
+    const order = { uid: node.identity.uid, newAddress: address, expectedOldAddress: address };
+    await door.hold(address, ({ targets }) => targets.setAddressByUid(address, order), notReady);
+    await options.placements.writeMovedBoard(undefined);
   }
 
   private requireNode(address: number): TargetNode {
@@ -133,7 +146,9 @@ export class TargetAddresses {
       throw new TargetHubException('По текущему адресу отвечает другая мишень. Повторите опрос.');
     }
     await this.requireMovable(session, previous, identity, 'Остановите мишень перед сменой RS-485 адреса');
-    await this.hub.options.placing({ uid: uidHex, address: next, placement: node.placement });
+    const { placing, placements } = this.hub.options;
+    await placing({ uid: uidHex, address: next, placement: node.placement });
+    await placements.writeMovedBoard(uidHex);
     try {
       await this.give(session, identity, {
         from: previous,
@@ -142,9 +157,11 @@ export class TargetAddresses {
         unkept: `Адрес ${next} не подтверждён повторным GET_INFO`,
       });
     } catch (error) {
-      unawaited(inventory.refresh(), 'find out where the target answers now', '[TargetHub] ');
+      const settled = inventory.refresh().then(() => this.settleMoved());
+      unawaited(settled, 'find out where the target answers now', '[TargetHub] ');
       throw error;
     }
+    await placements.writeMovedBoard(undefined);
     await inventory.refresh();
     const moved = nodes.get(next);
     if (moved?.identity.uidHex === uidHex && nodes.get(previous)?.identity.uidHex !== uidHex) return moved;

@@ -1,0 +1,220 @@
+import { newTarget } from '@sim/hub/seed-hub';
+import type { VirtualTarget } from '@sim/hub/target/virtual-target';
+import { SeedRandom } from '@sim/server/seed/random';
+import { hubImage } from '@sim/server/updates/hub-image';
+import { targetPackage } from '@sim/server/updates/target-package';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { refusal } from '@/core/api';
+import { hexUpper } from '@/core/bytes';
+import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import type { BoardPlace } from '../../application/target-management-controller';
+import type { UntoldPlaces } from '../../application/untold-places';
+import { placesOf } from '../../testing/told-places';
+import { defaultTargetDemoSettings, TargetPlacement } from '../domain';
+import { outcome } from '../testing/connected-hub';
+import { ConsoleHub } from '../testing/console-hub';
+import { endTroubles, hubTroubles } from '../testing/hub-troubles';
+import type { TargetHubController } from './target-hub-controller';
+
+const targetFirmware = targetPackage('1.18.0', 500);
+const hubFirmware = hubImage('2.2.0');
+const at = (cabinet: number, position: number) => new TargetPlacement({ cabinet, shelf: 1, position });
+const placeOf = ({ location }: VirtualTarget) => location && new TargetPlacement(location).key;
+const hung = ({ hub }: ConsoleHub['range']) => hub.bus.targets.filter(({ address }) => address > 0);
+
+/** It can be done again when it was broken off. */
+type Deed = (hub: TargetHubController) => Promise<unknown>;
+
+/** All that a technician does. */
+const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) => Deed>> = {
+  'take a new board into use': ({ controller, range }) => {
+    const { bus } = range.hub;
+    const board = bus.targets.find(({ address }) => address === 0) ?? newTarget(bus.targets.length + 1);
+    if (!bus.targets.includes(board)) bus.connect(board);
+    board.switchPower(true);
+    const address = controller.suggestFreeTargetAddress() ?? 0;
+    return (hub) => hub.provisionFactoryTarget(address, at(2, address));
+  },
+  'change an address': ({ controller, range }, random) => {
+    const board = oneOf(random, hung(range));
+    const address = controller.suggestFreeTargetAddress() ?? 0;
+    return (hub) => hub.changeTargetAddress(board.address, address);
+  },
+  'hang a target elsewhere': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    return (hub) => hub.setPlacement(board.address, at(3, board.address));
+  },
+  'number a shelf': ({ range }) => {
+    const boards = hung(range);
+    return (hub) => {
+      const placements = new Map(boards.map(({ address }, index) => [address, at(1, index + 1)]));
+      return hub.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
+    };
+  },
+  'find the speed': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    return (hub) => hub.autoCalibrateTargetMotorSpeed(board.address, () => {});
+  },
+  'find the magnets': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    return (hub) => hub.autoCalibrateTargetHall(board.address, () => {});
+  },
+  'show a number of steps': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    return (hub) => hub.positionTargetMotorSetting(board.address, 'lowerBatchSteps', 20);
+  },
+  'change a setting': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    const speed = random.between(300, 1200);
+    return (hub) => hub.updateTargetConfiguration(board.address, 'motorLowerSpeedSps', speed);
+  },
+  'run cycles': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    return (hub) => hub.runTargetCycles(board.address, 500);
+  },
+  'update a target': ({ range }, random) => {
+    const board = oneOf(random, hung(range));
+    return (hub) => hub.updateTargetFirmware(board.address, targetFirmware);
+  },
+  'update the hub': () => (hub) => hub.updateHubFirmware(hubFirmware),
+  'show the targets': () => async (hub) => {
+    if (!hub.demoRunning) await hub.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings);
+  },
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+class Evening {
+  console!: ConsoleHub;
+  places!: UntoldPlaces;
+  readonly log: string[] = [];
+  private readonly random: SeedRandom;
+  private readonly server = new Map<string, string>();
+
+  constructor(random: SeedRandom) {
+    this.random = random;
+  }
+
+  async begin(): Promise<void> {
+    this.console = await ConsoleHub.open({ placing: async (board) => this.places?.note(board) });
+    for (const board of hung(this.console.range)) this.server.set(hexUpper(board.uid), this.recordOf(board));
+    await this.openPlaces();
+  }
+
+  /** A reload, or somebody else signs in. */
+  async beginAnew(): Promise<void> {
+    this.console = await this.console.again();
+    await this.openPlaces();
+  }
+
+  private async openPlaces(): Promise<void> {
+    const bind = async ({ cabinetNumber, shelfNumber, targetNumber, rs485Address, hardwareUid }: BoardPlace) => {
+      if (this.random.next() < 0.2) throw refusal('transport_error', 'Нет связи с сервером.');
+      this.server.set(hardwareUid, `№${rs485Address} ${cabinetNumber}:${shelfNumber}:${targetNumber}`);
+    };
+    this.places = await placesOf(this.console.controller, bind, this.console.preferences);
+  }
+
+  private recordOf(board: VirtualTarget): string {
+    return `№${board.address} ${placeOf(board)}`;
+  }
+
+  /** The next opening of the screen shows what is true. */
+  async requireTruth(): Promise<void> {
+    const { controller, range } = this.console;
+    const shown = () =>
+      [...controller.nodes]
+        .map(([address, { online, placement, status }]) => {
+          const { operation, raised } = status ?? {};
+          return [address, online, placement?.key, operation === 'none' ? raised : operation].join(' ');
+        })
+        .sort();
+    const real = () =>
+      hung(range)
+        .map((board) => {
+          const { operation, raised } = board.drive;
+          return [board.address, true, placeOf(board), operation === 'none' ? raised : operation].join(' ');
+        })
+        .sort();
+    const isTrue = () => controller.phase === 'ready' && `${shown()}` === `${real()}`;
+    await this.console.until(isTrue, 180_000).catch(() => {
+      throw new Error(`${controller.phase}: shown ${shown()}, real ${real()}`);
+    });
+  }
+
+  /** Whatever still moves, and whatever was left half done, can be ended from the screen. */
+  async tidyUp(): Promise<void> {
+    const { controller, range } = this.console;
+    if (controller.demoRunning) expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
+    for (const { address, drive } of hung(range)) {
+      if (!drive.busy) continue;
+      const stopped = outcome(controller.runTargetCommand(address, 19));
+      expect(await stopped).toBeUndefined();
+      expect(drive.busy).toBe(false);
+    }
+    await this.console.until(() => controller.targetsWithTrialSettings.length === 0, 30_000);
+    if (controller.unfinishedShelf) expect(await outcome(controller.finishShelf())).toBeUndefined();
+    await this.requireTruth();
+  }
+
+  /** It lasts over a loss of power, and the server knows it too. */
+  async requireOrder(): Promise<void> {
+    const { range } = this.console;
+    for (const on of [false, true]) for (const board of range.hub.bus.targets) board.switchPower(on);
+    await this.requireTruth();
+    for (let tries = 0; this.places.open.length > 0 && tries < 50; tries += 1) await outcome(this.places.tell());
+    expect(this.places.open).toEqual([]);
+    for (const board of hung(range)) {
+      expect([board.address, placeOf(board)]).not.toContain(undefined);
+      expect(this.server.get(hexUpper(board.uid))).toBe(this.recordOf(board));
+      expect([board.address, board.settings.value('cycleAfterRaiseWaitMs')]).toEqual([board.address, 500]);
+    }
+  }
+}
+
+it.each(seedsToPlay({ usual: 4 }))(
+  'evening %i: whatever a technician does and whatever breaks it off, the console shows it truly and lets him finish',
+  async (seed) => {
+    hearLog();
+    const random = new SeedRandom(seed);
+    const evening = new Evening(random);
+    await evening.begin();
+    try {
+      for (let round = 0; round < 6; round += 1) {
+        const { range } = evening.console;
+        range.hub.radio.faults.answerDelayMs = 25;
+        const name = oneOf(random, Object.keys(deeds));
+        const deed = deeds[name]?.(evening.console, random) ?? expect.fail();
+        const work = outcome(deed(evening.console.controller), 600_000);
+        await vi.advanceTimersByTimeAsync(random.between(0, oneOf(random, [300, 3000, 15_000])));
+        const isReload = random.next() < 0.4;
+        const trouble = isReload ? 'a reload' : oneOf(random, Object.keys(hubTroubles));
+        evening.log.push(`${name} (${trouble})`);
+        if (isReload) await evening.beginAnew();
+        else hubTroubles[trouble]?.(range, random);
+        const end = await work;
+        evening.log.push(typeof end === 'string' ? end : 'done');
+        await vi.advanceTimersByTimeAsync(random.between(0, 3000));
+        endTroubles(range);
+        await evening.requireTruth();
+        await evening.tidyUp();
+        if (typeof end === 'string') {
+          const again = await outcome(deed(evening.console.controller), 600_000);
+          evening.log.push(`again: ${typeof again === 'string' ? again : 'done'}`);
+          expect(again).not.toEqual(expect.any(String));
+          await evening.tidyUp();
+        }
+        await evening.requireOrder();
+      }
+    } catch (error) {
+      throw new Error(`${evening.log.join(', ')}: ${(error as Error).message}`);
+    }
+    await outcome(evening.console.end());
+  },
+  60_000,
+);
