@@ -4,6 +4,7 @@ import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import type { TargetLayout } from '@/features/range/domain';
+import type { HitStore } from '../../data/evidence/hit-store';
 import {
   doneKeys,
   type KeptShot,
@@ -26,27 +27,6 @@ const mostDone = 16_384;
 const lookAgainMs = { waiting: 250, delivering: 1000, failed: 5000 };
 /** Stands in a hit whose target the structure does not know. */
 const unknownTargetId = 'unknown';
-
-interface Change {
-  readonly shots?: readonly KeptShot[];
-  readonly falls?: readonly TimedTargetTransition[];
-  readonly letters?: readonly Letter[];
-  readonly done?: readonly string[];
-  readonly without?: {
-    readonly shots?: readonly string[];
-    readonly falls?: readonly string[];
-    readonly letters?: readonly string[];
-  };
-}
-
-export interface HitStore {
-  load(): Promise<Required<Pick<Change, 'shots' | 'falls' | 'letters' | 'done'>>>;
-  /** All of it, or nothing. */
-  write(change: Change): Promise<void>;
-  /** Never fails: what cannot be written now is written with the next change. */
-  keep(change: Change): Promise<void>;
-  close(): Promise<void>;
-}
 
 /** The games of the location, whoever plays them. */
 export interface GamesInPlay {
@@ -169,10 +149,14 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private async load(): Promise<void> {
     const { store, hub } = this.options;
     const { shots, falls, letters, done } = await store.load();
-    for (const key of done) this.done.set(key, true);
+    this.remember(done);
     for (const shot of shots) hub.evidence.addShot(shot);
     for (const fall of falls) hub.evidence.addFall(fall);
     this.letters.add(letters);
+  }
+
+  private remember(done: readonly string[]): void {
+    for (const key of done) this.done.set(key, true);
   }
 
   // --- What the hub tells
@@ -201,7 +185,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     this.seenLayout = layout;
     this.letters.add(letters);
     const done = told.map(doneKeys.movement);
-    for (const key of done) this.done.set(key, true);
+    this.remember(done);
     await this.options.store.keep({
       falls,
       letters: [...letters, ...found.letters],
@@ -251,7 +235,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const falls = hits.flatMap(({ transition }) => transition.provenanceKey ?? []);
     const done = [...[...shots.keys()].map(doneKeys.shot), ...falls.map(doneKeys.fall)];
     await this.options.store.write({ letters, done, without: { shots: [...shots.keys()], falls } });
-    for (const key of done) this.done.set(key, true);
+    this.remember(done);
     this.letters.add(letters);
     hub.evidence.settle(open, hits);
     this.endedUs.delete(gameId);
