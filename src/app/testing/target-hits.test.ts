@@ -4,6 +4,7 @@ import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
 const bulletMs = 30;
@@ -86,19 +87,26 @@ it('a duel is decided by the targets that fell', async () => {
   expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
 });
 
-it('a duel has its winner within ten seconds while others play on', async () => {
-  await tablet.playOn(3);
+it('a duel has its winner within ten seconds while others fire on, with a slow server and a slow radio', async () => {
+  tablet.weather = { ...weathers.ordinary, answerMs: [300, 300], intervalMs: [50, 50] };
+  await tablet.restart();
+  await tablet.atLocation('loc_arena');
+  await tablet.withHub();
+  const others = [3, 4];
+  for (const board of others) await tablet.playOn(board);
   await beginDuel(2);
-  const { orchestrator, targets } = tablet.location;
+  for (const [index, board] of others.entries()) {
+    setTimeout(() => tablet.board(board).fire(20, 750), 250 * (index + 1));
+  }
   await fireDuel();
+  const { orchestrator, targets } = tablet.location;
   await until(() => orchestrator.phase === 'finished', 'the end of the duel');
   const { id } = orchestrator.activeGame?.game ?? expect.fail();
   for (let seconds = 0; targets.hits.isCounting(id); seconds += 1) {
     expect(seconds).toBeLessThan(10);
-    tablet.board(3).pullTrigger();
     await passTime(1000);
   }
-  await orchestrator.refreshActiveGameScoreboard();
+  await done(orchestrator.refreshActiveGameScoreboard());
   expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
 });
 
