@@ -4,22 +4,6 @@ const driftRate = 100e-6;
 const roundingUs = 100;
 const mostWitnesses = 256;
 
-/** Parts of the time from tick to tick. Timers are late by some milliseconds, too. */
-const beforeTick = [0.03, 0.08, 0.15, 0.3];
-const slowestAnswerMs = 100;
-
-/**
- * So long to wait before the next question for a device's time, at least `leastMs`. A radio sends at its ticks only, and an
- * answer comes with one. Who asks at any time waits for the next tick and hears the answer at the one after it; who asks
- * shortly before a tick waits least and learns most. The longest wait for an answer tells how far the ticks are apart.
- */
-export function pauseBeforeQuestion(leastMs: number, longestAnswerMs: number, question: number): number {
-  const tickMs = Math.min(longestAnswerMs, slowestAnswerMs) / 2;
-  if (tickMs < 1) return leastMs;
-  const ticks = Math.floor(leastMs / tickMs) + 1;
-  return Math.max((ticks - (beforeTick[question % beforeTick.length] ?? 0)) * tickMs, leastMs);
-}
-
 /** Something happened between these two moments of the console's running clock. */
 export interface TimeSpan {
   readonly earliestUs: number;

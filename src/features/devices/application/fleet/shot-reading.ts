@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { halfWidthOf, middleOf, pauseBeforeQuestion } from '@/core/time/device-clock';
+import { halfWidthOf, middleOf } from '@/core/time/device-clock';
 import {
   type KeloSourceShotCapabilityState,
   type KeloSourceShotCapture,
@@ -184,7 +184,7 @@ async function readChipId(link: BoardLink, session: BoardSession): Promise<void>
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
 export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   let failures = 0;
-  for (let reads = 0; session.open && session.connection.shots; reads += 1) {
+  while (session.open && session.connection.shots) {
     const { journal, snapshot } = link;
     if (journal.isOpen && !journal.loss) {
       failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
@@ -195,7 +195,7 @@ export async function watchShotMemory(fleet: FleetContext, link: BoardLink, sess
       await session.schedule.pause(probeMs);
       if (session.open) await probeShotMemory(fleet, link, session);
     }
-    await session.schedule.pause(pauseBeforeQuestion(pollMs, link.clock.longestAnswerMs, reads));
+    await session.schedule.pause(link.clock.pace.pauseMs(pollMs));
   }
 }
 

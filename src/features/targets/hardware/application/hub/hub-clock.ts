@@ -1,7 +1,8 @@
 import { SingleFlight, sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { DeviceClock, halfWidthOf, pauseBeforeQuestion, type TimeSpan } from '@/core/time/device-clock';
+import { DeviceClock, halfWidthOf, type TimeSpan } from '@/core/time/device-clock';
+import { QuestionPace } from '@/core/time/question-pace';
 import { hubCapabilities } from '@/platform/hub-wire';
 import { type HubTimeSyncExchange, TargetHubException, type TargetHubSession } from '../../domain';
 import { type HubConnection, logPrefix } from './hub-connection';
@@ -10,7 +11,6 @@ import type { HubTraffic } from './hub-traffic';
 
 const intervalMs = 30_000;
 const attempts = 6;
-const enoughToKnowRadio = 2;
 const enoughExchanges = 3;
 /** The time of a fall is of use only when it is known much better than a bullet flies. */
 const goodEnoughUs = 10_000;
@@ -103,16 +103,17 @@ export class HubClock {
 
   private async compare(session: TargetHubSession): Promise<void> {
     let exchanges = 0;
-    let longestMs = 0;
+    const pace = new QuestionPace();
     let failure: unknown;
     for (let attempt = 1; attempt <= attempts; attempt += 1) {
       if (exchanges >= enoughExchanges && (this.uncertaintyUs ?? Infinity) <= goodEnoughUs) break;
-      if (attempt > enoughToKnowRadio) await session.run(() => sleep(pauseBeforeQuestion(0, longestMs, attempt)));
+      const pauseMs = attempt > 1 ? pace.pauseMs(0) : 0;
+      if (pauseMs > 0) await session.run(() => sleep(pauseMs));
       await this.requireQuiet();
       try {
         const exchange = await this.exchange(session, attempt);
         this.learn(exchange);
-        longestMs = Math.max(longestMs, (exchange.phoneReceiveUs - exchange.phoneSendUs) / 1000);
+        if (attempt > 1) pace.answered((exchange.phoneReceiveUs - exchange.phoneSendUs) / 1000);
         exchanges += 1;
       } catch (error) {
         if (!session.open) throw error;
