@@ -85,7 +85,7 @@ export class LocationTargets {
     const { run, key: scopeKey, organizationId, locationId, fleet } = this.needs;
     const { openPreferences, sqlite } = run.platform;
     return new LocationHits({
-      hub: this.hub,
+      journal: this.hub.journal,
       clock: run.runningClock,
       store: new HitStore({
         sqlite,

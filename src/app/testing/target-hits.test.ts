@@ -260,7 +260,7 @@ it('test cycles leave nothing behind but what the server was told', async () => 
   await until(() => hub.nodes.get(2)?.status?.operation === 'cycle', 'the test series');
   await passTime(60_000);
   expect(tablet.hub?.bus.targets[1]?.drive.cycles.completed).toBeGreaterThan(50);
-  expect(hub.evidence.fallCount).toBeLessThan(10);
+  expect(hub.journal.evidence.fallCount).toBeLessThan(10);
   expect(hub.lastError).toBeUndefined();
 });
 

@@ -1,5 +1,5 @@
 import { unawaited } from '@/core/log';
-import { type Broadcast, ChangeNotifier } from '@/core/state';
+import { ChangeNotifier } from '@/core/state';
 import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
 import type {
   TargetConfigField,
@@ -10,7 +10,6 @@ import type {
   TargetLighting,
   TargetNode,
   TargetPlacement,
-  TimedTargetTransition,
 } from '../domain';
 import { HubDemonstration } from './demonstration/hub-demonstration';
 import { FirmwareOffers } from './firmware/firmware-offers';
@@ -18,10 +17,10 @@ import { HubInstallation } from './firmware/hub-installation';
 import { Installation } from './firmware/installation';
 import { ReleaseInstallation, type ReleaseOrder } from './firmware/release-installation';
 import { TargetInstallation } from './firmware/target-installation';
-import { HitEvidence } from './hits/evidence';
 import { assembleHub } from './hub/assemble-hub';
 import { logPrefix } from './hub/hub-connection';
 import { HubEvents } from './hub/hub-events';
+import { HubJournal } from './hub/hub-journal';
 import type { TargetHubOptions } from './hub/hub-options';
 import type { HubParts } from './hub/hub-parts';
 import { HallCalibration } from './operations/hall-calibration';
@@ -35,13 +34,9 @@ import { TargetProvisioning } from './operations/target-provisioning';
 import { TargetSettings } from './operations/target-settings';
 import type { ProvisionedTarget, TargetButtonCommand, TargetHub } from './target-hub';
 
-/** `busy`: it has a link, and something to do first. */
-export type HubReach = 'away' | 'busy' | 'here';
-
 /** The one hub of a location, with its targets. */
 export class TargetHubController extends ChangeNotifier implements TargetHub {
-  /** What may belong together of shots and falls. */
-  readonly evidence = new HitEvidence();
+  readonly journal: HubJournal;
   private readonly hub: HubParts;
   private readonly events: HubEvents;
   private readonly quick: QuickCommands;
@@ -70,6 +65,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
       sessionEnded: () => this.sessionEnded(),
     });
     this.events = new HubEvents(this.hub, (fraction) => this.hubInstallation.hubReceived(fraction));
+    this.journal = new HubJournal(this.hub, () => this.events.hubScanRunning);
     this.quick = new QuickCommands(this.hub);
     this.owedSettings = new OwedSettings(this.hub);
     this.settings = new TargetSettings(this.hub, this.owedSettings);
@@ -137,7 +133,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   override dispose(): void {
     if (this.shutdownDone) return;
     this.hub.connection.dispose();
-    this.evidence.dispose();
+    this.journal.evidence.dispose();
     this.firmware.stopChecking();
     this.shutdownDone = this.hub.options.client.dispose();
     unawaited(this.shutdownDone, 'close the target hub', logPrefix);
@@ -156,10 +152,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   get hubFleetInfo() {
     return this.hub.connection.fleetInfo;
-  }
-
-  get hubClockUncertaintyUs() {
-    return this.hub.clock.uncertaintyUs;
   }
 
   get lastError() {
@@ -385,41 +377,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   stopSequentialTargetDemo(): Promise<void> {
     return this.demonstration.stop();
-  }
-
-  // --- Journal and hits
-
-  get recentEvents() {
-    return this.events.recent;
-  }
-
-  get discardedJournalCount() {
-    return this.hub.journal.discardedCount;
-  }
-
-  get hubScanRunning() {
-    return this.events.hubScanRunning;
-  }
-
-  get movements(): Broadcast<TimedTargetTransition> {
-    return this.hub.journal.movements;
-  }
-
-  /** The clocks may have become known more exactly since the hub told of it. */
-  retimed(movement: TimedTargetTransition): TimedTargetTransition {
-    return this.hub.journal.retimed(movement);
-  }
-
-  get marks() {
-    return this.hub.marks;
-  }
-
-  /** Whether the hub can tell now what its targets did. */
-  get reach(): HubReach {
-    const { connection, traffic } = this.hub;
-    if (!connection.session) return 'away';
-    const isBusy = this.hubScanRunning || connection.phase !== 'ready' || traffic.isFirmwareAtWork;
-    return isBusy || !traffic.isRadioFree ? 'busy' : 'here';
   }
 
   // --- Operations

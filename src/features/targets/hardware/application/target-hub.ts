@@ -4,7 +4,6 @@ import type { Instant } from '@/core/time/instant';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { HubFleetInfo, TestLeds } from '@/platform/hub-wire';
 import type {
-  ShotTargetCorrelation,
   TargetConfigField,
   TargetConfiguration,
   TargetDemoSettings,
@@ -13,7 +12,6 @@ import type {
   TargetHallAutoCalibrationStatus,
   TargetHallCalibration,
   TargetHubConnectionPhase,
-  TargetHubEvent,
   TargetHubSession,
   TargetLifetimeStatistics,
   TargetLighting,
@@ -24,6 +22,7 @@ import type {
   TargetSettingsData,
   TargetStatus,
 } from '../domain';
+import type { HubJournal } from './hub/hub-journal';
 
 /** What screens may know of a session. A reconnect gives another object: compare it to notice one. */
 export type ShownHubSession = Pick<
@@ -40,8 +39,7 @@ export interface HubOverview {
   readonly session: ShownHubSession | undefined;
   /** None on hubs that do not speak the fleet protocol. */
   readonly hubFleetInfo: HubFleetInfo | undefined;
-  /** How well moments of the hub are known; nothing before its clock was compared. */
-  readonly hubClockUncertaintyUs: number | undefined;
+  readonly journal: HubDiagnostics;
   /** The last failure, for the operator. */
   readonly lastError: unknown;
   readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
@@ -63,15 +61,8 @@ export interface HubOverview {
   refreshInventory(): Promise<void>;
 }
 
-/** What the hub reported, and what came of it. */
-export interface HubDiagnostics {
-  /** The newest first, at most 50. */
-  readonly recentEvents: readonly TargetHubEvent[];
-  /** Journal entries without a usable time or target. */
-  readonly discardedJournalCount: number;
-  /** The shots and falls that are not settled yet, and how they pair at present. */
-  readonly evidence: Watchable & { readonly correlation: ShotTargetCorrelation; readonly fallCount: number };
-}
+/** Whether the hub's clock and the pairing of shots with falls work. */
+export type HubDiagnostics = Pick<HubJournal, 'clockUncertaintyUs' | 'discardedCount' | 'evidence'>;
 
 /**
  * What is done to one target. Everything fails with a `TargetHubException` in words for the operator; while another
@@ -199,7 +190,6 @@ export interface TargetDemonstrations {
 export interface TargetHub
   extends Watchable,
     HubOverview,
-    HubDiagnostics,
     TargetOperations,
     TargetPlacing,
     HubFirmware,

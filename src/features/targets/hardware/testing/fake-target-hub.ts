@@ -12,7 +12,6 @@ import {
   type TargetFirmwareCatalog,
   type TargetFirmwareRelease,
   type TargetHubConnectionPhase,
-  type TargetHubEvent,
   TargetIdentity,
   type TargetIdentityFields,
   type TargetNode,
@@ -28,12 +27,9 @@ class ShownState extends ChangeNotifier {
   phase: TargetHubConnectionPhase = 'ready';
   session: ShownHubSession | undefined = hubSession();
   hubFleetInfo: HubFleetInfo | undefined = { bootId: 7, serialNumber: 'KTH-0001' };
-  hubClockUncertaintyUs: number | undefined = undefined;
   lastError: unknown = undefined;
   nodes: ReadonlyMap<number, TargetNode> = new Map();
   busyTargetAddress: number | undefined = undefined;
-  recentEvents: readonly TargetHubEvent[] = [];
-  discardedJournalCount = 0;
   firmwareCatalog: TargetFirmwareCatalog | undefined = undefined;
   firmwareCatalogCheck: Promise<void> | undefined = undefined;
   firmwareCatalogCheckedAt: Instant | undefined = undefined;
@@ -64,7 +60,7 @@ class ShownState extends ChangeNotifier {
  */
 export class FakeTargetHub extends ShownState implements TargetHub {
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
-  readonly evidence = new HitEvidence();
+  readonly journal = { clockUncertaintyUs: undefined, discardedCount: 0, evidence: new HitEvidence() };
   readonly maintenanceGate = new EquipmentMaintenanceGate();
 
   readonly externalBleBusy = operation('externalBleBusy', () => false);

@@ -12,7 +12,7 @@ const mostMatches = 5;
 
 /** Whether the hub's clock and the pairing of shots with falls work, for whoever has to find out why not. */
 export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
-  const { session, hubClockUncertaintyUs } = hub;
+  const { session, journal } = hub;
   return (
     <Accordion disableGutters slotProps={{ transition: { unmountOnExit: true } }}>
       <AccordionSummary expandIcon={<ExpandMoreIcon />}>Диагностика</AccordionSummary>
@@ -23,8 +23,8 @@ export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
               {`Bridge v${session.info.protocolVersion} · boot ${bootIdHex(session.info.bootId)}`}
             </Typography>
           )}
-          {session && hubClockUncertaintyUs !== undefined && (
-            <Typography variant="body2">{`Синхронизация: ±${Math.round(hubClockUncertaintyUs)} мкс`}</Typography>
+          {journal.clockUncertaintyUs !== undefined && (
+            <Typography variant="body2">{`Синхронизация: ±${Math.round(journal.clockUncertaintyUs)} мкс`}</Typography>
           )}
           <ShotCorrelation hub={hub} />
         </Stack>
@@ -34,11 +34,11 @@ export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
 }
 
 function ShotCorrelation({ hub }: { hub: TargetHub }) {
-  const { evidence, discardedJournalCount } = hub;
+  const { evidence, discardedCount } = hub.journal;
   usePacedNotifier(evidence);
   const { matches, unmatchedShots, unmatchedTransitions, uncertainShots, uncertainTransitions } = evidence.correlation;
   const shotCount = matches.length + unmatchedShots.length + uncertainShots.length;
-  const hasSkipped = uncertainShots.length + uncertainTransitions.length + discardedJournalCount > 0;
+  const hasSkipped = uncertainShots.length + uncertainTransitions.length + discardedCount > 0;
   return (
     <>
       <Typography sx={{ fontWeight: 700 }}>Сопоставление выстрелов</Typography>
@@ -51,7 +51,7 @@ function ShotCorrelation({ hub }: { hub: TargetHub }) {
       </Typography>
       {hasSkipped && (
         <Typography variant="body2" sx={{ color: 'warning.main' }}>
-          {`Автосопоставление пропущено: низкая точность времени (выстрелов ${uncertainShots.length}, мишеней ${uncertainTransitions.length}) или старая эпоха хаба (${discardedJournalCount}).`}
+          {`Автосопоставление пропущено: низкая точность времени (выстрелов ${uncertainShots.length}, мишеней ${uncertainTransitions.length}) или старая эпоха хаба (${discardedCount}).`}
         </Typography>
       )}
       {matches.length === 0 ? (

@@ -13,7 +13,7 @@ import {
   type ShotTargetMatch,
   type TimedTargetTransition,
 } from '../../domain';
-import type { TargetHubController } from '../target-hub-controller';
+import type { HubJournal } from '../hub/hub-journal';
 import type { KnownNow } from './evidence';
 import { hitOf } from './hit-records';
 import { Letters, type SendLetter } from './letters';
@@ -36,7 +36,7 @@ export interface GamesInPlay {
 }
 
 interface HitsOptions {
-  readonly hub: TargetHubController;
+  readonly journal: HubJournal;
   readonly clock: { readonly nowUs: number };
   readonly store: HitStore;
   /** As well as the board's clock is known by now. */
@@ -81,12 +81,12 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   isCounting(gameId: string): boolean {
-    const { evidence } = this.options.hub;
+    const { evidence } = this.options.journal;
     return evidence.holds(gameId) || this.letters.gamesWithHits.has(gameId) || this.delivering.has(gameId);
   }
 
   start(): void {
-    this.leaveHub = this.options.hub.movements.listen((movement) => {
+    this.leaveHub = this.options.journal.movements.listen((movement) => {
       this.heard.push(movement);
       this.look();
     });
@@ -97,7 +97,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   async keep(shot: KeptShot): Promise<void> {
     await this.restore();
     if (this.done.has(doneKeys.shot(shot.key))) return;
-    this.options.hub.evidence.addShot(shot);
+    this.options.journal.evidence.addShot(shot);
     await this.options.store.keep({ shots: [shot] });
   }
 
@@ -147,11 +147,11 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   private async load(): Promise<void> {
-    const { store, hub } = this.options;
+    const { store, journal } = this.options;
     const { shots, falls, letters, done } = await store.load();
     this.remember(done);
-    for (const shot of shots) hub.evidence.addShot(shot);
-    for (const fall of falls) hub.evidence.addFall(fall);
+    for (const shot of shots) journal.evidence.addShot(shot);
+    for (const fall of falls) journal.evidence.addFall(fall);
     this.letters.add(letters);
   }
 
@@ -167,18 +167,19 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   private async takeMovements(): Promise<void> {
-    const { hub, clock } = this.options;
+    const { journal, clock } = this.options;
     const layout = this.options.layout();
     const targets = layout && new RecordedTargets(layout);
     const isNewLayout = layout !== this.seenLayout;
     if (this.heard.length === 0 && !isNewLayout) return;
     // Nobody plays: what fell before was no hit.
-    if (hub.evidence.games.length === 0) await this.forgetUseless();
+    if (journal.evidence.games.length === 0) await this.forgetUseless();
     const heard = this.heard.map((movement) => targets?.identify(movement) ?? movement);
     const isNews = ({ provenanceKey = '' }: TimedTargetTransition) => !this.done.has(doneKeys.movement(provenanceKey));
     const { letters, told } = this.movements.describe(heard.filter(isNews), targets);
     const falls = heard.filter(
-      (one) => one.isHitEligible && !this.done.has(doneKeys.fall(one.provenanceKey ?? '')) && hub.evidence.addFall(one),
+      (one) =>
+        one.isHitEligible && !this.done.has(doneKeys.fall(one.provenanceKey ?? '')) && journal.evidence.addFall(one),
     );
     const found = isNewLayout && targets ? this.letters.address(targets, clock.nowUs) : { letters: [], lost: [] };
     this.heard.splice(0, heard.length);
@@ -198,23 +199,23 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   /** True while a game waits for somebody. */
   private async settleGames(): Promise<boolean> {
-    const { hub, clock, games, serverTime } = this.options;
+    const { journal, clock, games, serverTime } = this.options;
     let isWaiting = false;
-    for (const gameId of hub.evidence.games) {
+    for (const gameId of journal.evidence.games) {
       if (games.isActive(gameId)) {
         this.endedUs.delete(gameId);
         continue;
       }
       const endedUs = this.endedUs.get(gameId) ?? clock.nowUs;
       this.endedUs.set(gameId, endedUs);
-      const targetUids = this.targets?.activeUids(hub.hubFleetInfo?.serialNumber) ?? new Set();
-      const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub, targetUids };
-      const awaited = awaitedUntil(hub.evidence.decidedByUs(gameId), witnesses);
+      const targetUids = this.targets?.activeUids(journal.hubSerial) ?? new Set();
+      const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub: journal, targetUids };
+      const awaited = awaitedUntil(journal.evidence.decidedByUs(gameId), witnesses);
       // Between two people the server's time is not known.
       const isRecordable = serverTime(clock.nowUs) !== undefined;
       if (!isRecordable || (awaited && !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000))) {
         isWaiting = true;
-        if (hub.reach === 'here') unawaited(hub.marks.ask(), 'ask the hub for its journal');
+        if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
       } else {
         await this.settle(gameId);
       }
@@ -223,12 +224,12 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   private async settle(gameId: string): Promise<void> {
-    const { hub } = this.options;
-    const open = hub.evidence.openShotsOf(gameId);
+    const { journal } = this.options;
+    const open = journal.evidence.openShotsOf(gameId);
     const shots = new Map(open.map((shot) => [shot.key, shot]));
-    const { matches } = hub.evidence.pair(open, {
+    const { matches } = journal.evidence.pair(open, {
       firedBetween: this.options.firedBetween,
-      movement: (told) => hub.retimed(told),
+      movement: (told) => journal.retimed(told),
     });
     const hits = matches.filter((match) => shots.has(match.shot.captureKey) && isCertain(match));
     const letters = hits.flatMap((match) => this.letterOf(match, shots.get(match.shot.captureKey)) ?? []);
@@ -237,15 +238,15 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     await this.options.store.write({ letters, done, without: { shots: [...shots.keys()], falls } });
     this.remember(done);
     this.letters.add(letters);
-    hub.evidence.settle(open, hits);
+    journal.evidence.settle(open, hits);
     this.endedUs.delete(gameId);
     this.notifySoon();
     await this.forgetUseless();
   }
 
   private async forgetUseless(): Promise<void> {
-    const { hub, clock, games } = this.options;
-    const falls = hub.evidence.forgetUseless(Math.min(games.shotsStoredUntilUs(), clock.nowUs));
+    const { journal, clock, games } = this.options;
+    const falls = journal.evidence.forgetUseless(Math.min(games.shotsStoredUntilUs(), clock.nowUs));
     if (falls.length > 0) await this.options.store.keep({ without: { falls } });
   }
 

@@ -1,4 +1,4 @@
-import type { HubReach } from '../target-hub-controller';
+import type { HubReach } from '../hub/hub-journal';
 
 /**
  * Whether a shot has hit is decided once nobody can tell anything more about it:

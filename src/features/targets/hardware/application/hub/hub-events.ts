@@ -12,14 +12,12 @@ import type { HubParts } from './hub-parts';
 import { hasUid } from './target-hydration';
 import { TargetJournal } from './target-journal';
 
-const mostRecent = 50;
 const scanRunning = 1;
 
 /** Takes in what the hub tells by itself. */
 export class HubEvents {
   private readonly hub: HubParts;
   private readonly hubFirmwareArrived: (fraction: number) => void;
-  private newestFirst: readonly TargetHubEvent[] = [];
   private isScanRunning = false;
   private readonly listeners: Readonly<Record<number, (payload: Uint8Array) => void>> = {
     [hubEventCodes.compactStatus]: (payload) => this.hearStatus(payload),
@@ -42,10 +40,6 @@ export class HubEvents {
     hub.options.client.events.listen((event) => this.hear(event));
   }
 
-  get recent(): readonly TargetHubEvent[] {
-    return this.newestFirst;
-  }
-
   get hubScanRunning(): boolean {
     return this.isScanRunning;
   }
@@ -62,7 +56,6 @@ export class HubEvents {
     if (connection.disposed || isOld || (!session && !TargetJournal.tells(event))) return;
     try {
       if (TargetJournal.tells(event) && !this.hub.journal.hear(event)) return;
-      this.newestFirst = [event, ...this.newestFirst].slice(0, mostRecent);
       this.listeners[event.code]?.(event.payload);
       news.changed();
     } catch (error) {

@@ -1,0 +1,59 @@
+import type { Broadcast } from '@/core/state';
+import type { TimedTargetTransition } from '../../domain';
+import { HitEvidence } from '../hits/evidence';
+import type { HubParts } from './hub-parts';
+import type { JournalMarks } from './journal-marks';
+
+/** `busy`: it has a link, and something to do first. */
+export type HubReach = 'away' | 'busy' | 'here';
+
+/** What the hub tells of its targets' movements, and how well it is understood. */
+export class HubJournal {
+  /** What may belong together of shots and falls. */
+  readonly evidence = new HitEvidence();
+  private readonly hub: HubParts;
+  private readonly isSearching: () => boolean;
+
+  /** `isSearching`: the hub looks for its targets. */
+  constructor(hub: HubParts, isSearching: () => boolean) {
+    this.hub = hub;
+    this.isSearching = isSearching;
+  }
+
+  /** Each once, in the order in which the hub tells of them. */
+  get movements(): Broadcast<TimedTargetTransition> {
+    return this.hub.journal.movements;
+  }
+
+  /** The clocks may have become known more exactly since it was told. */
+  retimed(movement: TimedTargetTransition): TimedTargetTransition {
+    return this.hub.journal.retimed(movement);
+  }
+
+  /** Up to when everything is told. */
+  get marks(): JournalMarks {
+    return this.hub.marks;
+  }
+
+  /** Whether the hub can tell now what its targets did. */
+  get reach(): HubReach {
+    const { connection, traffic } = this.hub;
+    if (!connection.session) return 'away';
+    const isBusy = this.isSearching() || connection.phase !== 'ready' || traffic.isFirmwareAtWork;
+    return isBusy || !traffic.isRadioFree ? 'busy' : 'here';
+  }
+
+  get hubSerial(): string | undefined {
+    return this.hub.connection.fleetInfo?.serialNumber;
+  }
+
+  /** How well moments of the hub are known; nothing before its clock was compared. */
+  get clockUncertaintyUs(): number | undefined {
+    return this.hub.connection.session && this.hub.clock.uncertaintyUs;
+  }
+
+  /** Entries without a usable time or target. */
+  get discardedCount(): number {
+    return this.hub.journal.discardedCount;
+  }
+}
