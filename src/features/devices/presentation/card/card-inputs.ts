@@ -23,6 +23,8 @@ export interface CompactDeviceCardProps {
   readonly gameError?: string;
   /** The lane's game waits for its board to come back and be verified. */
   readonly awaitingHardwareRecovery?: boolean;
+  /** Its own board is there: the game waits for these lanes, in words. */
+  readonly waitsForLanes?: string;
   /** Everything was to be stopped, but nobody has reached this board since: its gun may still fire. */
   readonly awaitsStop?: boolean;
   /** What the customer of a paused game may still fire, in words. */

@@ -83,16 +83,20 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
     const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
     return gameErrorStatus('Не удалось проверить выстрелы', detail);
   }
-  const waiting = isConnected(device)
-    ? { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' }
-    : { message: 'Связь потеряна · переподключаем привод…', detail: 'Игра сохранена · продолжим после подключения' };
   return {
     slot: 'hardware-recovery',
     testId: 'lane-hardware-recovery-status',
     tone: 'info',
     isBusy: true,
-    ...waiting,
+    ...awaited(card),
   };
+}
+
+function awaited({ device, waitsForLanes }: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
+  const detail = 'Игра сохранена · продолжим после подключения';
+  if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
+  if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
+  return { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' };
 }
 
 function gameErrorStatus(message: string | undefined, detail?: string): InlineStatus {

@@ -1,3 +1,4 @@
+import { lanesText } from '@/core/text';
 import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { leftText } from '@/features/range/application/game/lanes/played-lanes';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
@@ -84,6 +85,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       gamePaused: lane.isPaused,
       gameBusy: lane.isBusy,
       awaitingHardwareRecovery: lane.isRecovering,
+      waitsForLanes: lane.waitsFor,
       pendingAction,
       inDuel: laneGames.isInDuel(device),
       awaitsStop: awaitsStop(list, device),
@@ -129,6 +131,7 @@ interface LaneState {
   readonly isPaused: boolean;
   readonly isRecovering: boolean;
   readonly isBusy: boolean;
+  readonly waitsFor: string | undefined;
   readonly startBlockedReason: string | undefined;
 }
 
@@ -145,8 +148,16 @@ function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
     isPaused,
     isRecovering,
     isBusy: !isRecovering && (isGameBusy(list, board) || isBeingStopped),
+    waitsFor: isRecovering && isConnected(board) ? lanesOutOfReach(list, board) : undefined,
     startBlockedReason: startBlockedReason(list, board),
   };
+}
+
+/** Of a duel, whose guns rest together. */
+function lanesOutOfReach(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {
+  const { fleet, laneGames } = list;
+  const inReach = new Set(fleet.devices.filter(isConnected).map((one) => laneGames.serverDeviceFor(one)?.id));
+  return lanesText(lanesOfGame(list, board).filter(({ deviceId }) => deviceId && !inReach.has(deviceId))) || undefined;
 }
 
 function pendingActionOf(
@@ -180,12 +191,13 @@ function gameBlockedReason(list: DeviceList, board: KeloDeviceSnapshot, lane: La
 function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneState): CardPermissions {
   const { canOperateGames, canConfigureEquipment, fleet, laneGames } = list;
   const mayConfigure = canConfigureEquipment && !board.isCachedRecord;
+  const lacksBoard = !isConnected(board) || lane.waitsFor !== undefined;
   const isFirmwareFree = !fleet.firmwareUpdateInProgress;
   return {
     start: canOperateGames && isFirmwareFree && lane.startBlockedReason === undefined,
     // For everybody: whoever stands there may block a gun.
     stop: !isStoppingAll(list),
-    endWithoutBoard: canOperateGames && lane.isActive && !isConnected(board) && !isStoppingAll(list),
+    endWithoutBoard: canOperateGames && lane.isActive && lacksBoard && !isStoppingAll(list),
     takeOver: canOperateGames && board.playedElsewhere && !lane.isBusy,
     resume: canOperateGames && laneGames.canResume(board),
     editLimits: canOperateGames && lane.isRunning && !laneGames.isInDuel(board),

@@ -4,6 +4,7 @@ import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import { RangeDeviceBinding } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
+import { inlineStatus } from '../card/inline-status';
 import { startDefaultGame } from '../lane-actions/start-game';
 import { stopGame } from '../lane-actions/stop-game';
 import { stopAllGames } from '../stop-all/stop-all-games';
@@ -118,6 +119,20 @@ it('boards that somebody else holds are listed, explained and of no use; a detac
   expect(() => boards.card(5)).toThrow();
   const asked = resolutionsForAttention(list.operations.pendingDeviceResolutions, list.fleet.devices);
   expect(asked.map(({ serialNumber }) => serialNumber)).toEqual(['PLX-0006', 'PLX-0008']);
+});
+
+it('both cards of a duel tell why it rests when one gun is out of reach, and let it be ended', async () => {
+  const { tablet } = boards;
+  await done(list.laneGames.duel.createAndStart(tablet.draft({ boards: [1, 2], shotLimit: 20 })));
+  tablet.boards.board(1).moveInRange(false);
+  await until(() => cardOf(2).waitsForLanes !== undefined, 'the lost gun');
+  const lines = [1, 2].map((number) => inlineStatus(cardOf(number)));
+  expect(lines).toMatchObject([
+    { message: 'Связь потеряна · переподключаем привод…' },
+    { message: 'Ждём рубеж 1 · нет связи', detail: 'Игра сохранена · продолжим после подключения' },
+  ]);
+  expect([1, 2].map((number) => cardOf(number).allowed.includes('endWithoutBoard'))).toEqual([true, true]);
+  expect(stopAllState(list, listedDevices(list))?.title).toBe('Сейчас идёт 1 игра');
 });
 
 describe('the stop of all games', () => {

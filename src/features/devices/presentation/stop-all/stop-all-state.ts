@@ -15,14 +15,17 @@ export interface StopAllState {
 /** What the operator is told of the stop of all games; nothing while there is nothing to stop. */
 export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapshot[]): StopAllState | undefined {
   const { laneGames, state } = list;
-  const active = boards.filter((board) => laneGames.hasLaunchedOrRecoverableGameForDevice(board)).length;
+  const played = boards.filter((board) => laneGames.hasLaunchedOrRecoverableGameForDevice(board));
+  const active = played.length;
   if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
   if (laneGames.commandsHalted) {
     const subtitle = state.stopAllError ?? 'Новые игры будут недоступны до завершения проверки.';
     return { phase: 'failed', count: active, title: 'Остановка не завершена', subtitle };
   }
   if (active === 0 && !laneGames.hasLaunchedOrRecoverableGames) return undefined;
-  return { phase: 'playing', count: active, title: playingTitle(active), subtitle: stopsAtOnce };
+  // A duel is one game on two boards.
+  const games = new Set(played.map((board) => laneGames.gameForDevice(board) ?? board)).size;
+  return { phase: 'playing', count: active, title: playingTitle(games), subtitle: stopsAtOnce };
 }
 
 const stopping = {
@@ -35,7 +38,7 @@ const stopsAtOnce = 'Аварийная команда одновременно 
 /** What the panel holds room for while there is nothing to stop. */
 export const stopsNothing: StopAllState = { phase: 'playing', count: 0, title: playingTitle(0), subtitle: stopsAtOnce };
 
-function playingTitle(active: number): string {
-  const isOne = active % 10 === 1 && active % 100 !== 11;
-  return `Сейчас ${isOne ? 'идёт' : 'идут'} ${count(active, 'игра', 'игры', 'игр')}`;
+function playingTitle(games: number): string {
+  const isOne = games % 10 === 1 && games % 100 !== 11;
+  return `Сейчас ${isOne ? 'идёт' : 'идут'} ${count(games, 'игра', 'игры', 'игр')}`;
 }
