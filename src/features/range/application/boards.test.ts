@@ -51,6 +51,20 @@ describe('a board that connects', () => {
     expect(tablet.world.devices.get('dev_4')?.bindingVersion).toBe(2);
   });
 
+  it('stays, though a list from before arrives after it', async () => {
+    const tablet = await SignedInTablet.of('owner');
+    const operations = await tablet.openReady();
+    tablet.play({ delay: { 'device.list': 300 } });
+    const asked = tablet.world.requests.length;
+    const refresh = operations.refresh();
+    const isAsked = () => tablet.world.requests.slice(asked).some(({ action }) => action === 'device.list');
+    await expect.poll(isAsked, { interval: 1 }).toBe(true);
+    tablet.play({ delay: {} });
+    await operations.ensureDeviceBound(boardNumber(4));
+    await refresh;
+    expect(listed(operations, 'dev_4')).toMatchObject({ bindingState: 'bound' });
+  });
+
   it('keeps nobody from working while the server is asked about it', async () => {
     const operations = await (await SignedInTablet.of('owner')).openReady();
     const binding = operations.ensureDeviceBound(boardNumber(4));

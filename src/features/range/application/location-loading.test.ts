@@ -70,9 +70,11 @@ describe('with the server cut off', () => {
     const ready = await tablet.openReady();
     const fetchedAt = ready.devicesCachedAt ?? instantFromMs(0);
     const earlier = { devices: ready.devices.slice(0, 1), fetchedAt: addMs(fetchedAt, -1) };
-    const later = { ...earlier, fetchedAt: addMs(fetchedAt, 1) };
+    const later = { ...earlier, fetchedAt: addMs(fetchedAt, 60_000) };
+    const refresh = ready.refresh();
     await ready.applyVerifiedOfflineDevices(later);
     expect(ready.devices).toHaveLength(3);
+    await refresh;
 
     tablet.play({ outage: true });
     const operations = tablet.open();

@@ -130,8 +130,8 @@ export class OperationsContext {
     await pollUntil(() => isSo() || undefined, { everyMs: 50, withinMs: longestWaitMs }).catch(() => undefined);
   }
 
-  async reloadDevices(): Promise<void> {
-    await this.devices.replace(await this.server.listDevices(this.scope));
+  reloadDevices(): Promise<void> {
+    return this.devices.load(() => this.server.listDevices(this.scope));
   }
 }
 

@@ -35,11 +35,14 @@ export async function detachDevice(
   }
   devices.detachedSerials.add(device.serialNumber);
   devices.forgetResolution(device.serialNumber);
-  await showWithout(context, device, devices.list);
+  const isAnother = ({ id }: RangeDeviceRecord) => id !== device.id;
+  await devices.replace(devices.list.filter(isAnother));
+  context.notify();
   await Promise.all([
-    attempt(`refresh devices after detaching ${device.id}`, async () =>
-      showWithout(context, device, await server.listDevices(scope)),
-    ),
+    attempt(`refresh devices after detaching ${device.id}`, async () => {
+      await devices.load(async () => (await server.listDevices(scope)).filter(isAnother));
+      context.notify();
+    }),
     attempt(`look up the detached board ${device.id}`, () => offerAgain(context, device)),
   ]);
   return result;
@@ -59,15 +62,6 @@ function detachableVersion(device: RangeDeviceRecord, scope: RangeLocationScope)
 
 function conflict(code: string, message: string): RangeApiException {
   return new RangeApiException({ code, message, statusCode: 409 });
-}
-
-async function showWithout(
-  context: OperationsContext,
-  detached: RangeDeviceRecord,
-  list: readonly RangeDeviceRecord[],
-): Promise<void> {
-  await context.devices.replace(list.filter((device) => device.id !== detached.id));
-  context.notify();
 }
 
 /** Nothing else asks about a board that must not bind itself: without this, nobody could bring it back. */

@@ -1,3 +1,4 @@
+import type { Work } from '@/core/async';
 import { ArgumentError, FormatError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
@@ -43,6 +44,9 @@ export class LocationDevices {
   private readonly cacheScope: RangeDeviceCacheScope | undefined;
   private readonly now: () => Instant;
   private cacheWasRead = false;
+  /** Questions to the server and changes, counted in one order. */
+  private turns = 0;
+  private shownTurn = 0;
 
   constructor(init: {
     cache: SharedPreferencesRangeDeviceCacheStore;
@@ -54,6 +58,11 @@ export class LocationDevices {
     this.now = init.now;
   }
 
+  /** The server has told them since the console was opened, and nothing speaks against it. */
+  get areFromServer(): boolean {
+    return this.shownTurn > 0 && !this.isCached;
+  }
+
   withSerial(serial: string): RangeDeviceRecord | undefined {
     const key = serialKey(serial);
     return this.list.find((device) => key !== null && serialKey(device.serialNumber) === key);
@@ -63,10 +72,28 @@ export class LocationDevices {
     return this.list.find((device) => device.id === id);
   }
 
-  /** Takes the server's list, and stores it. A list of another location is refused and changes nothing. */
-  async replace(devices: readonly RangeDeviceRecord[]): Promise<void> {
+  /**
+   * Takes the server's answer, unless something newer is shown by then: a late answer would bring back a board that has
+   * left, or one out of use that is back.
+   */
+  async load(ask: Work<readonly RangeDeviceRecord[]>): Promise<void> {
+    this.turns += 1;
+    const turn = this.turns;
+    const devices = await ask();
+    if (turn >= this.shownTurn) await this.show(devices, turn);
+  }
+
+  /** Takes what is newer than all that was asked so far. */
+  replace(devices: readonly RangeDeviceRecord[]): Promise<void> {
+    this.turns += 1;
+    return this.show(devices, this.turns);
+  }
+
+  /** Also stores it. A list of another location is refused and changes nothing. */
+  private async show(devices: readonly RangeDeviceRecord[], turn: number): Promise<void> {
     const fetchedAt = this.now();
     const snapshot = this.checkedSnapshot(devices, fetchedAt);
+    this.shownTurn = turn;
     this.list = Object.freeze([...devices]);
     this.isCached = false;
     this.forgetListed();

@@ -92,7 +92,7 @@ export async function applyVerifiedOfflineDevices(
   const granted = context.devices.offlineSnapshot(devices, fetchedAt);
   if (!granted) throw new StateError('Authenticated user is required for offline devices.');
   const stored = await context.devices.storedAfter(fetchedAt);
-  if (context.isOnline) return;
+  if (context.mayBeOnline && context.devices.areFromServer) return;
   context.devices.showCached(stored ?? granted);
   context.state = 'offlineReady';
   context.notify();
