@@ -86,7 +86,7 @@ class Day {
       }
     }
     this.note('EVENING');
-    tablet.play({ outage: false, delay: {}, fail: {} });
+    tablet.play({ outage: false, delay: {}, fail: {}, clock: 0 });
     this.giveRole('operator');
     for (const number of numbers) this.takeOff(number, false);
     await passTime(30_000);
@@ -130,6 +130,7 @@ class Day {
       'sign out': () => user?.logout(),
       'session ends': () => tablet.application.session.logout(),
       'sign in': async () => tablet.screen === 'signIn' && tablet.signIn(this.one(people)),
+      'server clock': async () => tablet.play({ clock: this.one([0, 0, -60_000, 60_000]) }),
       'lose location': () => user?.location.goTo(undefined, 'scope_access_lost'),
       'retry workspace': () => user?.workspace.retry(),
       'retry location': () => user?.location.retry(),
