@@ -107,9 +107,17 @@ class Evening {
   }
 
   /** A reload, or somebody else signs in. */
-  async beginAnew(): Promise<void> {
+  private async beginAnew(): Promise<void> {
     this.console = await this.console.again();
     await this.openPlaces();
+  }
+
+  async breakOff(): Promise<void> {
+    const isReload = this.random.next() < 0.4;
+    const trouble = isReload ? 'a reload' : oneOf(this.random, Object.keys(hubTroubles));
+    this.log.push(`(${trouble})`);
+    if (isReload) await this.beginAnew();
+    else hubTroubles[trouble]?.(this.console.range, this.random);
   }
 
   private async openPlaces(): Promise<void> {
@@ -141,6 +149,7 @@ class Evening {
           return [board.address, true, placeOf(board), operation === 'none' ? raised : operation].join(' ');
         })
         .sort();
+    await this.console.until(() => range.hub.bus.targets.every((board) => board.online));
     const isTrue = () => controller.phase === 'ready' && `${shown()}` === `${real()}`;
     await this.console.until(isTrue, 180_000).catch(() => {
       throw new Error(`${controller.phase}: shown ${shown()}, real ${real()}`);
@@ -150,13 +159,14 @@ class Evening {
   /** Whatever still moves, and whatever was left half done, can be ended from the screen. */
   async tidyUp(): Promise<void> {
     const { controller, range } = this.console;
-    if (controller.demoRunning) expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
-    for (const { address, drive } of hung(range)) {
-      if (!drive.busy) continue;
-      const stopped = outcome(controller.runTargetCommand(address, 19));
-      expect(await stopped).toBeUndefined();
-      expect(drive.busy).toBe(false);
+    // The console may find out only now that a link is dead: then somebody presses the button again.
+    for (let presses = 0; presses < 2; presses += 1) {
+      if (controller.demoRunning) await outcome(controller.stopSequentialTargetDemo());
+      const moving = hung(range).filter(({ drive }) => drive.busy);
+      for (const { address } of moving) await outcome(controller.runTargetCommand(address, 19));
+      await this.requireTruth();
     }
+    expect([controller.demoRunning, ...hung(range).map(({ drive }) => drive.busy)]).not.toContain(true);
     await this.console.until(() => controller.targetsWithTrialSettings.length === 0, 30_000);
     if (controller.unfinishedShelf) expect(await outcome(controller.finishShelf())).toBeUndefined();
     await this.requireTruth();
@@ -191,12 +201,11 @@ it.each(seedsToPlay({ usual: 4 }))(
         const name = oneOf(random, Object.keys(deeds));
         const deed = deeds[name]?.(evening.console, random) ?? expect.fail();
         const work = outcome(deed(evening.console.controller), 600_000);
-        await vi.advanceTimersByTimeAsync(random.between(0, oneOf(random, [300, 3000, 15_000])));
-        const isReload = random.next() < 0.4;
-        const trouble = isReload ? 'a reload' : oneOf(random, Object.keys(hubTroubles));
-        evening.log.push(`${name} (${trouble})`);
-        if (isReload) await evening.beginAnew();
-        else hubTroubles[trouble]?.(range, random);
+        evening.log.push(name);
+        for (let troubles = random.between(1, 3); troubles > 0; troubles -= 1) {
+          await vi.advanceTimersByTimeAsync(random.between(0, oneOf(random, [300, 3000, 15_000])));
+          await evening.breakOff();
+        }
         const end = await work;
         evening.log.push(typeof end === 'string' ? end : 'done');
         await vi.advanceTimersByTimeAsync(random.between(0, 3000));

@@ -21,6 +21,8 @@ export interface TargetIdentityFields extends TargetInfo {
   readonly serialNumber?: string;
 }
 
+export const serialPattern = /^[!-~]{1,32}$/;
+
 /** Who a target is. The UID is empty when only the hub's inventory tells of it. */
 export class TargetIdentity implements TargetIdentityFields {
   readonly address: number;
@@ -51,6 +53,12 @@ export class TargetIdentity implements TargetIdentityFields {
 
   get uidHex(): string {
     return hexUpper(this.uid);
+  }
+
+  /** None on a board that has still to be taken into use. */
+  get ownSerial(): string | undefined {
+    const serial = this.serialNumber?.trim() ?? '';
+    return serialPattern.test(serial) && serial !== 'UNCONFIGURED' ? serial : undefined;
   }
 
   get firmwareVersion(): string {

@@ -104,11 +104,11 @@ export class TargetNodes {
   }
 }
 
+/** Of a board that does not answer the hub remembers nothing but a hash of its serial number. */
 function isSameBoard(a: TargetNode, b: TargetNode): boolean {
   if (a.identity.uidHex !== '' && b.identity.uidHex !== '') return a.identity.uidHex === b.identity.uidHex;
-  return (
-    a.inventorySerialHash === b.inventorySerialHash && a.placement !== undefined && a.placement.key === b.placement?.key
-  );
+  const isNamed = (a.identity.ownSerial ?? b.identity.ownSerial) !== undefined;
+  return isNamed && a.inventorySerialHash !== undefined && a.inventorySerialHash === b.inventorySerialHash;
 }
 
 interface Seen {

@@ -21,6 +21,16 @@ const noAddressChange = 'Эта версия прошивки мишени не 
 /** The answer was lost: the target may have done it all the same. */
 const ambiguous: ReadonlySet<TargetGatewayStatus> = new Set(['timeout', 'cancelled', 'expired', 'ioError']);
 
+type Board = Pick<TargetIdentity, 'uid' | 'uidHex'>;
+
+interface AddressOrder {
+  readonly from: number;
+  readonly to: number;
+  /** What the operator reads when another board answers there, or none. */
+  readonly unheard: string;
+  readonly unkept: string;
+}
+
 /** The addresses of the bus: who answers where, and moving a board to another one. */
 export class TargetAddresses {
   private readonly hub: HubParts;
@@ -61,14 +71,21 @@ export class TargetAddresses {
     return TargetIdentity.fromInfoPayload(address, reply.payload);
   }
 
-  /**
-   * Gives a board its new address and has it keep it over a loss of power. `lost` is what the operator reads when another
-   * board answers there, or none.
-   */
-  async give(
+  /** Gives a board its new address and has it keep it over a loss of power. */
+  async give(session: TargetHubSession, board: Board, order: AddressOrder): Promise<void> {
+    try {
+      await this.write(session, board, order);
+    } catch (error) {
+      const settled = this.hub.inventory.refresh().then(() => this.settleMoved());
+      unawaited(settled, 'find out where the target answers now', '[TargetHub] ');
+      throw error;
+    }
+  }
+
+  private async write(
     session: TargetHubSession,
-    { uid, uidHex }: Pick<TargetIdentity, 'uid' | 'uidHex'>,
-    { from, to, unheard, unkept }: { from: number; to: number; unheard: string; unkept: string },
+    { uid, uidHex }: Board,
+    { from, to, unheard, unkept }: AddressOrder,
   ): Promise<void> {
     const requireAnswer = async (text: string) => {
       if ((await this.probe(session, to))?.uidHex !== uidHex) throw new TargetHubException(text);
@@ -149,18 +166,12 @@ export class TargetAddresses {
     const { placing, placements } = this.hub.options;
     await placing({ uid: uidHex, address: next, placement: node.placement });
     await placements.writeMovedBoard(uidHex);
-    try {
-      await this.give(session, identity, {
-        from: previous,
-        to: next,
-        unheard: `SET_ADDRESS подтверждён, но мишень не отвечает по адресу ${next}`,
-        unkept: `Адрес ${next} не подтверждён повторным GET_INFO`,
-      });
-    } catch (error) {
-      const settled = inventory.refresh().then(() => this.settleMoved());
-      unawaited(settled, 'find out where the target answers now', '[TargetHub] ');
-      throw error;
-    }
+    await this.give(session, identity, {
+      from: previous,
+      to: next,
+      unheard: `SET_ADDRESS подтверждён, но мишень не отвечает по адресу ${next}`,
+      unkept: `Адрес ${next} не подтверждён повторным GET_INFO`,
+    });
     await placements.writeMovedBoard(undefined);
     await inventory.refresh();
     const moved = nodes.get(next);

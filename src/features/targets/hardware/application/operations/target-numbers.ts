@@ -1,5 +1,5 @@
 import { ArgumentError, requireInRange } from '@/core/errors';
-import { TargetHubException, type TargetIdentity } from '../../domain';
+import { serialPattern, TargetHubException, type TargetIdentity } from '../../domain';
 
 const uidLength = 12;
 
@@ -13,15 +13,12 @@ export function requireUid(uid: Uint8Array): void {
   if (uid.length !== uidLength) throw new ArgumentError(`Must be ${uidLength}`, 'uid.length', uid.length);
 }
 
-const serialPattern = /^[!-~]{1,32}$/;
-
 export function requireSerial(serial: string): void {
   if (serialPattern.test(serial)) return;
   throw new ArgumentError('Use 1..32 printable ASCII characters without spaces', 'serialNumber', serial);
 }
 
 /** A board without a serial number of its own is named after its chip. */
-export function commissioningSerial({ serialNumber, uidHex }: TargetIdentity): string {
-  const own = serialNumber?.trim() ?? '';
-  return serialPattern.test(own) && own !== 'UNCONFIGURED' ? own : `STM32-${uidHex.toUpperCase()}`;
+export function commissioningSerial(identity: TargetIdentity): string {
+  return identity.ownSerial ?? `STM32-${identity.uidHex.toUpperCase()}`;
 }
