@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
-import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { passTime, SimulatedFleet } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import {
@@ -46,6 +46,8 @@ class Evening {
   private readonly failures: string[] = [];
   private readonly liveSince = new Map<number, number>();
   private readonly mayBeGiven = new Map<number, number>();
+  /** Another tablet at the same counter. */
+  private other: SimulatedFleet | undefined;
   private readonly stopsOfAll: number[] = [];
   /** At most: shots that a board has forgotten with its power before anybody read them. */
   private readonly mayBeLost = new Map<number, number>();
@@ -104,6 +106,9 @@ class Evening {
       [1, 'slow server', () => this.console_.tablet.play({ delay: { '*': this.one([0, 0, 2000, 20_000]) } })],
       [1, 'slow board', () => Object.assign(this.board(number).faults, { answerDelayMs: this.one([0, 0, 200, 2000]) })],
       [2, 'fail', () => this.failOnce(this.one(serverActions))],
+      [1, 'a page of HTML', () => this.answerWithPage(this.one([...serverActions, 'device.list', 'game.list']))],
+      [1, 'take off', () => this.takeOff(number, this.random.next() < 0.5)],
+      [2, 'another console', () => this.anotherConsole(number)],
       [3, 'reach', () => this.board(number).moveInRange(this.random.next() < 0.6)],
       [1, 'lose write', () => Object.assign(this.board(number).faults, { loseWrites: 1 })],
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
@@ -180,6 +185,47 @@ class Evening {
     this.console_.tablet.play({ fail: { [action]: { status: 503, code: 'temporary_failure', times: 1 } } });
   }
 
+  /** Not the server's own answer. */
+  private answerWithPage(action: string): void {
+    this.console_.tablet.play({ fail: { [action]: { status: this.one([200, 403, 500]), times: 1 } } });
+  }
+
+  /** Somebody does it elsewhere, or takes it back. */
+  private takeOff(number: number, isOff: boolean): void {
+    const device = this.console_.tablet.world.devices.get(`dev_${number}`);
+    Object.assign(device ?? {}, { locationId: isOff ? undefined : 'loc_arena' });
+    this.begin('refresh', () => this.lanes.refreshAndRestore());
+  }
+
+  /** It takes boards that nobody plays on, plays with them, and goes. */
+  private async anotherConsole(number: number): Promise<void> {
+    const { yard } = this.console_.boards;
+    if (!this.other) {
+      const other = new SimulatedFleet({ yard, weather: () => this.console_.tablet.world.weather });
+      this.other = other;
+      return this.begin('another console', () => other.fleet.start());
+    }
+    if (!this.other.isReady(number) || this.random.next() < 0.3) return this.otherConsoleGoes();
+    const { fleet } = this.other;
+    const deviceId = this.other.id(number);
+    const play = async () => {
+      await fleet.prepareSourceShotCapture({ deviceId });
+      await fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 9, timeSeconds: 60 });
+    };
+    this.begin('play elsewhere', play);
+  }
+
+  private async otherConsoleGoes(): Promise<void> {
+    const { other } = this;
+    this.other = undefined;
+    if (!other) return;
+    for (const number of boards.filter((each) => other.isReady(each))) {
+      await done(other.fleet.stopGame(other.id(number))).catch((error) => this.note(`  ${error.message}`));
+      this.mayLose(number, this.weapon(number).fired);
+    }
+    other.fleet.dispose();
+  }
+
   /** What the board has in memory is gone. Sometimes the console had the time to read it. */
   private async cutPower(number: number): Promise<void> {
     const board = this.board(number);
@@ -243,6 +289,8 @@ class Evening {
   private async close(): Promise<void> {
     this.note('CLOSE');
     this.console_.tablet.play({ outage: false, lose: {}, fail: {}, delay: {} });
+    await this.otherConsoleGoes();
+    for (const number of boards) this.takeOff(number, false);
     for (const number of boards) {
       Object.assign(this.board(number).faults, { loseWrites: 0, loseAnswers: 0, answerDelayMs: 0 });
       this.board(number).moveInRange(true);
@@ -314,6 +362,7 @@ class Evening {
     for (const number of boards) {
       const { limits, inRange, initialShots } = this.board(number);
       const game = this.gameOn(number);
+      if (this.other?.isReady(number)) continue;
       const isPlayed = game.phase === 'running' || game.isBusy || this.lanes.isBusy(this.device(number));
       if (isPlayed || !inRange || initialShots > 0 || !limits.shots || !limits.timeSeconds) {
         this.liveSince.delete(number);
