@@ -15,7 +15,8 @@ const gamesOnServer = () => [...tablet.wire.server.world.games.values()];
 
 async function offersStop(number: number): Promise<boolean> {
   await tablet.seen(number);
-  return tablet.cardOf(number)?.may.stop === true;
+  const { testId, isEnabled } = tablet.buttonOf(number) ?? {};
+  return testId === 'stop-game-button' && isEnabled === true;
 }
 
 describe('whoever loses the right to play in the middle of a game', () => {

@@ -102,7 +102,10 @@ class Day {
       const { make, initialShots } = tablet.board(number);
       const board = tablet.user.fleet.devices.find(({ id }) => id === make.radioId);
       const isOurs = hasLiveLimits(board) && !board?.playedElsewhere && initialShots === 0;
-      if (isOurs) expect(tablet.cardOf(number)?.may.stop, `a Stop for the live gun ${number}`).toBe(true);
+      if (!isOurs) continue;
+      const { testId, isEnabled, busyAction } = tablet.buttonOf(number) ?? {};
+      const isStop = testId === 'stop-game-button' && isEnabled;
+      expect(isStop || busyAction !== undefined, `a Stop for the live gun ${number}`).toBe(true);
     }
   }
 

@@ -8,8 +8,10 @@ import { type Switches, setSwitches } from '@sim/server/switches';
 import { unawaited } from '@/core/log';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { type GameControl, gameControl } from '@/features/devices/presentation/card/game-control';
 import { resolutionsBySerial } from '@/features/devices/presentation/device-list/bindings';
-import { cardState, type DeviceCardState } from '@/features/devices/presentation/device-list/card-state';
+import { ListActions } from '@/features/devices/presentation/device-list/board-actions';
+import { cardState } from '@/features/devices/presentation/device-list/card-state';
 import type { DeviceList } from '@/features/devices/presentation/device-list/device-list';
 import { DeviceListState } from '@/features/devices/presentation/device-list/device-list-state';
 import { listedDevices } from '@/features/devices/presentation/device-list/merge-devices';
@@ -121,8 +123,8 @@ export class WholeConsole {
     return find() as KeloDeviceSnapshot;
   }
 
-  /** The board's card, as the operator finds it in the list; nothing when it has none. */
-  cardOf(number: number): DeviceCardState | undefined {
+  /** The round button in the board's card, as the operator finds it in the list; nothing when it has no card. */
+  buttonOf(number: number): GameControl | undefined {
     const { fleet } = this.user;
     const { operations, gameProfiles, laneGames } = this.location;
     const list: DeviceList = {
@@ -133,7 +135,9 @@ export class WholeConsole {
       onOpenDuelSetup: async () => undefined,
     };
     const card = listedDevices(list).find(({ id }) => id === this.board(number).make.radioId);
-    return card && cardState(list, card, resolutionsBySerial(operations.pendingDeviceResolutions));
+    if (!card) return undefined;
+    const { shown, may } = cardState(list, card, resolutionsBySerial(operations.pendingDeviceResolutions));
+    return gameControl({ ...shown, ...new ListActions(list).allowed(card.id, may) });
   }
 
   /** Somebody plays the usual game of the location on the board. */

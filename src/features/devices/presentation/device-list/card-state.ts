@@ -1,5 +1,5 @@
 import { lanesText } from '@/core/text';
-import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { hasLiveLimits, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { leftText } from '@/features/range/application/game/lanes/played-lanes';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
 import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
@@ -138,9 +138,10 @@ interface LaneState {
 function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
   const { laneGames } = list;
   const isActive = laneGames.hasActiveGameForDevice(board);
-  const isRunning = laneGames.isRunning(board);
   const isPaused = laneGames.isPaused(board);
   const isRecovering = laneGames.isAwaitingHardwareRecovery(board);
+  // Whatever its game waits for, a live gun has its Stop.
+  const isRunning = laneGames.isRunning(board) || (isRecovering && hasLiveLimits(board));
   const isBeingStopped = isStoppingAll(list) && (isActive || isRunning || isPaused);
   return {
     isActive,
