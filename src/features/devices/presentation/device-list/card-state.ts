@@ -156,9 +156,8 @@ function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
 
 /** Of a duel, whose guns rest together. */
 function lanesOutOfReach(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {
-  const { fleet, laneGames } = list;
-  const inReach = new Set(fleet.devices.filter(isConnected).map((one) => laneGames.serverDeviceFor(one)?.id));
-  return lanesText(lanesOfGame(list, board).filter(({ deviceId }) => deviceId && !inReach.has(deviceId))) || undefined;
+  const absent = list.laneGames.gameForDevice(board)?.absentBoards ?? [];
+  return lanesText(lanesOfGame(list, board).filter(({ deviceId = '' }) => absent.includes(deviceId))) || undefined;
 }
 
 function pendingActionOf(

@@ -11,7 +11,7 @@ import { commandLane } from './lane-command';
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   const { laneGames } = list;
   if (!laneGames.hasSomeGame(board)) return;
-  if (laneGames.isInDuel(board) && laneGames.duel.lacksBoard) return endWithoutBoard(list, board);
+  if (laneGames.isInDuel(board) && laneGames.duel.absentBoards.length > 0) return endWithoutBoard(list, board);
   laneGames.gameForDevice(board)?.blockGuns();
   // The command is on its way before anything is drawn.
   await letBegin();

@@ -150,9 +150,9 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return reason !== undefined && isStopOfAll(reason);
   }
 
-  /** A board of the game has no link now. */
-  get lacksBoard(): boolean {
-    return this.game.boards.absent.length > 0;
+  /** Which of the game's boards have no link now, by the server's ids. */
+  get absentBoards(): readonly string[] {
+    return this.game.boards.absent;
   }
 
   /** Every shot that was fired by then is stored. By the console's running clock. */

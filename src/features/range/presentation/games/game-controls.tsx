@@ -128,7 +128,7 @@ function LargeButton(props: ButtonProps) {
 }
 
 async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
-  if (!orchestrator.lacksBoard) return orchestrator.finish();
+  if (orchestrator.absentBoards.length === 0) return orchestrator.finish();
   if (await confirmDialog(withoutBoardsQuestion(orchestrator, playedLanes(orchestrator))))
     await orchestrator.finishWithoutBoards();
 }
