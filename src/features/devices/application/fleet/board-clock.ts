@@ -1,7 +1,6 @@
 import { BoundedMap } from '@/core/async';
 import { DeviceClock, type TimeSpan } from '@/core/time/device-clock';
 import { type Instant, instantFromUs } from '@/core/time/instant';
-import { QuestionPace } from '@/core/time/question-pace';
 import { maxClockUncertaintyUs } from '@/features/devices/domain';
 import type { MultiKeloFleetOptions } from './context';
 
@@ -26,7 +25,6 @@ interface BoardRun {
 
 /** Tells when, on the console's running clock, a board counted a tick. */
 export class BoardClock {
-  readonly pace = new QuestionPace();
   private run: BoardRun | undefined;
   private models = 0;
   /** When the board told by itself that it has fired so many shots. */
@@ -37,7 +35,6 @@ export class BoardClock {
     const boardUs = microseconds(ticks, tickHz);
     this.run.clock.exchanged({ sentUs: askedUs, receivedUs: boardUs, toldUs: boardUs, heardUs: answeredUs });
     this.models += 1;
-    this.pace.answered((answeredUs - askedUs) / 1000);
   }
 
   heardTotal(totalShots: number, heardUs: number): void {

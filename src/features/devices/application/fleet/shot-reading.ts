@@ -1,5 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import { askBetweenTicks } from '@/core/time/clock-questions';
 import { halfWidthOf, middleOf } from '@/core/time/device-clock';
 import {
   type KeloSourceShotCapabilityState,
@@ -17,6 +18,9 @@ import type { FleetContext } from './context';
 import { logPrefix } from './context';
 
 const pollMs = 500;
+/** So that the questions do not always leave right after a tick of the radio. */
+const pollStepMs = 7;
+const pollSteps = 9;
 const probeMs = 2000;
 const failuresUntilError = 3;
 
@@ -181,10 +185,22 @@ async function readChipId(link: BoardLink, session: BoardSession): Promise<void>
   if (!link.chipId) throw new BoardLinkError('malformed', 'The board does not identify itself.');
 }
 
+/** A game may end soon after the console has found its board again, and its shots need their times. */
+async function learnClock(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const { shots } = session.connection;
+  if (!shots) return;
+  const ask = async () => {
+    const { askedUs } = await readMemoryStatus(fleet, link, session, shots);
+    return (fleet.options.runningClock.nowUs - askedUs) / 1000;
+  };
+  await askBetweenTicks(ask, (ms) => session.schedule.pause(ms)).catch(() => undefined);
+}
+
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
 export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  await learnClock(fleet, link, session);
   let failures = 0;
-  while (session.open && session.connection.shots) {
+  for (let reads = 0; session.open && session.connection.shots; reads += 1) {
     const { journal, snapshot } = link;
     if (journal.isOpen && !journal.loss) {
       failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
@@ -195,7 +211,7 @@ export async function watchShotMemory(fleet: FleetContext, link: BoardLink, sess
       await session.schedule.pause(probeMs);
       if (session.open) await probeShotMemory(fleet, link, session);
     }
-    await session.schedule.pause(link.clock.pace.pauseMs(pollMs));
+    await session.schedule.pause(pollMs + pollStepMs * (reads % pollSteps));
   }
 }
 

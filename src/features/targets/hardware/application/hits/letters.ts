@@ -1,7 +1,6 @@
 import { logFailure } from '@/core/log';
-import { TargetHit } from '@/features/range/domain';
-import { type Letter, letterId } from '../../domain';
-import type { RecordedTargets } from './recorded-targets';
+import { type RangeTarget, TargetHit } from '@/features/range/domain';
+import { type Letter, letterId, type TargetWhereabouts } from '../../domain';
 import { unknownTargetMs } from './what-a-shot-waits-for';
 
 /** True once the letter is in the durable queue towards the server. */
@@ -34,11 +33,14 @@ export class Letters {
   }
 
   /** The structure may name some more targets now. Gives what has changed, and the ids of what is given up. */
-  address(targets: RecordedTargets, nowUs: number): { readonly letters: readonly Letter[]; readonly lost: string[] } {
+  address(
+    find: (target: TargetWhereabouts) => RangeTarget | undefined,
+    nowUs: number,
+  ): { readonly letters: readonly Letter[]; readonly lost: string[] } {
     const letters: Letter[] = [];
     const lost: string[] = [];
     for (const [id, letter] of this.unaddressed) {
-      const target = letter.unknownTarget && targets.find(letter.unknownTarget);
+      const target = letter.unknownTarget && find(letter.unknownTarget);
       const isOld = nowUs - letter.foundAtUs > unknownTargetMs * 1000;
       if (target) {
         const hit = new TargetHit({ ...letter.hit, targetId: target.id });

@@ -11,9 +11,10 @@ import {
   type Letter,
   letterId,
   type ShotTargetMatch,
+  type TargetWhereabouts,
   type TimedTargetTransition,
 } from '../../domain';
-import type { HubJournal } from '../hub/hub-journal';
+import type { HubJournal, HubReach } from '../hub/hub-journal';
 import type { KnownNow } from './evidence';
 import { hitOf } from './hit-records';
 import { Letters, type SendLetter } from './letters';
@@ -70,6 +71,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly passes = new Rerun(() => this.pass());
   private restored: Promise<void> | undefined;
   private seenLayout: TargetLayout | undefined;
+  private seenReach: HubReach = 'away';
   private timer: ReturnType<typeof setTimeout> | undefined;
   private leaveHub: Unsubscribe = () => {};
 
@@ -170,8 +172,10 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const { journal, clock } = this.options;
     const layout = this.options.layout();
     const targets = layout && new RecordedTargets(layout);
-    const isNewLayout = layout !== this.seenLayout;
-    if (this.heard.length === 0 && !isNewLayout) return;
+    const { reach } = journal;
+    const isNewView = layout !== this.seenLayout || (reach === 'here' && this.seenReach !== reach);
+    this.seenReach = reach;
+    if (this.heard.length === 0 && !isNewView) return;
     // Nobody plays: what fell before was no hit.
     if (journal.evidence.games.length === 0) await this.forgetUseless();
     const heard = this.heard.map((movement) => targets?.identify(movement) ?? movement);
@@ -181,7 +185,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       (one) =>
         one.isHitEligible && !this.done.has(doneKeys.fall(one.provenanceKey ?? '')) && journal.evidence.addFall(one),
     );
-    const found = isNewLayout && targets ? this.letters.address(targets, clock.nowUs) : { letters: [], lost: [] };
+    const find = (target: TargetWhereabouts) => targets?.find(journal.placedNow(target));
+    const found = isNewView && targets ? this.letters.address(find, clock.nowUs) : { letters: [], lost: [] };
     this.heard.splice(0, heard.length);
     this.seenLayout = layout;
     this.letters.add(letters);
@@ -251,11 +256,11 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   private letterOf(match: ShotTargetMatch, shot: KeptShot | undefined): Letter | undefined {
-    const { clock, serverTime } = this.options;
+    const { journal, clock, serverTime } = this.options;
     const { transition } = match;
     const at = serverTime(transition.timeUs);
     if (!shot || at === undefined) return undefined;
-    const targetId = transition.targetId ?? this.targets?.find(transition)?.id;
+    const targetId = transition.targetId ?? this.targets?.find(journal.placedNow(transition))?.id;
     const { hubSerial, targetUid, cabinet, shelf, position } = transition;
     return {
       kind: 'hit',

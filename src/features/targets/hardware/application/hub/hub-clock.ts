@@ -1,8 +1,8 @@
 import { SingleFlight, sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
+import { askBetweenTicks } from '@/core/time/clock-questions';
 import { DeviceClock, halfWidthOf, type TimeSpan } from '@/core/time/device-clock';
-import { QuestionPace } from '@/core/time/question-pace';
 import { hubCapabilities } from '@/platform/hub-wire';
 import { type HubTimeSyncExchange, TargetHubException, type TargetHubSession } from '../../domain';
 import { type HubConnection, logPrefix } from './hub-connection';
@@ -11,9 +11,6 @@ import type { HubTraffic } from './hub-traffic';
 
 const intervalMs = 30_000;
 const attempts = 6;
-const enoughExchanges = 3;
-/** The time of a fall is of use only when it is known much better than a bullet flies. */
-const goodEnoughUs = 10_000;
 /** Clocks count whole microseconds: the hub may seem to have worked a little longer than we waited. */
 const roundingUs = 2;
 export const clockCapabilities = hubCapabilities.fleet | hubCapabilities.timeSync;
@@ -102,25 +99,26 @@ export class HubClock {
   }
 
   private async compare(session: TargetHubSession): Promise<void> {
-    let exchanges = 0;
-    const pace = new QuestionPace();
+    let nonce = 0;
+    let hasLearned = false;
     let failure: unknown;
-    for (let attempt = 1; attempt <= attempts; attempt += 1) {
-      if (exchanges >= enoughExchanges && (this.uncertaintyUs ?? Infinity) <= goodEnoughUs) break;
-      const pauseMs = attempt > 1 ? pace.pauseMs(0) : 0;
-      if (pauseMs > 0) await session.run(() => sleep(pauseMs));
+    const ask = async () => {
       await this.requireQuiet();
+      nonce += 1;
+      const exchange = await this.exchange(session, nonce);
+      this.learn(exchange);
+      hasLearned = true;
+      return (exchange.phoneReceiveUs - exchange.phoneSendUs) / 1000;
+    };
+    for (let attempt = 0; attempt < attempts && !hasLearned; attempt += 1) {
       try {
-        const exchange = await this.exchange(session, attempt);
-        this.learn(exchange);
-        if (attempt > 1) pace.answered((exchange.phoneReceiveUs - exchange.phoneSendUs) / 1000);
-        exchanges += 1;
+        await askBetweenTicks(ask, (ms) => session.run(() => sleep(ms)));
       } catch (error) {
         if (!session.open) throw error;
         failure = error;
       }
     }
-    if (exchanges === 0) throw new TargetHubException(`Hub TIME_SYNC failed: ${messageOf(failure)}`);
+    if (!hasLearned) throw new TargetHubException(`Hub TIME_SYNC failed: ${messageOf(failure)}`);
     this.parts.known();
   }
 

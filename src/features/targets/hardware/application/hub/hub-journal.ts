@@ -1,5 +1,5 @@
 import type { Broadcast } from '@/core/state';
-import type { TimedTargetTransition } from '../../domain';
+import type { TargetPlacement, TargetWhereabouts, TimedTargetTransition } from '../../domain';
 import { HitEvidence } from '../hits/evidence';
 import type { HubParts } from './hub-parts';
 import type { JournalMarks } from './journal-marks';
@@ -30,6 +30,13 @@ export class HubJournal {
     return this.hub.journal.retimed(movement);
   }
 
+  /** Where the target hangs now, as far as the hub knows: it may tell of a movement before it has noticed a new place. */
+  placedNow(told: TargetWhereabouts): TargetWhereabouts {
+    if (told.position === undefined) return told;
+    const node = [...this.hub.nodes.all.values()].find(({ identity }) => identity.uidHex === told.targetUid);
+    return node?.placement ? withPlace(told, node.placement) : told;
+  }
+
   /** Up to when everything is told. */
   get marks(): JournalMarks {
     return this.hub.marks;
@@ -56,4 +63,8 @@ export class HubJournal {
   get discardedCount(): number {
     return this.hub.journal.discardedCount;
   }
+}
+
+function withPlace(told: TargetWhereabouts, { cabinet, shelf, position }: TargetPlacement): TargetWhereabouts {
+  return { ...told, cabinet, shelf, position };
 }
