@@ -148,11 +148,13 @@ class Evening {
     const { orchestrator } = this.tablet.location;
     const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
     const rules = new GameRuleOverrides({ shotLimit: this.random.between(4, 12) });
-    this.orders += 1;
-    const draft = new RangeGameDraft({ clientRequestId: `duel-${this.orders}`, rules, lanes });
     // Whether its boards are still busy the server knows better than the console's list of them.
     const asSold = { allowAuthoritativeDeviceBusyCheck: true };
-    await this.patiently('duel', () => orchestrator.createAndStart(draft, asSold));
+    await this.patiently('duel', () => {
+      this.orders += 1;
+      const draft = new RangeGameDraft({ clientRequestId: `duel-${this.orders}`, rules, lanes });
+      return orchestrator.createAndStart(draft, asSold);
+    });
     await until(() => orchestrator.phase === 'running' && !this.tablet.isBlocked(1), 'a duel');
   }
 
@@ -249,8 +251,10 @@ class Evening {
   /** Right after the last shot, or later. */
   private async leaveTheRange(): Promise<void> {
     const { tablet, random } = this;
-    await passTime(this.one([0, 100, 3000, 40_000]));
+    // What the disk has refused has to be told by the same person.
+    const isRefusing = tablet.weather !== this.usual;
     this.everythingWorks();
+    await passTime(isRefusing ? 3000 : this.one([0, 100, 3000, 40_000]));
     if (random.next() < 0.4 && tablet.screen === 'shell') {
       this.note('sign out');
       await done(tablet.user.logout()).catch((error) => this.note(`sign out: ${error.message}`));
