@@ -97,8 +97,16 @@ export class LocationTargets {
       layout: () => this.management.layout,
       serverTime: (us) => this.serverTimeAt(us),
       send: (letter) => this.queueLetter(letter),
-      isDelivered: async (gameId) => !(await this.queue?.hasPendingHits({ ...this.scope, gameId })),
+      isDelivered: (gameId) => this.isCounted(gameId),
     });
+  }
+
+  /** The server has all hits of the game, and whoever looks at its result sees them. */
+  private async isCounted(gameId: string): Promise<boolean> {
+    if (await this.queue?.hasPendingHits({ ...this.scope, gameId })) return false;
+    const duel = this.games?.duel;
+    if (duel?.activeGame?.game.id === gameId) await duel.readFinalScore();
+    return true;
   }
 
   private createHub(): TargetHubController {

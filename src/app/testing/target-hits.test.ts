@@ -106,7 +106,6 @@ it('a duel has its winner within ten seconds while others fire on, with a slow s
     expect(seconds).toBeLessThan(10);
     await passTime(1000);
   }
-  await done(orchestrator.refreshActiveGameScoreboard());
   expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
 });
 

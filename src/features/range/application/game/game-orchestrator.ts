@@ -24,7 +24,7 @@ import {
 } from './play/allowance-rules';
 import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
-import { refreshActiveGameScoreboard } from './play/scoreboard';
+import { readFinalScore, refreshActiveGameScoreboard } from './play/scoreboard';
 import type { RangePlayPhase } from './played-game';
 import { isStopOfAll, type StopReason } from './recovery';
 import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
@@ -247,6 +247,10 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   refreshActiveGameScoreboard(): Promise<void> {
     return refreshActiveGameScoreboard(this.game);
+  }
+
+  readFinalScore(): Promise<void> {
+    return readFinalScore(this.game);
   }
 
   // --- Corrections

@@ -8,6 +8,12 @@ export async function refreshActiveGameScoreboard(game: GameRuntime): Promise<vo
   if (detail && canRefresh(game, detail)) await game.scoreboardRefreshes.run(() => refresh(game, detail));
 }
 
+/** All hits have reached the server: what was asked before that may lack some. */
+export async function readFinalScore(game: GameRuntime): Promise<void> {
+  await game.scoreboardRefreshes.idle();
+  await refreshActiveGameScoreboard(game);
+}
+
 async function refresh(game: GameRuntime, shown: RangeGameDetail): Promise<void> {
   const { played, collaborators } = game;
   const { phase } = played;
