@@ -4,6 +4,7 @@ import type { Unsubscribe } from '@/core/state';
 import { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import { BoardClocks } from '@/features/devices/application/fleet/board-clock';
 import { ArmedBoards } from '@/features/devices/data/armed-boards';
 import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
@@ -35,6 +36,7 @@ export class RangeWork {
       platform,
       session,
       runningClock: new RunningClock(platform.clock),
+      boardClocks: new BoardClocks(),
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
       armedBoards: new ArmedBoards(openPreferences),

@@ -2,6 +2,7 @@ import type { SerialQueue } from '@/core/async';
 import type { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import type { BoardClocks } from '@/features/devices/application/fleet/board-clock';
 import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
@@ -15,6 +16,7 @@ export interface RunScope {
   readonly session: RangeSessionController;
   /** Shots of boards and falls of targets are compared by it. */
   readonly runningClock: RunningClock;
+  readonly boardClocks: BoardClocks;
   readonly activeGameStore: RangeActiveGameStores;
   readonly shotCheckpointStore: RangeShotCheckpointStore;
   readonly armedBoards: ArmedBoards;

@@ -11,11 +11,12 @@ import type { RunScope } from '../run-scope';
 const unknownUs = 3_155_760_000_000_000;
 
 export function createFleet(run: RunScope, { isGuarding = false } = {}): MultiKeloFleetController {
-  const { platform, runningClock, maintenanceGate, pairingQuestions, armedBoards } = run;
+  const { platform, runningClock, boardClocks, maintenanceGate, pairingQuestions, armedBoards } = run;
   const { serverClock } = run.session;
   return new MultiKeloFleetController({
     ...platform,
     runningClock,
+    boardClocks,
     firmwareCatalog: new HttpBoardFirmwareCatalog(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
     maintenanceGate,
     pairingQuestions,

@@ -16,6 +16,7 @@ import { SimCentral } from '@/platform/sim/sim-central';
 import { type Weather, weathers } from '@/platform/sim/weather';
 import { weatheredPreferences } from '@/platform/sim/weathered-storage';
 import { EquipmentMaintenanceGate } from '../application/equipment-maintenance-gate';
+import { BoardClocks } from '../application/fleet/board-clock';
 import { MultiKeloFleetController } from '../application/fleet-controller';
 import { ArmedBoards } from '../data/armed-boards';
 
@@ -103,6 +104,7 @@ export class SimulatedFleet {
       boards: new GattBoardConnector(this.radio, this.radio.maxLinks),
       clock: timerClock,
       runningClock: new RunningClock(timerClock),
+      boardClocks: new BoardClocks(),
       openPreferences,
       firmwareCatalog: this.catalog,
       maintenanceGate: this.gate,

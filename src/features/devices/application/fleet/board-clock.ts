@@ -102,3 +102,14 @@ export class ServerTimeline {
     this.anchor = { offsetUs: serverNow() - takenUs, uncertaintyUs: serverClockUncertaintyUs(), takenUs };
   }
 }
+
+/** What is known of a board's clock serves whoever works with the board next. */
+export class BoardClocks {
+  private readonly known = new Map<string, BoardClock>();
+
+  of(id: string): BoardClock {
+    const clock = this.known.get(id) ?? new BoardClock();
+    this.known.set(id, clock);
+    return clock;
+  }
+}

@@ -4,7 +4,7 @@ import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloDeviceSnapshotFields } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
-import { BoardClock } from './board-clock';
+import type { BoardClock } from './board-clock';
 import type { BoardSession } from './board-session';
 import { LimitsFollower } from './limits-follower';
 import { ShotJournal } from './shot-journal';
@@ -32,7 +32,7 @@ export class BoardLink {
   statisticsReports = 0;
   readonly limits = new LimitsFollower();
   readonly journal = new ShotJournal();
-  readonly clock = new BoardClock();
+  readonly clock: BoardClock;
   /** Reads of the shot memory, one after another. */
   readonly reading = new SerialQueue();
   readonly blocking = new SingleFlight<void>();
@@ -43,16 +43,19 @@ export class BoardLink {
 
   constructor({
     snapshot,
+    clock,
     armedBoards,
     isNewcomer,
     changed,
   }: {
     readonly snapshot: KeloDeviceSnapshot;
+    readonly clock: BoardClock;
     readonly armedBoards: ArmedBoards;
     readonly isNewcomer: boolean;
     readonly changed: () => void;
   }) {
     this.view = snapshot;
+    this.clock = clock;
     this.armedBoards = armedBoards;
     this.isNewcomer = isNewcomer;
     this.changed = changed;

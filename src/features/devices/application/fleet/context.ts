@@ -9,7 +9,7 @@ import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
 import type { BleCentral, BleId, Clock, OpenPreferences } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
-import type { ServerTimeline } from './board-clock';
+import type { BoardClocks, ServerTimeline } from './board-clock';
 import type { BoardLink } from './board-link';
 import type { Schedule } from './schedule';
 
@@ -19,6 +19,7 @@ export interface MultiKeloFleetOptions {
   readonly clock: Clock;
   /** By which shots are compared with the falls of targets; see `RunningClock`. */
   readonly runningClock: { readonly nowUs: number };
+  readonly boardClocks: BoardClocks;
   readonly openPreferences: OpenPreferences;
   readonly firmwareCatalog: BoardFirmwareCatalog;
   readonly maintenanceGate: EquipmentMaintenanceGate;

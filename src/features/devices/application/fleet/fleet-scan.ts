@@ -158,7 +158,7 @@ export class FleetScan {
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {
-    const { armedBoards, isGuarding, clock } = this.fleet.options;
+    const { armedBoards, boardClocks, isGuarding, clock } = this.fleet.options;
     const isAbandoned = armedBoards.isAbandoned(advertisement.id);
     if (!KeloDeviceFilter.acceptsAdvertisement(advertisement) || (isGuarding && !isAbandoned)) return undefined;
     const now = this.now();
@@ -172,7 +172,9 @@ export class FleetScan {
       requiresSafetyStop: isAbandoned,
     });
     const isNewcomer = clock.monotonicUs() > this.expectedUntilUs;
-    const link = new BoardLink({ snapshot, armedBoards, isNewcomer, changed: () => this.fleet.changed() });
+    const boardClock = boardClocks.of(snapshot.id);
+    const changed = () => this.fleet.changed();
+    const link = new BoardLink({ snapshot, clock: boardClock, armedBoards, isNewcomer, changed });
     this.fleet.links.set(link.id, link);
     this.lanes.adopt(link);
     return link;
