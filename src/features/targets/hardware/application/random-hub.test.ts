@@ -3,6 +3,7 @@ import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { weathers } from '@/platform/sim/weather';
 import { defaultTargetDemoSettings, TargetPlacement } from '../domain';
 import { outcome } from '../testing/connected-hub';
 import { ConsoleHub } from '../testing/console-hub';
@@ -47,7 +48,7 @@ it.each(seedsToPlay({ usual: 6 }))(
   async (seed) => {
     hearLog();
     const random = new SeedRandom(seed);
-    const console = await ConsoleHub.open();
+    const console = await ConsoleHub.open({ weather: weathers.ordinary });
     const { controller, range } = console;
     range.hub.radio.faults.answerDelayMs = random.between(0, 40);
     const log: string[] = [];
@@ -87,11 +88,8 @@ it.each(seedsToPlay({ usual: 6 }))(
       throw new Error(`${error.message}; shown ${shown()}, real ${real()}; ${log.join(', ')}`);
     });
     expect(await outcome(Promise.all(done))).toHaveLength(done.length);
-    expect([controller.busyTargetAddress, controller.otaProgress, console.gate.held]).toEqual([
-      undefined,
-      undefined,
-      false,
-    ]);
+    await console.until(() => controller.busyTargetAddress === undefined);
+    expect([controller.otaProgress, console.gate.held]).toEqual([undefined, false]);
     await outcome(console.end());
   },
 );

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { refusal } from '@/core/api';
 import { hexUpper } from '@/core/bytes';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { weathers } from '@/platform/sim/weather';
 import type { BoardPlace } from '../../application/target-management-controller';
 import type { UntoldPlaces } from '../../application/untold-places';
 import { placesOf } from '../../testing/told-places';
@@ -101,7 +102,10 @@ class Evening {
   }
 
   async begin(): Promise<void> {
-    this.console = await ConsoleHub.open({ placing: async (board) => this.places?.note(board) });
+    this.console = await ConsoleHub.open({
+      weather: weathers.ordinary,
+      placing: async (board) => this.places?.note(board),
+    });
     for (const board of hung(this.console.range)) this.server.set(hexUpper(board.uid), this.recordOf(board));
     await this.openPlaces();
   }

@@ -4,12 +4,15 @@ import { RunningClock } from '@/core/time/running-clock';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { timerClock } from '@/features/devices/testing/simulated-fleet';
 import { MemoryPreferences } from '@/platform/sim/memory';
+import type { Weather } from '@/platform/sim/weather';
 import type { TargetHubOptions } from '../application/hub/hub-options';
 import { TargetHubController } from '../application/target-hub-controller';
 import { SharedPreferencesTargetPlacementStore } from '../data/target-placement-store';
 import { TargetFirmwareCatalog, type TargetOperationAuditEvent } from '../domain';
 import { outcome } from './connected-hub';
 import { SimulatedHub } from './simulated-hub';
+
+type Options = Partial<TargetHubOptions> & { readonly weather?: Weather };
 
 /** A console's hub controller before the simulated hub, whose faults are the test's. Use it in faked time. */
 export class ConsoleHub {
@@ -23,13 +26,13 @@ export class ConsoleHub {
   readonly gate = new EquipmentMaintenanceGate();
   readonly controller: TargetHubController;
 
-  private readonly options: Partial<TargetHubOptions>;
+  private readonly options: Options;
   private isGone = false;
 
   /** `before`: another life of the same tablet. */
-  constructor(options: Partial<TargetHubOptions> = {}, before?: ConsoleHub) {
+  constructor(options: Options = {}, before?: ConsoleHub) {
     this.options = options;
-    this.range = new SimulatedHub(before?.range.hub);
+    this.range = new SimulatedHub(before?.range.hub, options.weather);
     this.preferences = before?.preferences ?? new MemoryPreferences();
     const { structure } = this;
     const openPreferences = async () => {
@@ -56,7 +59,7 @@ export class ConsoleHub {
   }
 
   /** Connected, with all of the hub's targets. */
-  static async open(options?: Partial<TargetHubOptions>): Promise<ConsoleHub> {
+  static async open(options?: Options): Promise<ConsoleHub> {
     const console = new ConsoleHub(options);
     console.controller.start();
     await console.until(() => console.controller.phase === 'ready');

@@ -6,12 +6,18 @@ import type { Peripheral } from '@sim/radio/peripheral';
 import { RangeAir } from '@sim/radio/range-air';
 import { SerialQueue } from '@/core/async';
 import { SimCentral } from '@/platform/sim/sim-central';
+import { type Weather, weathers } from '@/platform/sim/weather';
 import { BleTargetHubClient } from '../data/client/ble-target-hub-client';
 import { BleTargetHubTransport } from '../data/transport/ble-target-hub-transport';
 
 /** The way from a tablet to hubs that stand on a simulated range. */
-export function transportTo(hubs: readonly Peripheral[]) {
-  const central = new SimCentral(new RangeAir(new BoardYard([]), () => hubs));
+export function transportTo(hubs: readonly Peripheral[], weather: Weather = weathers.fair) {
+  const air = new RangeAir(
+    new BoardYard([]),
+    () => hubs,
+    () => weather,
+  );
+  const central = new SimCentral(air);
   const boards = new Set<string>();
   const rules = { bound: true };
   const transport = new BleTargetHubTransport({
@@ -30,9 +36,9 @@ export class SimulatedHub {
   readonly client: BleTargetHubClient;
   private readonly radio: SimCentral;
 
-  constructor(hub = seedHub()) {
+  constructor(hub = seedHub(), weather = weathers.fair as Weather) {
     this.hub = hub;
-    const { central, transport } = transportTo([this.hub.radio]);
+    const { central, transport } = transportTo([this.hub.radio], weather);
     this.radio = central;
     this.client = new BleTargetHubClient(transport);
   }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { refusal } from '@/core/api';
 import { hexUpper } from '@/core/bytes';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { weathers } from '@/platform/sim/weather';
 import type { UntoldPlaces } from '../../../application/untold-places';
 import { placesOf } from '../../../testing/told-places';
 import { TargetPlacement } from '../../domain';
@@ -62,7 +63,10 @@ it.each(seedsToPlay({ usual: 4 }))(
     const server = new Map<string, string>();
     const record = (board: VirtualTarget) => `№${board.address} ${placeOf(board)}`;
     let places: UntoldPlaces | undefined;
-    const console = await ConsoleHub.open({ placing: async (board) => places?.note(board) });
+    const console = await ConsoleHub.open({
+      weather: weathers.ordinary,
+      placing: async (board) => places?.note(board),
+    });
     const { controller, range } = console;
     places = await placesOf(controller, async (place) => {
       if (random.next() < 0.2) throw refusal('transport_error', 'Нет связи с сервером.');

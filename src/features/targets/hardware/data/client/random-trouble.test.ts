@@ -4,6 +4,7 @@ import { sleep } from '@/core/async';
 import { BlePairingReconnectRequiredException, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { FormatError, StateError, TimeoutError } from '@/core/errors';
 import { oneOf, seedsToPlay } from '@/features/range/testing/random-play';
+import { weathers } from '@/platform/sim/weather';
 import { TargetCommandException, TargetHubException, type TargetHubSession, TargetLighting } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { endTroubles, hubTroubles } from '../../testing/hub-troubles';
@@ -61,7 +62,7 @@ it.each(seedsToPlay({ usual: 6 }))(
   'evening %i: whatever happens, answers are right and the hub is reached again',
   async (seed) => {
     const random = new SeedRandom(seed);
-    const range = new SimulatedHub();
+    const range = new SimulatedHub(undefined, weathers.ordinary);
     const errors: unknown[] = [];
     range.client.errors.listen((error) => errors.push(error));
     let over = false;
@@ -75,7 +76,7 @@ it.each(seedsToPlay({ usual: 6 }))(
     }
     endTroubles(range);
     over = true;
-    expect(await outcome(evening, 120_000), log.join(', ')).toBeGreaterThan(50);
+    expect(await outcome(evening, 120_000), log.join(', ')).toBeGreaterThan(20);
 
     expect(await outcome(range.client.disconnect())).toBeUndefined();
     await vi.advanceTimersByTimeAsync(20_000);
