@@ -26,26 +26,29 @@ function fall(atUs: number): TimedTargetTransition {
 class Waiting {
   readonly evidence = new HitEvidence();
   readonly store: HitStore;
+  private readonly isHubOn: boolean;
   private nowUs = 0;
 
-  private constructor() {
+  private constructor(isHubOn: boolean) {
+    this.isHubOn = isHubOn;
     const { open: openPreferences } = new MemoryPreferences();
     const released = new ReleasedEvidence({ openPreferences, scopeKey: 'a:b:c', runningTimeOf: (us) => us });
     this.store = new HitStore({ sqlite: new MemorySqlite(), place: 'here', released });
   }
 
-  static async of(shots: number): Promise<Waiting> {
-    const waiting = new Waiting();
+  static async of(shots: number, isHubOn = true): Promise<Waiting> {
+    const waiting = new Waiting(isHubOn);
     for (let count = 0; count < shots; count += 1) await waiting.play('paused');
     return waiting;
   }
 
   async play(gameId: string): Promise<void> {
     this.nowUs += second;
-    const [one, other] = [shot(this.nowUs, gameId), fall(this.nowUs)];
+    const one = shot(this.nowUs, gameId);
+    const falls = this.isHubOn ? [fall(this.nowUs)] : [];
     this.evidence.addShot(one);
-    this.evidence.addFall(other);
-    await this.store.keep({ shots: [one], falls: [other] });
+    for (const other of falls) this.evidence.addFall(other);
+    await this.store.keep({ shots: [one], falls });
   }
 
   async end(gameId: string): Promise<void> {
@@ -53,18 +56,23 @@ class Waiting {
     const { matches } = this.evidence.pair(shots);
     const keys = shots.map(({ key }) => key);
     const falls = matches.flatMap(({ transition }) => transition.provenanceKey ?? []);
-    if (falls.length !== shots.length) throw new Error('Every shot is a hit.');
+    if (this.isHubOn && falls.length !== shots.length) throw new Error('Every shot is a hit.');
     await this.store.write({ done: keys, without: { shots: keys, falls } });
     this.evidence.settle(shots, matches);
     this.evidence.forgetUseless(this.nowUs);
   }
 }
 
-const evenings = await Promise.all([0, 400, 4000].map((shots) => Waiting.of(shots)));
+const evenings = {
+  'beside nothing': await Waiting.of(0),
+  'beside 400 shots and falls that wait': await Waiting.of(400),
+  'beside 4000 of them': await Waiting.of(4000),
+  'beside 4000 shots, without the hub': await Waiting.of(4000, false),
+};
 
 describe('a game of ten hits, from its first shot to its end', () => {
-  for (const waiting of evenings) {
-    bench(`beside ${waiting.evidence.fallCount} shots and falls that wait`, async () => {
+  for (const [name, waiting] of Object.entries(evenings)) {
+    bench(name, async () => {
       for (let hit = 0; hit < 10; hit += 1) await waiting.play('game');
       await waiting.end('game');
     });
