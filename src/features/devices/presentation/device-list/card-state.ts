@@ -88,7 +88,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       waitsForLanes: lane.waitsFor,
       pendingAction,
       inDuel: laneGames.isInDuel(device),
-      awaitsStop: awaitsStop(list, device),
+      awaitsStop: laneGames.awaitsStop(device),
       leftWhilePaused: lane.isPaused ? leftOnLane(list, device) : undefined,
       gameError: laneGames.errorForDevice(device),
       notice: state.notice(device.id),
@@ -110,14 +110,6 @@ function onCommonClock({ laneGames }: DeviceList, device: KeloDeviceSnapshot): K
   if (!limits || leftMs === undefined) return device;
   const timeSeconds = Math.min(limits.timeSeconds, Math.ceil(leftMs / 1000));
   return timeSeconds === limits.timeSeconds ? device : device.copyWith({ limits: { ...limits, timeSeconds } });
-}
-
-/** It cannot be reached, and whoever stopped everything counts on its being blocked. */
-function awaitsStop(list: DeviceList, board: KeloDeviceSnapshot): boolean {
-  if (isConnected(board)) return false;
-  const { laneGames } = list;
-  if (!laneGames.hasActiveGameForDevice(board)) return board.requiresSafetyStop;
-  return laneGames.gameForDevice(board)?.isStopOutstanding === true;
 }
 
 function leftOnLane(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {

@@ -16,9 +16,9 @@ interface StopRule {
   readonly trouble: 'game' | 'location';
   /**
    * What becomes of a game that has not run out. `paused`: the operator goes on with it. `stopped`: it was to end, and
-   * waits for whoever takes it back. `cancelled`: it had never begun.
+   * waits for whoever takes it back. `over`: it ends, unless only a person may end it. `cancelled`: it had never begun.
    */
-  readonly leaves: 'paused' | 'stopped' | 'cancelled';
+  readonly leaves: 'paused' | 'stopped' | 'over' | 'cancelled';
   /** What is tried once the game's boards are ready again, when the boards could not be closed. */
   readonly retry: 'stop' | 'settleRestored' | 'goOn';
   /** Why it stands; nothing where the card shows it. */
@@ -74,7 +74,7 @@ export const stopRules = {
   restored_terminal_recovery_pending: { ...locationTrouble, retry: 'settleRestored' },
   volatile_shot_buffer_recovery_pending: { ...locationTrouble, retry: 'goOn' },
 
-  operator_stop_all: locationTrouble,
+  operator_stop_all: { ...locationTrouble, leaves: 'over' },
   user_logout: locationTrouble,
   session_ended: locationTrouble,
   account_deleted: locationTrouble,

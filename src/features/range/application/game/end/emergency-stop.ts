@@ -52,6 +52,8 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   if (!detail || !isStoppable(game)) return;
   const { leaves, trouble } = stopRule(reason);
   const isCancelled = leaves === 'cancelled' || game.stored.isLaunchOpen;
+  // Whether its gun was in reach when everybody's games were ended makes no difference.
+  const isWantedOver = leaves === 'over' && detail.game.finishRule !== 'manual';
   let isComplete = storedLimitsCompleteGame(game, detail);
   try {
     // What was never launched has nothing left, and a restart must know that.
@@ -67,7 +69,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   game.recovery.done();
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
   else if (isCancelled) await endGame(game, { status: 'cancelled', reason: startRollback });
-  else if (isComplete || GameStatus.isBeforeStart(detail.game.status)) {
+  else if (isComplete || isWantedOver || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
   } else await pauseStoppedGame(game, reason);
 }
@@ -104,7 +106,7 @@ async function pauseStoppedGame(game: GameRuntime, reason: StopReason): Promise<
   const detail = game.played.require();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
   const { leaves, stoppedText } = stopRule(reason);
-  if (leaves === 'stopped') game.played.fail(stoppedText);
+  if (leaves !== 'paused') game.played.fail(stoppedText);
   else if (reason === 'stop_failed') game.played.rest();
   else game.played.pause(undefined, stoppedText);
 }

@@ -146,6 +146,10 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return state.isStopping(this.lanes, board);
   }
 
+  awaitsStop(board: KeloDeviceSnapshot): boolean {
+    return state.awaitsStop(this.lanes, board);
+  }
+
   errorForDevice(board: KeloDeviceSnapshot): string | undefined {
     return this.lanes.boardErrors.get(board.id) ?? this.lanes.gameOf(board)?.errorMessage;
   }

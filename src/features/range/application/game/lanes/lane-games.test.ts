@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { addMs } from '@/core/time/instant';
-import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { isConnected, KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
@@ -205,6 +205,26 @@ describe('the stop of all lanes', () => {
     board(1).moveInRange(true);
     await until(() => lanes.gameStartBlockedReason(device(1)) === undefined, 'a free lane');
     expect([board(1).limits, lanes.isRunning(device(2))]).toEqual([blocked, true]);
+  });
+
+  it('ends the game of a gun that comes back later, and names one that was left behind without a game', async () => {
+    await start(1);
+    await shoot(1, 2);
+    board(1).moveInRange(false);
+    await until(() => !isConnected(device(1)), 'the loss of the link');
+    await passTime(3000);
+    const message = 'Нет связи: рубеж 1. Остановим, как только плата появится.';
+    expect(await failureOf(lanes.emergencyStopAll('operator_stop_all'))).toMatchObject({ message });
+    board(1).moveInRange(true);
+    await until(() => !lanes.hasActiveGameForDevice(device(1)), 'the end of the game');
+    lanes.resumeCommands();
+
+    await start(1);
+    board(1).moveInRange(false);
+    await until(() => !isConnected(device(1)), 'the loss of the link');
+    await passTime(3000);
+    await done(lanes.endWithoutBoard(device(1)));
+    expect(await failureOf(lanes.emergencyStopAll('operator_stop_all'))).toMatchObject({ message });
   });
 
   it('ends all games and lets new ones begin once the halt is lifted', async () => {

@@ -53,6 +53,13 @@ export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): bool
   return game?.phase === 'finishing' || (game?.phase === 'finished' && game.isBusy);
 }
 
+/** It cannot be reached, and whoever stopped everything, or ended its game, counts on its being blocked. */
+export function awaitsStop(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  if (isConnected(board)) return false;
+  const game = lanes.gameOf(board);
+  return hasActiveGame(game) ? game.isStopOutstanding : board.requiresSafetyStop;
+}
+
 export function canResume(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
   return !lanes.halted && !lanes.commands.has(board.id) && hasActiveGame(game) && game.canResume;

@@ -11,7 +11,7 @@ import {
 } from '@/features/devices/domain';
 import type { StopReason } from '../recovery';
 import { lanesEnded } from './lane-errors';
-import { hasActiveGame } from './lane-state';
+import { awaitsStop, hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { laneOfBoard, lanesOutOfReach, outOfReachText } from './lanes-out-of-reach';
 
@@ -73,7 +73,10 @@ async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
 }
 
 function requireEverybodyReached(lanes: LanesContext): void {
-  const beyondReach = lanesBeyondReach(lanes);
+  const { devices } = lanes.collaborators.operations;
+  // Its game has ended without it, or never began; it may have been armed all the same.
+  const leftArmed = lanes.boards.filter((board) => awaitsStop(lanes, board) && !hasActiveGame(lanes.gameOf(board)));
+  const beyondReach = [...lanesBeyondReach(lanes), ...leftArmed.map((board) => laneOfBoard(board, devices))];
   if (beyondReach.length > 0) throw new StateError(outOfReachText(beyondReach));
 }
 
