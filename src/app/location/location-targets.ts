@@ -97,16 +97,15 @@ export class LocationTargets {
       layout: () => this.management.layout,
       serverTime: (us) => this.serverTimeAt(us),
       send: (letter) => this.queueLetter(letter),
-      isDelivered: (gameId) => this.isCounted(gameId),
+      undelivered: async () => this.queue?.gamesWithPendingHits(),
+      counted: (gameId) => this.showResult(gameId),
     });
   }
 
-  /** The server has all hits of the game, and whoever looks at its result sees them. */
-  private async isCounted(gameId: string): Promise<boolean> {
-    if (await this.queue?.hasPendingHits({ ...this.scope, gameId })) return false;
+  /** Whoever looks at the duel sees its last hits, before it is called final. */
+  private async showResult(gameId: string): Promise<void> {
     const duel = this.games?.duel;
     if (duel?.activeGame?.game.id === gameId) await duel.readFinalScore();
-    return true;
   }
 
   private createHub(): TargetHubController {

@@ -215,6 +215,21 @@ describe('a hit counts also when', () => {
   });
 });
 
+it('nobody has won a duel before the server knows its hits, also for a console that has started anew', async () => {
+  await beginDuel(2);
+  await fireDuel(async () => tablet.play({ outage: true }));
+  const { orchestrator } = tablet.location;
+  await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+  const { id } = orchestrator.activeGame?.game ?? expect.fail();
+  await passTime(10_000);
+  await tablet.crash();
+  await until(() => tablet.screen === 'shell', 'the console');
+  await until(() => tablet.location.hits.isCounting(id), 'the hits that wait');
+  tablet.play({ outage: false });
+  await until(() => !tablet.location.hits.isCounting(id), 'the result');
+  expect(results()).toEqual(duelAtThreeTargets);
+});
+
 describe('hits are settled', () => {
   it('although a target is out for repair', async () => {
     tablet.wire.change('target.layout', ({ data }) => {

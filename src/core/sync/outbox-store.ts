@@ -134,6 +134,15 @@ export class OutboxStore {
     return Number(row?.refused);
   }
 
+  /** Streams in which the action waits. Found by the action: a long queue is mostly shots. */
+  async streamsWaitingFor(action: string): Promise<readonly string[]> {
+    const rows = await this.database.all(
+      `SELECT DISTINCT stream FROM outbox_entries WHERE action = ? AND endpoint = ? AND +state = 'pending'`,
+      [action, this.endpoint],
+    );
+    return rows.map((row) => String(row.stream));
+  }
+
   async delete(ids: readonly number[]): Promise<void> {
     await this.change('DELETE FROM outbox_entries WHERE', ids);
   }

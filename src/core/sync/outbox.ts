@@ -104,6 +104,12 @@ export class Outbox {
     return this.store.countRefused(this.ports.rules.streamOf(like), like.action);
   }
 
+  /** One question for all streams, however many there are. */
+  async streamsWaitingFor(action: string): Promise<readonly string[]> {
+    this.requireOpen();
+    return this.store.streamsWaitingFor(action);
+  }
+
   /** Something has not reached the server yet. */
   async isWaiting(): Promise<boolean> {
     this.requireOpen();

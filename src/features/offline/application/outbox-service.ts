@@ -3,7 +3,7 @@ import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from '@/core/sync/
 import type { OnlineHooks, Outbox } from '@/core/sync/outbox';
 import type { Instant } from '@/core/time/instant';
 import type { ShotEvent, TargetCommand, TargetHit } from '@/features/range/domain';
-import { waitingServerGames } from '../data/waiting-games';
+import { gameOfStream, waitingServerGames } from '../data/waiting-games';
 import type { WaitingGame } from '../domain';
 import type { RangeLocalGameStatisticsRecovery } from '../domain/local-game-recovery';
 import { gameTransitions } from './outbox/delivery-rules';
@@ -129,9 +129,10 @@ export class RangeOutboxService {
     return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, gameTransitions);
   }
 
-  /** True while the server lacks hits of the game that were queued. */
-  hasPendingHits({ gameId, ...ids }: LocationIds & { readonly gameId: string }): Promise<boolean> {
-    return this.outbox.hasPending({ ...scopeOf(ids), game_id: gameId }, ['target.hit.batch']);
+  /** Games of which the server lacks hits that were queued. */
+  async gamesWithPendingHits(): Promise<ReadonlySet<string>> {
+    const streams = await this.outbox.streamsWaitingFor('target.hit.batch');
+    return new Set(streams.flatMap((stream) => gameOfStream(stream) ?? []));
   }
 
   /** Shots of the game that the server will never take. */

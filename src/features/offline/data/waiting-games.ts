@@ -26,12 +26,19 @@ export async function waitingLocalGames(db: SqlExecutor, endedBefore?: Instant):
 /** Games of the server of which it does not know every shot, or the end. */
 export function waitingServerGames(streams: readonly string[]): readonly WaitingGame[] {
   return streams.flatMap((stream) => {
-    const [organizationId, locationId, gameId] = JSON.parse(stream) as readonly string[];
-    // Entries that belong to no game go by their action; those of a local game wait for its import.
-    const isServerGame = gameId !== undefined && !gameId.includes('.') && !gameId.startsWith('cgm_');
+    const [organizationId, locationId] = JSON.parse(stream) as readonly string[];
+    const gameId = gameOfStream(stream);
+    // The entries of a local game wait for its import.
+    const isServerGame = gameId !== undefined && !gameId.startsWith('cgm_');
     if (!isServerGame || organizationId === undefined || locationId === undefined) return [];
     return [{ scope: new RangeOfflineScope({ organizationId, locationId }) }];
   });
+}
+
+/** Nothing for entries that belong to no game: they go by their action. */
+export function gameOfStream(stream: string): string | undefined {
+  const gameId = (JSON.parse(stream) as readonly string[])[2];
+  return gameId?.includes('.') ? undefined : gameId;
 }
 
 export const personKeyPrefix = 'kelo.range.tablet_person.v1.';

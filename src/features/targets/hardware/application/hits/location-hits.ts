@@ -48,8 +48,10 @@ interface HitsOptions {
   /** Undefined while nothing is known of the server's time. */
   readonly serverTime: (runningUs: number) => Instant | undefined;
   readonly send: SendLetter;
-  /** The server has all hits of the game that were queued. */
-  readonly isDelivered: (gameId: string) => Promise<boolean>;
+  /** Games of which the server lacks hits that were queued; nothing while there is no queue. */
+  readonly undelivered: () => Promise<ReadonlySet<string> | undefined>;
+  /** The server has all hits of the game by now. Completes when its result is final. */
+  readonly counted: (gameId: string) => Promise<void>;
 }
 
 /**
@@ -66,11 +68,12 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private heard: TimedTargetTransition[] = [];
   /** Since when the games of kept shots are known to be over. */
   private readonly endedUs = new Map<string, number>();
-  /** Their hits are on their way to the server. */
-  private readonly delivering = new Set<string>();
+  /** Their hits are on their way to the server. Nothing before the queue was asked for those of an earlier run. */
+  private delivering: ReadonlySet<string> | undefined;
   private readonly passes = new Rerun(() => this.pass());
   private restored: Promise<void> | undefined;
-  private seenLayout: TargetLayout | undefined;
+  private recorded: RecordedTargets | undefined;
+  private seenTargets: RecordedTargets | undefined;
   private seenReach: HubReach = 'away';
   private timer: ReturnType<typeof setTimeout> | undefined;
   private leaveHub: Unsubscribe = () => {};
@@ -84,7 +87,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   isCounting(gameId: string): boolean {
     const { evidence } = this.options.journal;
-    return evidence.holds(gameId) || this.letters.gamesWithHits.has(gameId) || this.delivering.has(gameId);
+    return evidence.holds(gameId) || this.letters.gamesWithHits.has(gameId) || this.delivering?.has(gameId) === true;
   }
 
   start(): void {
@@ -126,10 +129,11 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       await this.restore();
       await this.takeMovements();
       if (this.disposed) return;
-      const isWaiting = await this.settleGames();
+      const unsettled = await this.settleGames();
       const isDelivering = await this.deliver();
-      if (isWaiting) this.lookAgain('waiting');
-      else if (isDelivering) this.lookAgain('delivering');
+      const isUnread = this.restored === undefined;
+      const because = unsettled ?? (isDelivering ? 'delivering' : isUnread ? 'failed' : undefined);
+      if (because) this.lookAgain(because);
     } catch (error) {
       logFailure('settle the hits of targets', error, '[TargetHub] ');
       this.lookAgain('failed');
@@ -141,9 +145,11 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     if (!this.disposed) this.timer = setTimeout(this.look, lookAgainMs[because]);
   }
 
+  /** What cannot be read now is read with the next look. */
   private restore(): Promise<void> {
     this.restored ??= this.load().catch((error) => {
       logFailure('read what is kept for the hits of targets', error, '[TargetHub] ');
+      this.restored = undefined;
     });
     return this.restored;
   }
@@ -165,15 +171,15 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   private get targets(): RecordedTargets | undefined {
     const layout = this.options.layout();
-    return layout && new RecordedTargets(layout);
+    if (layout !== this.recorded?.layout) this.recorded = layout && new RecordedTargets(layout);
+    return this.recorded;
   }
 
   private async takeMovements(): Promise<void> {
     const { journal, clock } = this.options;
-    const layout = this.options.layout();
-    const targets = layout && new RecordedTargets(layout);
+    const { targets } = this;
     const { reach } = journal;
-    const isNewView = layout !== this.seenLayout || (reach === 'here' && this.seenReach !== reach);
+    const isNewView = targets !== this.seenTargets || (reach === 'here' && this.seenReach !== reach);
     this.seenReach = reach;
     if (this.heard.length === 0 && !isNewView) return;
     // Nobody plays: what fell before was no hit.
@@ -188,7 +194,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const find = (target: TargetWhereabouts) => targets?.find(journal.placedNow(target));
     const found = isNewView && targets ? this.letters.address(find, clock.nowUs) : { letters: [], lost: [] };
     this.heard.splice(0, heard.length);
-    this.seenLayout = layout;
+    this.seenTargets = targets;
     this.letters.add(letters);
     const done = told.map(doneKeys.movement);
     this.remember(done);
@@ -202,10 +208,10 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   // --- What is settled
 
-  /** True while a game waits for somebody. */
-  private async settleGames(): Promise<boolean> {
+  /** Why there has to be another look. A game that cannot be settled keeps no other one from it. */
+  private async settleGames(): Promise<'waiting' | 'failed' | undefined> {
     const { journal, clock, games, serverTime } = this.options;
-    let isWaiting = false;
+    let because: 'waiting' | 'failed' | undefined;
     for (const gameId of journal.evidence.games) {
       if (games.isActive(gameId)) {
         this.endedUs.delete(gameId);
@@ -219,13 +225,18 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       // Between two people the server's time is not known.
       const isRecordable = serverTime(clock.nowUs) !== undefined;
       if (!isRecordable || (awaited && !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000))) {
-        isWaiting = true;
+        because = 'waiting';
         if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
-      } else {
+        continue;
+      }
+      try {
         await this.settle(gameId);
+      } catch (error) {
+        logFailure('settle the hits of a game', error, '[TargetHub] ');
+        because ??= 'failed';
       }
     }
-    return isWaiting;
+    return because;
   }
 
   private async settle(gameId: string): Promise<void> {
@@ -275,16 +286,18 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   /** True while something is on its way. */
   private async deliver(): Promise<boolean> {
-    for (const gameId of this.letters.gamesWithHits) this.delivering.add(gameId);
+    if (this.delivering?.size === 0 && !this.letters.areWaiting) return false;
+    const before = new Set([...(this.delivering ?? []), ...this.letters.gamesWithHits]);
+    this.delivering = before;
     const delivered = await this.letters.deliver();
     if (delivered.length > 0) await this.options.store.keep({ without: { letters: delivered.map(letterId) } });
-    const { gamesWithHits } = this.letters;
-    for (const gameId of this.delivering) {
-      if (gamesWithHits.has(gameId) || !(await this.options.isDelivered(gameId))) continue;
-      this.delivering.delete(gameId);
-      this.notifySoon();
-    }
-    return this.letters.areWaiting || this.delivering.size > 0;
+    const undelivered = await this.options.undelivered();
+    const left = new Set([...(undelivered ?? []), ...this.letters.gamesWithHits]);
+    const counted = [...before].filter((gameId) => !left.has(gameId));
+    for (const gameId of counted) await this.options.counted(gameId);
+    this.delivering = undelivered && left;
+    if (counted.length > 0 || left.size !== before.size) this.notifySoon();
+    return left.size > 0 || this.letters.areWaiting;
   }
 }
 

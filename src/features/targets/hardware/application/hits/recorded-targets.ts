@@ -1,12 +1,28 @@
 import type { RangeTarget, TargetCabinet, TargetLayout } from '@/features/range/domain';
 import { looseHardwareId, type TargetWhereabouts, TimedTargetTransition } from '../../domain';
 
+interface RecordedPlace {
+  readonly cabinet: TargetCabinet;
+  readonly shelfNumber: number;
+  readonly target: RangeTarget;
+}
+
 /** The targets of the range's structure on the server that hang on hubs. */
 export class RecordedTargets {
-  private readonly layout: TargetLayout;
+  readonly layout: TargetLayout;
+  /** By the loose id of the target's board. */
+  private readonly places = new Map<string, readonly RecordedPlace[]>();
 
   constructor(layout: TargetLayout) {
     this.layout = layout;
+    for (const cabinet of layout.cabinets) {
+      for (const { shelfNumber, targets } of cabinet.shelves) {
+        for (const target of targets) {
+          const uid = looseHardwareId(target.hardwareUid);
+          this.places.set(uid, [...(this.places.get(uid) ?? []), { cabinet, shelfNumber, target }]);
+        }
+      }
+    }
   }
 
   /**
@@ -14,14 +30,15 @@ export class RecordedTargets {
    * known, as of a target that fell before it could say who it is, the board has to do.
    */
   find({ hubSerial, targetUid, cabinet, shelf, position }: TargetWhereabouts): RangeTarget | undefined {
-    if (!looseHardwareId(targetUid)) return undefined;
-    const isThere = (recorded: number, told: number | undefined) => position === undefined || recorded === told;
-    return this.cabinetsOf(hubSerial)
-      .filter(({ cabinetNumber }) => isThere(cabinetNumber, cabinet))
-      .flatMap(({ shelves }) => shelves)
-      .filter(({ shelfNumber }) => isThere(shelfNumber, shelf))
-      .flatMap(({ targets }) => targets)
-      .findLast((target) => isThere(target.targetNumber, position) && isSameHardware(target.hardwareUid, targetUid));
+    const uid = looseHardwareId(targetUid);
+    const isThere = (place: RecordedPlace) =>
+      position === undefined ||
+      (place.cabinet.cabinetNumber === cabinet &&
+        place.shelfNumber === shelf &&
+        place.target.targetNumber === position);
+    const places = uid === '' ? [] : (this.places.get(uid) ?? []);
+    return places.findLast((place) => isSameHardware(place.cabinet.controllerReference, hubSerial) && isThere(place))
+      ?.target;
   }
 
   /**

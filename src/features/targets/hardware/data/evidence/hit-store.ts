@@ -3,7 +3,8 @@ import { parseJson, StateError } from '@/core/errors';
 import { Fields } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { GroupedWrites } from '@/core/sync/grouped-writes';
-import type { SqlDatabase, SqliteFactory, SqlSchema, SqlValue } from '@/platform/ports';
+import type { SqlDatabase, SqliteFactory, SqlValue } from '@/platform/ports';
+import { steps } from '@/platform/sqlite/steps';
 import {
   evidenceFamily,
   KeptShot,
@@ -21,15 +22,12 @@ const mostDone = 8192;
 const lastTries = 10;
 const tryAgainMs = 200;
 
-const schema: SqlSchema = {
-  version: 1,
-  async migrate(tx) {
-    for (const table of ['shots', 'falls', 'letters']) {
-      await tx.run(`CREATE TABLE ${table} (key TEXT PRIMARY KEY, body TEXT NOT NULL)`);
-    }
-    await tx.run('CREATE TABLE done (place INTEGER PRIMARY KEY AUTOINCREMENT, key TEXT NOT NULL UNIQUE)');
-  },
-};
+const schema = steps([
+  'CREATE TABLE shots (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
+  'CREATE TABLE falls (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
+  'CREATE TABLE letters (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
+  'CREATE TABLE done (place INTEGER PRIMARY KEY AUTOINCREMENT, key TEXT NOT NULL UNIQUE)',
+]);
 
 /** All that a location keeps of its shots and targets until every hit is with the server. */
 export interface StoredEvidence {
