@@ -206,6 +206,8 @@ export class RangeStatisticsController extends ChangeNotifier {
 
   /** Something has changed. A busy month is thousands of games: they are read for those who look at them. */
   async refreshForLookers(): Promise<void> {
+    // What is being read now may have been asked for before the change.
+    if (this.lookers > 0) await this.load?.done;
     if (this.lookers > 0) await this.activate();
   }
 

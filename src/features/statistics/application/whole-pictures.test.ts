@@ -113,6 +113,29 @@ describe('a game that reaches the server days late', () => {
   });
 });
 
+it('a game that ends while the day is being read is shown, too', async () => {
+  desk = await StatisticsDesk.of();
+  const { statistics, tablet, world } = desk;
+  statistics.look();
+  await statistics.activate();
+  await desk.settled();
+  const games = statistics.summary?.games ?? 0;
+  const release = tablet.wire.hold('stats.shots');
+  const reading = statistics.refresh();
+  await desk.settled();
+  const [game] = [...world.games.values()].filter(({ locationId }) => locationId === statistics.games[0]?.locationId);
+  world.games.set('gam_new', {
+    ...(game ?? expect.fail()),
+    id: 'gam_new',
+    startedAt: world.now(),
+    createdAt: world.now(),
+  });
+  const told = statistics.refreshForLookers();
+  release();
+  await Promise.all([reading, told]);
+  expect(statistics.summary?.games).toBe(games + 1);
+});
+
 it('who leafs quickly and then reads finds the next day there at once', async () => {
   desk = await StatisticsDesk.of();
   const { statistics, tablet } = desk;
