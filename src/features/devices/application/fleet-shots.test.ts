@@ -78,6 +78,22 @@ describe('the shots of a game', () => {
     expect(sequences()).toEqual([1, 2, 3, 4, 5, 6, 7]);
   });
 
+  it('are read from a board that has forgotten its last ones with its power, and counts them again', async () => {
+    const board = range.board(1);
+    await play();
+    board.fire(3, 100);
+    await until(() => range.shots.length === 3);
+    confirm(1, 2, 3);
+    const { statistics } = board;
+    board.powerCycle();
+    Reflect.set(board, 'count', { ...statistics, totalShots: statistics.totalShots - 3 });
+    await until(() => range.device(1).phase !== 'ready');
+    await range.ready(1);
+    await play();
+    board.fire(3, 100);
+    await until(() => range.shots.length === 6);
+  });
+
   it('carry the moment of the shot in server time, however late they are read', async () => {
     range.serverClock.aheadUs = 7e6;
     await play();

@@ -45,7 +45,10 @@ export class BoardClock {
   observeShot(bootId: string, { ticks, odoTotal }: { readonly ticks: bigint; readonly odoTotal: number }): void {
     const heardUs = this.totals.get(odoTotal);
     if (heardUs === undefined || this.run?.bootId !== bootId) return;
-    this.run.clock.heard(heardUs, microseconds(ticks, this.run.tickHz));
+    const firedUs = microseconds(ticks, this.run.tickHz);
+    const { clock } = this.run;
+    // Told before it was fired: without power a board may forget its last shots, and come to the same total again.
+    if (heardUs >= (clock.at(firedUs)?.earliestUs ?? 0)) clock.heard(heardUs, firedUs);
   }
 
   locate(
