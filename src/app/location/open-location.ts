@@ -49,8 +49,9 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
     const games = await recoverGames(opening);
     if (!access.isVerified && games.length === 0) throw closedFor(session, access.failure);
     await gameProfiles.initialize();
-    // Whoever is quick with the first Play would sell a game for nothing.
-    if (!gameProfiles.areFromServer) await unlessAborted(gameProfiles.refreshFromServer(), signal);
+    // Whoever is quick with the first Play would sell a game for nothing; but a gun that may be live needs its Stop now.
+    const mayWait = games.length === 0;
+    if (mayWait && !gameProfiles.areFromServer) await unlessAborted(gameProfiles.refreshFromServer(), signal);
     signal.throwIfAborted();
     const playedBefore = games.flatMap(({ lanes }) => lanes.map(({ deviceId }) => deviceId));
     return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh, playedBefore };

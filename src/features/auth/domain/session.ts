@@ -109,10 +109,6 @@ export class AuthSession {
     return this.accessExpiresAt <= addMs(now, renewBeforeMs);
   }
 
-  hasTokensOf(other: AuthSession): boolean {
-    return this.accessToken === other.accessToken && this.refreshToken === other.refreshToken;
-  }
-
   toString(): string {
     const until = `accessExpiresAt: ${formatUtc(this.accessExpiresAt)}, refreshExpiresAt: ${formatUtc(this.refreshExpiresAt)}`;
     return `AuthSession(accessToken: <redacted>, refreshToken: <redacted>, ${until}, userId: ${this.user?.id ?? null})`;
