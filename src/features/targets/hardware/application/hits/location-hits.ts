@@ -224,7 +224,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       const awaited = awaitedUntil(journal.evidence.decidedByUs(gameId), witnesses);
       // Between two people the server's time is not known.
       const isRecordable = serverTime(clock.nowUs) !== undefined;
-      if (!isRecordable || (awaited && !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000))) {
+      if (!isRecordable || !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000)) {
         because = 'waiting';
         if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
         continue;

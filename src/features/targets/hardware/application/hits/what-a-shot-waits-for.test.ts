@@ -17,9 +17,11 @@ it.each([
   ['a target', 'the hub does not hear it', { target: 999 }, 20],
   ['the hub', 'it has not been asked since', { hub: 999 }, 180],
   ['the hub', 'it looks for its targets', { target: 999, reach: 'busy' }, 180],
+  ['the hub', 'it looks for its targets, and a gun is dead', { boards: 999, target: 999, reach: 'busy' }, 180],
 ] as const)('a shot waits for %s when %s', (_, __, state, seconds) => {
   const awaited = awaitedUntil(momentUs, witnesses(state));
-  expect(awaited === undefined).toBe(seconds === 0);
-  if (!awaited) return;
-  expect([isPatienceOver(awaited, seconds * 1000 - 1), isPatienceOver(awaited, seconds * 1000)]).toEqual([false, true]);
+  expect([isPatienceOver(awaited, seconds * 1000 - 1), isPatienceOver(awaited, seconds * 1000)]).toEqual([
+    seconds === 0,
+    true,
+  ]);
 });

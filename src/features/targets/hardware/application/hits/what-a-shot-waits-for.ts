@@ -34,16 +34,24 @@ export interface Witnesses {
   readonly targetUids: ReadonlySet<string>;
 }
 
-/** Who has not told yet what happened until then. */
-export function awaitedUntil(momentUs: number, { boardsToldUntilUs, hub, targetUids }: Witnesses): Awaited | undefined {
-  if (boardsToldUntilUs < momentUs) return 'board';
-  const { marks, reach } = hub;
+/** Who has not told yet what happened until then. A gun that is dead for the day does not make up for a hub at work. */
+export function awaitedUntil(momentUs: number, { boardsToldUntilUs, hub, targetUids }: Witnesses): readonly Awaited[] {
+  const ofHub = awaitedOfHub(momentUs, hub, targetUids);
+  return [...(boardsToldUntilUs < momentUs ? ['board' as const] : []), ...(ofHub ? [ofHub] : [])];
+}
+
+function awaitedOfHub(
+  momentUs: number,
+  { marks, reach }: Witnesses['hub'],
+  targetUids: Witnesses['targetUids'],
+): Awaited | undefined {
   const hasToldOfAll = [...targetUids].every((uid) => marks.toldOfUntilUs(uid) >= momentUs);
   if (hasToldOfAll && marks.toldUntilUs >= momentUs) return undefined;
   if (reach === 'away') return 'hub';
   return reach === 'busy' || marks.toldUntilUs < momentUs ? 'hubAtWork' : 'target';
 }
 
-export function isPatienceOver(awaited: Awaited, waitedMs: number): boolean {
-  return waitedMs >= patienceMs[awaited];
+/** Also when nobody is awaited. */
+export function isPatienceOver(awaited: readonly Awaited[], waitedMs: number): boolean {
+  return awaited.every((one) => waitedMs >= patienceMs[one]);
 }
