@@ -1,4 +1,4 @@
-import { FormatError, parseJson } from '@/core/errors';
+import { FormatError, parseJson, StorageFullError } from '@/core/errors';
 import type { Preferences } from '@/platform/ports';
 import { type PlacedBoard, TargetPlacement } from '../domain';
 
@@ -17,5 +17,5 @@ export async function readBoards(preferences: Preferences, key: string): Promise
 export async function writeBoards(preferences: Preferences, key: string, boards: readonly PlacedBoard[]) {
   if (boards.length === 0) return preferences.remove(key);
   const records = boards.map(({ uid, address, placement }) => ({ uid, address, placement: placement?.toJson() }));
-  await preferences.set(key, JSON.stringify(records));
+  if (!(await preferences.set(key, JSON.stringify(records)))) throw new StorageFullError();
 }
