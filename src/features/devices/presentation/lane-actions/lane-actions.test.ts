@@ -97,6 +97,17 @@ describe('Stop and Resume', () => {
     expect(told(1)).toEqual([notice, 'Игра остановлена на рубеже 1']);
   });
 
+  it('blocks the gun before anybody is asked whether to end a duel without its other board', async () => {
+    const { duel } = list.laneGames;
+    await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));
+    vi.spyOn(duel, 'absentBoards', 'get').mockReturnValue(['dev_1']);
+    const stopping = stopGame(list, card(2));
+    await passTime(300);
+    expect(hardware(2).limits).toEqual({ shots: 0, timeSeconds: 0 });
+    await answering(stopping, false);
+    expect(duel.hasActiveGame).toBe(true);
+  });
+
   it('act on both lanes of a duel, and never on a lane alone', async () => {
     const duel = list.laneGames.duel;
     await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));

@@ -44,6 +44,8 @@ function heldForOthers(lanes: Parameters<typeof onLanes>[0]) {
 export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   const game = list.laneGames.gameForDevice(board);
   const lanes = lanesOfGame(list, board);
+  // The other gun of a duel may be live: it does not wait for the answer.
+  game?.blockGuns();
   const isSure = game && (await confirmDialog(withoutBoardsQuestion(game, lanes)));
   if (!isSure) return;
   await commandLane(list, board, {
