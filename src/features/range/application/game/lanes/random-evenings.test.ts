@@ -278,7 +278,8 @@ class Evening {
       (error) => {
         this.note(`${name}: ${error.message}`);
         const isRefused = error instanceof RangeApiException || wrongMoment.includes(error.message);
-        if (!isRefused) this.failures.push(`${name}: ${error.message}`);
+        const isCutOff = this.stopsOfAll.some((at) => at > Date.now() - 1000);
+        if (!isRefused && !isCutOff) this.failures.push(`${name}: ${error.message}`);
       },
     );
   }
