@@ -4,6 +4,7 @@ import { instantFromMs } from '@/core/time/instant';
 import { hasLiveLimits } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
@@ -61,10 +62,13 @@ class Day {
   readonly history: string[] = [];
   readonly weapons = numbers.map((number) => new WatchedWeapon(this.tablet.board(number)));
   readonly begunAt = instantFromMs(Date.now());
+  /** The books of other days can be checked: a duel costs nothing here. */
+  readonly hasDuels: boolean;
   private readonly random: SeedRandom;
 
   constructor(random: SeedRandom) {
     this.random = random;
+    this.hasDuels = random.next() < 0.4;
     this.tablet.weather = drawWeather(random);
     for (const number of numbers) drawPowerOnSetting(random, this.tablet.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
@@ -142,6 +146,19 @@ class Day {
       foreground: () => user?.resume(),
       shoot: async () => tablet.board(this.one(numbers)).fire(random.between(1, 12), 150),
       'hold trigger': async () => tablet.board(this.one(numbers)).fire(random.between(12, 60), automaticMs),
+      stop: () => {
+        const { radioId } = tablet.board(this.one(numbers)).make;
+        const board = user?.fleet.devices.find(({ id }) => id === radioId);
+        return board && user?.location.runtime?.laneGames.stop(board);
+      },
+      duel: () => {
+        if (!this.hasDuels) return undefined;
+        const rules = new GameRuleOverrides({ shotLimit: 30, countdownMs: 0 });
+        const lanes = numbers.map((number) => new RangeGameLaneDraft({ deviceId: `dev_${number}` }));
+        const draft = new RangeGameDraft({ clientRequestId: `duel-${this.history.length}`, rules, lanes });
+        return user?.location.runtime?.laneGames.duel.createAndStart(draft);
+      },
+      'stop all': () => user?.location.runtime?.laneGames.emergencyStopAll('operator_stop_all'),
       outage: async () => tablet.play({ outage: random.next() < 0.4 }),
       'a page of HTML': async () =>
         tablet.play({ fail: { [this.one(lists)]: { status: this.one([200, 403, 500]), times: 1 } } }),
@@ -229,7 +246,7 @@ async function check(day: Day): Promise<void> {
   requireWhatWasSold(played, shots, { lost: () => Infinity, given: () => 0 });
   const readable = day.weapons.reduce((sum, weapon) => sum + weapon.readable, 0);
   expect(shots.length, 'shots on the server').toBe(readable);
-  await requireTrueBooks(tablet, day.weapons, day.begunAt);
+  if (!day.hasDuels) await requireTrueBooks(tablet, day.weapons, day.begunAt);
   await tablet.end();
   expect(open.size).toBe(0);
   expect(numbers.filter((number) => !tablet.isBlocked(number))).toEqual([]);

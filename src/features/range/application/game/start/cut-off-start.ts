@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { isAccessRefused, RangeApiException } from '@/core/api';
 import { logFailure } from '@/core/log';
 import { concernsAllEntries, verdictOf } from '@/core/sync/refusals';
 import type { RangeGameDraft } from '@/features/range/domain';
@@ -79,6 +79,8 @@ export async function cancelOnServer(game: GameRuntime, gameId: string): Promise
     }
   } catch (error) {
     if (isEndedAlready(error)) return true;
+    // The queue would be refused, too. Whoever may play here next cancels it.
+    if (isAccessRefused(error)) return false;
   }
   try {
     await queueTransition(game, { action: 'game.cancel', ...cancel });

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { RangeApiException } from '@/core/api';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -165,6 +166,18 @@ describe('a start that fails', () => {
     expect(await failureOf(start)).toBeDefined();
     on.console_.tablet.play({ outage: false });
     await done(on.console_.outbox.resume());
+    await done(on.game.restoreActiveGame());
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
+  });
+
+  it('cancels the game later when whoever started it may not play here any more', async () => {
+    const start = on.game.createAndStart(on.console_.draft());
+    await until(() => on.game.phase === 'countdown');
+    const refusal = new RangeApiException({ code: 'forbidden', message: 'Forbidden', statusCode: 403 });
+    vi.spyOn(on.console_.operations, 'cancelGame').mockRejectedValueOnce(refusal);
+    on.console_.boards.board(1).moveInRange(false);
+    expect(await failureOf(start)).toBeDefined();
+    expect(on.console_.gamesOnServer.at(-1)?.status).toBe('running');
     await done(on.game.restoreActiveGame());
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
