@@ -200,7 +200,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     return this.speed.run(address, onProgress);
   }
 
-  get targetsWithTrialSettings(): readonly string[] {
+  get targetsWithTrialSettings() {
     return this.owedSettings.targets;
   }
 

@@ -93,14 +93,20 @@ export interface TargetOperations {
     address: number,
     onProgress: (status: TargetMotorSpeedCalibrationStatus) => void,
   ): Promise<TargetMotorSpeedCalibrationStatus>;
-  /** UIDs of those whose calibration broke off: they get the operator's settings back when they answer and stand still. */
-  readonly targetsWithTrialSettings: readonly string[];
+  /** Their calibration broke off: they get the operator's settings back when they answer and stand still. */
+  readonly targetsWithTrialSettings: readonly TargetOfTrial[];
   autoCalibrateTargetHall(
     address: number,
     onProgress: (status: TargetHallAutoCalibrationStatus) => void,
   ): Promise<TargetHallCalibration>;
   /** 9 takes the neutral position, 10 the raised and locked one, 11 the raised and free one. */
   captureTargetHallCalibration(address: number, command: number): Promise<TargetHallCalibration>;
+}
+
+export interface TargetOfTrial {
+  readonly uid: string;
+  /** Like 1-2-3; empty for a target without one. */
+  readonly place: string;
 }
 
 /** Where targets hang, on the bus and in the cabinets. */

@@ -2,7 +2,7 @@ import { FormatError, parseJson } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
-import { type PlacedBoard, TargetPlacement, type TrialSettings } from '../domain';
+import { type OwedTargetSettings, type PlacedBoard, TargetPlacement } from '../domain';
 import { readBoards, writeBoards } from './placed-boards';
 
 const newBoardKey = 'kelo.target.new-board';
@@ -79,7 +79,7 @@ export class SharedPreferencesTargetPlacementStore {
     );
   }
 
-  async readOwedSettings(): Promise<ReadonlyMap<string, TrialSettings>> {
+  async readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>> {
     const read = async (preferences: Preferences) => {
       const stored = await preferences.get(owedSettingsKey);
       return new Map(typeof stored === 'string' ? owedSettingsIn(parseJson(stored)) : []);
@@ -87,7 +87,7 @@ export class SharedPreferencesTargetPlacementStore {
     return (await this.attempt('read which targets still have the settings of a trial', read)) ?? new Map();
   }
 
-  async writeOwedSettings(owed: ReadonlyMap<string, TrialSettings>): Promise<void> {
+  async writeOwedSettings(owed: ReadonlyMap<string, OwedTargetSettings>): Promise<void> {
     await this.attempt('remember the settings that targets are to have again', async (preferences) => {
       if (owed.size === 0) await preferences.remove(owedSettingsKey);
       else await preferences.set(owedSettingsKey, JSON.stringify(Object.fromEntries(owed)));
@@ -104,13 +104,12 @@ export class SharedPreferencesTargetPlacementStore {
   }
 }
 
-function owedSettingsIn(json: unknown): readonly (readonly [string, TrialSettings])[] {
+function owedSettingsIn(json: unknown): readonly (readonly [string, OwedTargetSettings])[] {
   if (!isObject(json)) throw new FormatError('The owed settings must be an object.');
   return Object.entries(json).map(([uid, settings]) => {
-    const { hallStabilizeMs, cycleAfterRaiseWaitMs } = isObject(settings) ? settings : {};
-    if (typeof hallStabilizeMs === 'number' && typeof cycleAfterRaiseWaitMs === 'number') {
-      return [uid, { hallStabilizeMs, cycleAfterRaiseWaitMs }];
-    }
-    throw new FormatError('The settings of a target must be numbers.');
+    const { hallStabilizeMs, cycleAfterRaiseWaitMs, hubSerial, place } = isObject(settings) ? settings : {};
+    const isWhole = typeof hallStabilizeMs === 'number' && typeof cycleAfterRaiseWaitMs === 'number';
+    if (!isWhole) throw new FormatError('The settings of a target must be numbers.');
+    return [uid, { hallStabilizeMs, cycleAfterRaiseWaitMs, hubSerial: String(hubSerial), place: String(place) }];
   });
 }

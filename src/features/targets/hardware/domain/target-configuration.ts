@@ -38,4 +38,10 @@ export const targetConfigWords: Readonly<Record<TargetConfigField, TargetConfigW
 
 /** What a search for the shortest wait changes from trial to trial. */
 export const trialFields = ['hallStabilizeMs', 'cycleAfterRaiseWaitMs'] as const satisfies readonly TargetConfigField[];
-export type TrialSettings = Readonly<Record<(typeof trialFields)[number], number>>;
+
+/** The operator's settings of a target that may still have those of a trial. */
+export interface OwedTargetSettings extends Readonly<Record<(typeof trialFields)[number], number>> {
+  readonly hubSerial: string;
+  /** Cabinet, shelf and position, for whoever has to go there: a target that does not answer is nameless. */
+  readonly place: string;
+}

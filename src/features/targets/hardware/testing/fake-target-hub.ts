@@ -7,7 +7,7 @@ import { EquipmentMaintenanceGate } from '@/features/devices/application/equipme
 import { type HubFleetInfo, hasCapabilities, TargetStatus } from '@/platform/hub-wire';
 import { bleId } from '@/platform/ports';
 import { HitEvidence } from '../application/hits/evidence';
-import type { ShownHubSession, TargetHub } from '../application/target-hub';
+import type { ShownHubSession, TargetHub, TargetOfTrial } from '../application/target-hub';
 import {
   type TargetFirmwareCatalog,
   type TargetFirmwareRelease,
@@ -51,7 +51,7 @@ class ShownState extends ChangeNotifier {
   supportsExhibitionDemo = true;
   supportsRandomRangeDemo = true;
   unfinishedShelf: TargetPlacement | undefined = undefined;
-  targetsWithTrialSettings: readonly string[] = [];
+  targetsWithTrialSettings: readonly TargetOfTrial[] = [];
 }
 
 /**

@@ -198,7 +198,7 @@ it('says that a broken calibration has left its settings, and that a broken sens
     return { ...settings, sensors: { ...settings?.sensors, hall } } as never;
   });
   await open(hub);
-  hub.show({ targetsWithTrialSettings: [targetNode().identity.uidHex] });
+  hub.show({ targetsWithTrialSettings: [{ uid: targetNode().identity.uidHex, place: '1-1-1' }] });
   await expect.element(at('target-details')).toHaveTextContent('Прежние настройки вернутся сами');
   hub.show({ targetsWithTrialSettings: [] });
   await expect.element(at('target-details')).not.toHaveTextContent('Прежние настройки');

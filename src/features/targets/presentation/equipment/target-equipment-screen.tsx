@@ -94,6 +94,7 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
 function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps): HubDemo {
   return {
     isConnected: hub.session !== undefined,
+    isReady: hub.phase === 'ready',
     sequentialDemoSupported: hub.session?.offers(hubCapabilities.sequentialDemo) ?? false,
     timingSupported: hub.session?.offers(hubCapabilities.demoTiming) ?? false,
     randomRangeSupported: hub.supportsRandomRangeDemo,

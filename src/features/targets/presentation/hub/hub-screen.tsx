@@ -29,7 +29,7 @@ import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
 import { targetErrorText } from '../target-error-text';
 import { HubDiagnosticsSection } from './diagnostics';
 import { HubCard, HubTargetCard } from './hub-cards';
-import { firmwareProgress, hasTrialSettings, isHubIdle, targetTitle, trialSettingsText } from './hub-state';
+import { firmwareProgress, isHubIdle, trialSettingsText } from './hub-state';
 import { provisionNewTarget } from './provision-dialog';
 
 export interface TargetHubHardwareScreenProps {
@@ -134,13 +134,11 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
           isEnabled={mayBegin && access.canConfigureNow()}
           onFinish={() => void run(() => hub.finishShelf(), 'Нумерация полки завершена')}
         />
-        {hub.orderedTargets
-          .filter(({ identity }) => hasTrialSettings(hub, identity.uidHex))
-          .map((node) => (
-            <Alert key={node.identity.uidHex} severity="warning" variant="outlined">
-              {`${targetTitle(node)}. ${trialSettingsText}`}
-            </Alert>
-          ))}
+        {hub.targetsWithTrialSettings.map(({ uid, place }) => (
+          <Alert key={uid} severity="warning" variant="outlined">
+            {`Мишень${place && ` №${place}`}. ${trialSettingsText}`}
+          </Alert>
+        ))}
         <LinkError hub={hub} onRetry={() => void run(() => hub.retryNow())} />
         <Typography variant="h3" component="h2">
           Мишени

@@ -66,7 +66,7 @@ export const trialSettingsText =
   'Калибровка прервалась. Прежние настройки вернутся сами, когда мишень будет на связи и остановится.';
 
 export function hasTrialSettings({ targetsWithTrialSettings }: TargetHub, uid: string | undefined): boolean {
-  return uid !== undefined && targetsWithTrialSettings.includes(uid);
+  return targetsWithTrialSettings.some((target) => target.uid === uid);
 }
 
 export function targetTitle({ placement }: TargetNode): string {

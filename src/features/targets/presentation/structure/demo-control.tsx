@@ -52,7 +52,10 @@ export function TargetDemoControl(props: DemoControlProps) {
         <Icon color="primary" />
         <Box sx={{ flex: '1 1 140px', minWidth: 0 }}>
           <Typography sx={{ fontWeight: 700 }}>Режимы мишеней</Typography>
-          <Typography variant="body2" sx={{ ...twoLines, color: hasFailed ? 'error.main' : 'text.secondary' }}>
+          <Typography
+            variant="body2"
+            sx={hasFailed ? { color: 'error.main' } : { ...twoLines, color: 'text.secondary' }}
+          >
             {demoText(props)}
           </Typography>
         </Box>

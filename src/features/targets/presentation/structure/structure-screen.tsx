@@ -30,6 +30,8 @@ import { askTemplate } from './template-dialog';
 /** What the connected hub can show by itself, and whether it does. */
 export interface HubDemo {
   readonly isConnected: boolean;
+  /** It knows its targets. */
+  readonly isReady: boolean;
   readonly sequentialDemoSupported: boolean;
   readonly randomRangeSupported: boolean;
   readonly timingSupported: boolean;
@@ -251,7 +253,7 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       isStopping={demo.demoStopping}
       statusText={demoStatusOf(demo)}
       error={demo.demoError}
-      mayStart={canSendCommands && hasOutbox && !isBusy && demo.sequentialDemoSupported}
+      mayStart={canSendCommands && hasOutbox && !isBusy && demo.isReady && demo.sequentialDemoSupported}
       hasRandomRange={demo.randomRangeSupported}
       onStart={() => void run(demo.onStartDemo(settings))}
       onStop={() => void run(demo.onStopDemo())}
@@ -261,7 +263,8 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
   );
 }
 
-function demoStatusOf({ isConnected, sequentialDemoSupported, demoStatusText }: HubDemo): string | undefined {
+function demoStatusOf({ isConnected, isReady, ...demo }: HubDemo): string | undefined {
   if (!isConnected) return 'Нет связи с Target Hub';
-  return sequentialDemoSupported ? demoStatusText : 'Обновите прошивку Target Hub для автономного демо';
+  if (!demo.sequentialDemoSupported) return 'Обновите прошивку Target Hub для автономного демо';
+  return isReady || demo.demoRunning ? demo.demoStatusText : 'Target Hub опрашивает мишени…';
 }

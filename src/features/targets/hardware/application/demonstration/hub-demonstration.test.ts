@@ -67,7 +67,7 @@ it('names the target that broke it off', async () => {
   await outcome(controller.startSequentialTargetDemo([1, 2], settings));
   await console.until(() => !controller.demoRunning);
   await pass(1000);
-  expect(String(controller.demoError)).toContain('мишень №1-1-2 не смогла сдвинуться');
+  expect(String(controller.demoError)).toContain('Мишень №1-1-2 не двигается');
 });
 
 it('plays with as many targets as the hub can be told', async () => {

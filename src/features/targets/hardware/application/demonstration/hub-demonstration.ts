@@ -152,8 +152,8 @@ export class HubDemonstration {
     const node = faulty ?? nodes.find(({ online }) => !online);
     if (!node?.placement) return undefined;
     const { cabinet, shelf, position } = node.placement;
-    const reason = faulty ? 'не смогла сдвинуться' : 'не отвечает';
-    return new TargetHubException(`Демо остановлено: мишень №${cabinet}-${shelf}-${position} ${reason}.`);
+    const reason = faulty ? 'не двигается' : 'не отвечает';
+    return new TargetHubException(`Мишень №${cabinet}-${shelf}-${position} ${reason}. Демо остановлено.`);
   }
 
   private notPlaying(): void {

@@ -1,12 +1,12 @@
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type {
+  OwedTargetSettings,
   PlacedBoard,
   TargetFirmwareCatalog,
   TargetFirmwareRelease,
   TargetHubClient,
   TargetOperationAuditEvent,
   TargetPlacement,
-  TrialSettings,
 } from '../../domain';
 
 /**
@@ -27,8 +27,8 @@ export interface TargetPlacements {
   readNumbering(): Promise<readonly PlacedBoard[]>;
   writeNumbering(shelf: readonly PlacedBoard[]): Promise<void>;
   /** By UID: the operator's settings of targets that may still have those of a trial. */
-  readOwedSettings(): Promise<ReadonlyMap<string, TrialSettings>>;
-  writeOwedSettings(owed: ReadonlyMap<string, TrialSettings>): Promise<void>;
+  readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>>;
+  writeOwedSettings(owed: ReadonlyMap<string, OwedTargetSettings>): Promise<void>;
 }
 
 export interface TargetFirmwareCatalogSource {

@@ -95,7 +95,7 @@ it.each([
   expect(await end).toEqual(expect.any(String));
   const uid = console.range.target(2).uid;
   await console.until(() => console.controller.phase === 'ready');
-  expect(console.controller.targetsWithTrialSettings).toEqual([hexUpper(uid)]);
+  expect(console.controller.targetsWithTrialSettings).toEqual([{ uid: hexUpper(uid), place: '1-1-2' }]);
   await console.until(() => console.controller.targetsWithTrialSettings.length === 0, 10_000);
   expect(await settingsOf(2)).toEqual(before);
 });

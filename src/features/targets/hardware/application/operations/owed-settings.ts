@@ -1,6 +1,7 @@
 import { logFailure, unawaited } from '@/core/log';
-import { type TargetConfiguration, type TrialSettings, trialFields } from '../../domain';
+import { type OwedTargetSettings, type TargetConfiguration, trialFields } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import type { TargetOfTrial } from '../target-hub';
 import { SettingsTarget } from './target-settings';
 
 const lookEveryMs = 1000;
@@ -13,7 +14,7 @@ export const trialHoldMs = 1000;
  */
 export class OwedSettings {
   private readonly hub: HubParts;
-  private readonly owed = new Map<string, TrialSettings>();
+  private readonly owed = new Map<string, OwedTargetSettings>();
   /** Their calibration runs: the trial's settings are in use. */
   private readonly inTrial = new Set<string>();
   private timer: ReturnType<typeof setInterval> | undefined;
@@ -24,9 +25,12 @@ export class OwedSettings {
     unawaited(this.recall(), 'find out which targets still have the settings of a trial');
   }
 
-  /** By UID. */
-  get targets(): readonly string[] {
-    return [...this.owed.keys()].filter((uid) => !this.inTrial.has(uid));
+  /** Those behind the present hub. */
+  get targets(): readonly TargetOfTrial[] {
+    const hubSerial = this.hub.connection.fleetInfo?.serialNumber ?? '';
+    return [...this.owed]
+      .filter(([uid, owed]) => !this.inTrial.has(uid) && owed.hubSerial === hubSerial)
+      .map(([uid, { place }]) => ({ uid, place }));
   }
 
   /** As the operator wants it. Somebody may have set the target at another console since. */
@@ -37,12 +41,17 @@ export class OwedSettings {
   }
 
   /** From before the first trial on, so that nothing can come in between. */
-  async during<T>(uid: string, operators: TargetConfiguration, trials: () => Promise<T>): Promise<T> {
+  async during<T>(address: number, operators: TargetConfiguration, trials: () => Promise<T>): Promise<T> {
+    const { nodes, connection } = this.hub;
+    const { identity, placement } = nodes.get(address) ?? {};
+    const uid = identity?.uidHex ?? '';
     this.inTrial.add(uid);
     try {
       this.owed.set(uid, {
         hallStabilizeMs: operators.value('hallStabilizeMs'),
         cycleAfterRaiseWaitMs: operators.value('cycleAfterRaiseWaitMs'),
+        hubSerial: connection.fleetInfo?.serialNumber ?? '',
+        place: placement ? [placement.cabinet, placement.shelf, placement.position].join('-') : '',
       });
       await this.keep();
       return await trials();
@@ -85,7 +94,7 @@ export class OwedSettings {
     if (!door.isFree || this.isLooking) return;
     this.isLooking = true;
     try {
-      for (const uid of this.targets) {
+      for (const { uid } of this.targets) {
         const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
         if (node?.status?.operation === 'none') await this.giveBack(uid, node.identity.address);
       }

@@ -50,7 +50,7 @@ export class StabilizationSearch {
   }
 
   run(): Promise<TargetMotorSpeedCalibrationStatus> {
-    return this.owed.during(this.target.uidHex, this.original, async () => {
+    return this.owed.during(this.target.address, this.original, async () => {
       try {
         const bestMs = await this.verify(await this.search());
         await this.leaveWith(this.original.updating('hallStabilizeMs', bestMs));

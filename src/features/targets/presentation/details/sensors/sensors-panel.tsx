@@ -163,9 +163,9 @@ function HallCalibrationValues({ address, calibration }: HallCalibrationValuesPr
   const { down, neutral, up } = hallValues(calibration);
   const spoken = (value: number | undefined) => value ?? 'нет';
   const cells = [
-    ['down', '↓', down],
+    ['down', <DownIcon key="down" fontSize="small" />, down],
     ['neutral', 'Нейтраль', neutral],
-    ['up', '↑', up],
+    ['up', <UpIcon key="up" fontSize="small" />, up],
   ] as const;
   return (
     <Box
@@ -186,8 +186,7 @@ function HallCalibrationValues({ address, calibration }: HallCalibrationValuesPr
             variant="caption"
             component="div"
             color={name === 'neutral' ? 'primary' : 'textSecondary'}
-            // An arrow as small as the word beside it is a dot.
-            sx={{ display: 'grid', placeItems: 'center', height: 24, fontSize: name === 'neutral' ? undefined : 22 }}
+            sx={{ display: 'grid', placeItems: 'center', height: 24 }}
           >
             {label}
           </Typography>
