@@ -34,7 +34,8 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
     if (!bus.targets.includes(board)) bus.connect(board);
     board.switchPower(true);
     const address = controller.suggestFreeTargetAddress() ?? 0;
-    return (hub) => hub.provisionFactoryTarget(address, at(2, address));
+    const place = at(2, bus.targets.indexOf(board) + 1);
+    return (hub) => hub.provisionFactoryTarget(address, place);
   },
   'change an address': ({ controller, range }, random) => {
     const board = oneOf(random, hung(range));
@@ -43,7 +44,8 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   },
   'hang a target elsewhere': ({ range }, random) => {
     const board = oneOf(random, hung(range));
-    return (hub) => hub.setPlacement(board.address, at(3, board.address));
+    const place = at(3, range.hub.bus.targets.indexOf(board) + 1);
+    return (hub) => hub.setPlacement(board.address, place);
   },
   'number a shelf': ({ range }) => {
     const boards = hung(range);
@@ -176,6 +178,18 @@ class Evening {
     await this.requireTruth();
   }
 
+  /** A link that was made in the storm may break once more. */
+  async finish(deed: Deed): Promise<void> {
+    for (let tries = 1; ; tries += 1) {
+      const end = await outcome(deed(this.console.controller), 600_000);
+      this.log.push(`again: ${typeof end === 'string' ? end : 'done'}`);
+      await this.requireTruth();
+      await this.tidyUp();
+      if (typeof end !== 'string') return;
+      expect(tries, end).toBeLessThan(3);
+    }
+  }
+
   /** It lasts over a loss of power, and the server knows it too. */
   async requireOrder(): Promise<void> {
     const { range } = this.console;
@@ -201,7 +215,7 @@ it.each(seedsToPlay({ usual: 4 }))(
     try {
       for (let round = 0; round < 6; round += 1) {
         const { range } = evening.console;
-        range.hub.radio.faults.answerDelayMs = 25;
+        range.weather = { ...oneOf(random, [weathers.ordinary, weathers.storm]), random: new SeedRandom(seed) };
         const name = oneOf(random, Object.keys(deeds));
         const deed = deeds[name]?.(evening.console, random) ?? expect.fail();
         const work = outcome(deed(evening.console.controller), 600_000);
@@ -214,13 +228,11 @@ it.each(seedsToPlay({ usual: 4 }))(
         evening.log.push(typeof end === 'string' ? end : 'done');
         await vi.advanceTimersByTimeAsync(random.between(0, 3000));
         endTroubles(range);
+        evening.console.range.weather = { ...weathers.ordinary, random: new SeedRandom(seed) };
         await evening.requireTruth();
         await evening.tidyUp();
         if (typeof end === 'string') {
-          const again = await outcome(deed(evening.console.controller), 600_000);
-          evening.log.push(`again: ${typeof again === 'string' ? again : 'done'}`);
-          expect(again).not.toEqual(expect.any(String));
-          await evening.tidyUp();
+          await evening.finish(deed);
         }
         await evening.requireOrder();
       }

@@ -32,7 +32,7 @@ export class ConsoleHub {
   /** `before`: another life of the same tablet. */
   constructor(options: Options = {}, before?: ConsoleHub) {
     this.options = options;
-    this.range = new SimulatedHub(before?.range.hub, options.weather);
+    this.range = new SimulatedHub(before?.range.hub, before?.range.weather ?? options.weather);
     this.preferences = before?.preferences ?? new MemoryPreferences();
     const { structure } = this;
     const openPreferences = async () => {

@@ -11,13 +11,8 @@ import { BleTargetHubClient } from '../data/client/ble-target-hub-client';
 import { BleTargetHubTransport } from '../data/transport/ble-target-hub-transport';
 
 /** The way from a tablet to hubs that stand on a simulated range. */
-export function transportTo(hubs: readonly Peripheral[], weather: Weather = weathers.fair) {
-  const air = new RangeAir(
-    new BoardYard([]),
-    () => hubs,
-    () => weather,
-  );
-  const central = new SimCentral(air);
+export function transportTo(hubs: readonly Peripheral[], weather?: () => Weather) {
+  const central = new SimCentral(new RangeAir(new BoardYard([]), () => hubs, weather));
   const boards = new Set<string>();
   const rules = { bound: true };
   const transport = new BleTargetHubTransport({
@@ -33,12 +28,14 @@ export function transportTo(hubs: readonly Peripheral[], weather: Weather = weat
 /** The seed world's hub with its five targets, and the console's client before it: they meet only in bytes. */
 export class SimulatedHub {
   readonly hub: VirtualHub;
+  weather: Weather;
   readonly client: BleTargetHubClient;
   private readonly radio: SimCentral;
 
   constructor(hub = seedHub(), weather = weathers.fair as Weather) {
     this.hub = hub;
-    const { central, transport } = transportTo([this.hub.radio], weather);
+    this.weather = weather;
+    const { central, transport } = transportTo([this.hub.radio], () => this.weather);
     this.radio = central;
     this.client = new BleTargetHubClient(transport);
   }

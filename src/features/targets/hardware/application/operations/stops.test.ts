@@ -3,6 +3,7 @@ import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hearLog } from '@/features/range/testing/random-play';
+import { weathers } from '@/platform/sim/weather';
 import { defaultTargetDemoSettings } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -23,7 +24,7 @@ beforeEach(async () => {
   await vi.advanceTimersByTimeAsync(100);
   controller.start();
   await console.until(() => controller.phase === 'ready');
-  range.hub.radio.faults.answerDelayMs = 30;
+  range.weather = weathers.ordinary;
 });
 afterEach(async () => {
   await outcome(console.end());
@@ -68,7 +69,7 @@ it('a movement that still waits for its turn does not begin after the stop', asy
   const { drive } = range.target(80);
   for (let address = 1; address < 80; address += 1) controller.readTargetStatus(address).catch(() => undefined);
   const cycles = outcome(controller.runTargetCycles(80, 3000));
-  await vi.advanceTimersByTimeAsync(100);
+  await vi.advanceTimersByTimeAsync(10);
   expect(await outcome(controller.runTargetCommand(80, 19))).toBeUndefined();
   expect(await cycles).toBe('Мишень остановлена.');
   expect(drive.cycles.requested).toBe(0);

@@ -1,3 +1,4 @@
+import { SingleFlight } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { type TargetGatewayStatus, targetCapabilities, targetCommands } from '@/platform/hub-wire';
@@ -34,6 +35,7 @@ interface AddressOrder {
 /** The addresses of the bus: who answers where, and moving a board to another one. */
 export class TargetAddresses {
   private readonly hub: HubParts;
+  private readonly settling = new SingleFlight<void>();
 
   constructor(hub: HubParts) {
     this.hub = hub;
@@ -123,22 +125,28 @@ export class TargetAddresses {
     const details = { previous_address: previous, new_address: next };
     return this.hub.door.audited({ kind: 'rs485Address', address: previous, details }, async () => {
       requireAddress(next, 'newAddress', 'Адрес 0 зарезервирован для подключения новых мишеней');
-      if (previous === next) return this.requireNode(previous);
+      if (previous === next) {
+        await this.settleMoved();
+        return this.requireNode(previous);
+      }
       const work = (session: TargetHubSession) => this.move(session, previous, next);
       return this.hub.door.hold(previous, work, notReady);
     });
   }
 
   /** Has the board whose move was broken off write down the address at which it answers now. */
-  async settleMoved(): Promise<void> {
-    const { door, nodes, options } = this.hub;
-    const uid = await options.placements.readMovedBoard();
-    const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
-    if (uid === undefined || !node) return;
-    const { address } = node.identity;
-    const order = { uid: node.identity.uid, newAddress: address, expectedOldAddress: address };
-    await door.hold(address, ({ targets }) => targets.setAddressByUid(address, order), notReady);
-    await options.placements.writeMovedBoard(undefined);
+  settleMoved(): Promise<void> {
+    return this.settling.run(async () => {
+      const { connection, nodes, options } = this.hub;
+      const { session } = connection;
+      const uid = await options.placements.readMovedBoard();
+      const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+      if (uid === undefined || !node || !session) return;
+      const { address } = node.identity;
+      const order = { uid: node.identity.uid, newAddress: address, expectedOldAddress: address };
+      await connection.exchange(session, () => session.targets.setAddressByUid(address, order));
+      await options.placements.writeMovedBoard(undefined);
+    });
   }
 
   private requireNode(address: number): TargetNode {
