@@ -146,6 +146,21 @@ describe('a target that comes back without its address', () => {
   });
 });
 
+it('a target whose release the hub did not hear takes the next firmware all the same', async () => {
+  const fleet = range.client.session?.fleet ?? expect.fail();
+  const really = fleet.setTargetOtaLock.bind(fleet);
+  let isLost = true;
+  fleet.setTargetOtaLock = async (address, locked) => {
+    if (locked || !isLost) return really(address, locked);
+    isLost = false;
+    throw new Error('lost');
+  };
+  const updater = new TargetFirmwareUpdater(range.client, simulatedBootWord);
+  for (const _ of ['first', 'second']) {
+    expect(await outcome(updater.update(2, firmware, () => {}))).toBeUndefined();
+  }
+});
+
 it('nothing is sent to a target that somebody else has locked', async () => {
   const { session } = range.client;
   const refusal = new Error('busy');

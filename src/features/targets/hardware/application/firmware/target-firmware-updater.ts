@@ -12,6 +12,7 @@ import {
   RunningApplication,
   TargetBootInfo,
   TargetBootVersions,
+  TargetFleetException,
   TargetInfo,
   targetCommands,
 } from '@/platform/hub-wire';
@@ -46,6 +47,8 @@ const probeMs = 500;
 export class TargetFirmwareUpdater {
   private readonly client: Pick<TargetHubClient, 'session'>;
   private readonly bootWord: Uint8Array;
+  /** By address: the session in which we have locked a target, until the hub has confirmed its release. */
+  private readonly locked = new Map<number, TargetHubSession>();
 
   /** `bootWord`: the four characters without which no target opens its bootloader. */
   constructor(client: Pick<TargetHubClient, 'session'>, bootWord: string) {
@@ -57,11 +60,34 @@ export class TargetFirmwareUpdater {
     const { session } = this.client;
     if (!session?.open) throw new TargetHubSessionEndedException(connectionChanged);
     try {
-      await new Update({ session, address, firmware, onProgress, bootWord: this.bootWord }).run();
+      const update = new Update({ session, address, firmware, onProgress, bootWord: this.bootWord });
+      if (session.offers(hubCapabilities.fleet)) await this.underLock(session, address, () => update.run());
+      else await update.run();
     } catch (error) {
       throw error instanceof TargetHubSessionEndedException
         ? new TargetHubSessionEndedException(connectionChanged)
         : error;
+    }
+  }
+
+  /** Whoever else holds the lock may be writing to this target: after a refusal nothing is sent. */
+  private async underLock(session: TargetHubSession, address: number, work: () => Promise<void>): Promise<void> {
+    const release = async () => {
+      await session.fleet.setTargetOtaLock(address, false);
+      this.locked.delete(address);
+    };
+    if (this.locked.get(address) === session) await release();
+    this.locked.set(address, session);
+    try {
+      await session.fleet.setTargetOtaLock(address, true);
+    } catch (error) {
+      if (error instanceof TargetFleetException) this.locked.delete(address);
+      throw error;
+    }
+    try {
+      await work();
+    } finally {
+      await tryAll([release], 'series');
     }
   }
 }
@@ -82,17 +108,11 @@ class Update {
   }
 
   async run(): Promise<void> {
-    const { session, address } = this.order;
-    const isLocked = session.offers(hubCapabilities.fleet);
-    // Whoever holds the lock may be writing to this target: after a refusal nothing is sent.
-    if (isLocked) await session.fleet.setTargetOtaLock(address, true);
     try {
       await this.install();
     } catch (error) {
       await this.leaveBootloader();
       throw error;
-    } finally {
-      if (isLocked) await tryAll([() => session.fleet.setTargetOtaLock(address, false)], 'series');
     }
   }
 
