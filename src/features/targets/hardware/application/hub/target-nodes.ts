@@ -38,7 +38,11 @@ export class TargetNodes {
 
   update(address: number, changes: Partial<TargetNode>): void {
     const node = this.nodes.get(address);
-    if (node) this.put(address, { ...node, ...changes });
+    if (!node) return;
+    const next = { ...node, ...changes };
+    // Targets that move tell of themselves many times a second.
+    if (next.online === node.online) this.nodes.set(address, next);
+    else this.put(address, next);
   }
 
   /** A hub goes on missing a board at the address that it had before. */
@@ -69,7 +73,7 @@ export class TargetNodes {
 
   /** Last known as they are, but none of them can be reached. */
   allOffline(): void {
-    for (const address of this.nodes.keys()) this.update(address, { online: false });
+    for (const [address, node] of this.nodes) this.nodes.set(address, { ...node, online: false });
   }
 
   now(): number {
