@@ -12,7 +12,7 @@ let console: ConsoleHub;
 beforeEach(async () => {
   vi.useFakeTimers();
   hearLog();
-  console = new ConsoleHub();
+  console = new ConsoleHub({ weather: weathers.ordinary });
   const { controller, range } = console;
   for (let address = 6; address <= 80; address += 1) {
     const board = newTarget(address);
@@ -24,7 +24,6 @@ beforeEach(async () => {
   await vi.advanceTimersByTimeAsync(100);
   controller.start();
   await console.until(() => controller.phase === 'ready');
-  range.weather = weathers.ordinary;
 });
 afterEach(async () => {
   await outcome(console.end());
