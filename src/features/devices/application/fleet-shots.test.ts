@@ -53,6 +53,21 @@ describe('the shots of a game', () => {
     expect([next(), pending()]).toEqual([3, [3]]);
   });
 
+  it('are asked for as soon as the board tells of them', async () => {
+    await play();
+    range.board(1).faults.answerDelayMs = 100;
+    const waits: number[] = [];
+    for (let shot = 1; shot <= 5; shot += 1) {
+      await passTime(730);
+      const firedAt = performance.now();
+      range.board(1).pullTrigger();
+      while (range.shots.length < shot) await passTime(10);
+      waits.push(performance.now() - firedAt);
+    }
+    // A report, a question and its answer, unless the console was asking for something else just then.
+    expect(waits.sort((a, b) => a - b)[2]).toBeLessThanOrEqual(160);
+  });
+
   it('are read to the last one after the stop, and can still be stored then', async () => {
     await play();
     range.board(1).fire(4, 10);
