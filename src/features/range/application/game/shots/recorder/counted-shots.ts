@@ -23,15 +23,22 @@ export interface ShotObservation {
   readonly readings: ShotReadings;
 }
 
-/** Follows the counters of the boards. Where only they tell of shots, each one they lost becomes an event. */
-export async function recordObservation(journal: CheckpointJournal, observation: ShotObservation): Promise<void> {
-  const { detail, elapsedMs, readings } = observation;
+/**
+ * Follows the counters of the boards. Where only they tell of shots, each one they lost becomes an event. `isFirst`:
+ * nobody has followed them for a while, and somebody else may have played on them.
+ */
+export async function recordObservation(
+  journal: CheckpointJournal,
+  { detail, elapsedMs, readings }: ShotObservation,
+  { isFirst }: { readonly isFirst: boolean },
+): Promise<void> {
   await journal.open(detail, readings);
   for (const { id, deviceId } of detail.lanes) {
     const reading = readings.get(deviceId);
     const known = reading && (await journal.draft(id));
     if (!known) continue;
-    const shots = known.next.telemetryMode === 'legacyOdo' ? shotsBetween(known.next, reading) : 0;
+    const counted = known.next.telemetryMode === 'legacyOdo' ? shotsBetween(known.next, reading) : 0;
+    const shots = isFirst ? Math.min(counted, mostOf(known.next)) : counted;
     const lane = await journal.withRoom(known, shots);
     if (shots > 0) addShots(lane, { reading, shots, elapsedMs, startedAt: startOfLane(detail, id) });
     follow(lane, reading);
@@ -57,6 +64,11 @@ interface NewShots {
   readonly shots: number;
   readonly elapsedMs: number;
   readonly startedAt: Instant | undefined;
+}
+
+/** What the lane could still fire when it was last seen. */
+function mostOf({ lastRemainingShots = unlimited }: RangeShotCheckpoint): number {
+  return lastRemainingShots === unlimited ? maxShotsAtOnce : lastRemainingShots;
 }
 
 function addShots(lane: LaneDraft, { reading, shots, elapsedMs, startedAt }: NewShots): void {
@@ -121,7 +133,9 @@ function follow(lane: LaneDraft, reading: RangeShotTelemetryReading): void {
   if (!countsShots && !countsLimit && lastRemainingTimeSeconds === before.lastRemainingTimeSeconds) return;
 
   // After a crash the next shots are counted from here, and a board that ran out may have lost its memory.
-  const isBase = before.telemetryMode === 'legacyOdo' && (countsShots || (countsLimit && lastTotalShots === undefined));
+  const wasRaised = (lastRemainingShots ?? 0) > (before.lastRemainingShots ?? 0);
+  const tellsShots = countsShots || (countsLimit && (lastTotalShots === undefined || wasRaised));
+  const isBase = before.telemetryMode === 'legacyOdo' && tellsShots;
   const ranOut = countsLimit && lastRemainingShots === 0;
   lane.move({ lastTotalShots, lastRemainingShots, lastRemainingTimeSeconds }, { durable: isBase || ranOut });
 }

@@ -76,6 +76,17 @@ describe('shots that a board only counts', () => {
     expect(bench.shots[3]?.payload).toMatchObject({ measurement_delta: 2, measurement_quality: 'aggregate_recovered' });
   });
 
+  it('are no more than the lane had left when somebody else has played on its board meanwhile', async () => {
+    show(0, { odometer: 1200, remainingShots: 20 });
+    show(500, { odometer: 1208, remainingShots: 12 });
+    await recorder.drain();
+    recorder = bench.recorder();
+    show(900_000, { odometer: 1250, remainingShots: 30 });
+    show(901_000, { odometer: 1251, remainingShots: 29 });
+    await recorder.drain();
+    expect(bench.indexes).toEqual(upTo(21));
+  });
+
   it('go on where the server stands, up to the last index there is', async () => {
     const game = playedGame(['d1'], { shots_count: 9_999_999 });
     show(0, { odometer: 1 }, game);

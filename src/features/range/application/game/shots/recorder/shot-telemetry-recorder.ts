@@ -192,7 +192,12 @@ export class RangeShotTelemetryRecorder {
   }
 
   private async recordObservations(observations: readonly ShotObservation[]): Promise<readonly undefined[]> {
-    for (const observation of observations) await recordObservation(this.journal, observation);
+    let followed = this.observed?.detail.game.id;
+    for (const observation of observations) {
+      const { id } = observation.detail.game;
+      await recordObservation(this.journal, observation, { isFirst: followed !== id });
+      followed = id;
+    }
     await this.journal.commit();
     this.observed = observations.at(-1);
     this.failure = undefined;
