@@ -81,3 +81,17 @@ it('takes a board at once that is switched on later, or was its own all the time
   await passTime(3000);
   expect(other.isReady(1)).toBe(true);
 });
+
+it('knows its own gun after a restart, though it was armed while the tablet had no room', async () => {
+  const own = await startSimulatedFleet({ boards: [2] });
+  own.preferences.refuseWrites = true;
+  const deviceId = own.id(2);
+  await own.fleet.prepareSourceShotCapture({ deviceId });
+  await own.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+  own.preferences.refuseWrites = false;
+  await passTime(10_000);
+  own.fleet.dispose();
+  const again = await startSimulatedFleet({ boards: [2], yard: own.yard, preferences: own.preferences });
+  expect(again.device(2)).toMatchObject({ playedElsewhere: false, limits: { shots: 20 } });
+  again.fleet.dispose();
+});

@@ -6,6 +6,8 @@ import type { BleId, OpenPreferences } from '@/platform/ports';
 
 export const armedBoardsKey = 'kelo.armed_boards.v1';
 
+const retryMs = 5000;
+
 /** `playing`: the game it was armed for looks after it. `abandoned`: nobody does, it has to be blocked on sight. */
 type Armed = 'playing' | 'abandoned';
 
@@ -16,6 +18,7 @@ type Armed = 'playing' | 'abandoned';
 export class ArmedBoards {
   private readonly openPreferences: OpenPreferences;
   private readonly storage = new SerialQueue();
+  private retry: ReturnType<typeof setTimeout> | undefined;
   private armed: ReadonlyMap<BleId, Armed> | undefined;
 
   constructor(openPreferences: OpenPreferences) {
@@ -68,11 +71,25 @@ export class ArmedBoards {
 
   private change(armed: ReadonlyMap<BleId, Armed>): void {
     this.armed = armed;
+    this.store();
+  }
+
+  /** A tablet without room learns it as soon as there is some: after a restart the gun would pass for somebody else's. */
+  private storeLater(): void {
+    this.retry ??= setTimeout(() => {
+      this.retry = undefined;
+      this.store();
+    }, retryMs);
+  }
+
+  private store(): void {
     unawaited(
       this.storage.run(async () => {
         const preferences = await this.openPreferences();
-        const isStored = await preferences.set(armedBoardsKey, JSON.stringify(Object.fromEntries(armed)));
-        if (!isStored) throw new StorageFullError();
+        const text = JSON.stringify(Object.fromEntries(this.armed ?? []));
+        if (await preferences.set(armedBoardsKey, text)) return;
+        this.storeLater();
+        throw new StorageFullError();
       }),
       'remember which boards are armed',
     );

@@ -10,7 +10,7 @@ import { RunningClock } from '@/core/time/running-clock';
 import type { KeloDeviceSnapshot, KeloSourceShotEvent } from '@/features/devices/domain';
 import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } from '@/features/firmware/domain';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
-import type { BleId, Clock } from '@/platform/ports';
+import type { BleId, Clock, OpenPreferences } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { type Weather, weathers } from '@/platform/sim/weather';
@@ -76,6 +76,7 @@ export class SimulatedFleet {
   readonly air: RangeAir;
   readonly radio: SimCentral;
   readonly preferences: MemoryPreferences;
+  readonly openPreferences: OpenPreferences;
   readonly gate = new EquipmentMaintenanceGate();
   readonly catalog = new MemoryFirmwareCatalog();
   readonly serverClock = { usable: true, uncertaintyUs: 5000, aheadUs: 0 };
@@ -99,6 +100,7 @@ export class SimulatedFleet {
     this.radio = new SimCentral(this.air, links);
     const { serverClock } = this;
     const openPreferences = weatheredPreferences(preferences.open, weather);
+    this.openPreferences = openPreferences;
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,
       boards: new GattBoardConnector(this.radio, this.radio.maxLinks),

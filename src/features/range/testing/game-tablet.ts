@@ -124,7 +124,9 @@ export class GameTablet {
     await this.databases.kill();
     this.dispose();
     this.lanes = undefined;
-    const { yard, preferences } = this.boards;
+    const { yard, preferences, openPreferences } = this.boards;
+    // What the page has written before its end is there when the next one reads.
+    await (await openPreferences()).get('');
     this.boards = new SimulatedFleet({ yard, preferences, weather: () => this.tablet.world.weather });
     await this.start(boards);
     await this.coordinator.loadBootstrap(offlineArena);
