@@ -12,7 +12,7 @@ import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { startRollback } from '../start/cut-off-start';
-import { blockBoards } from './block-boards';
+import { blockAtOnce, blockBoards } from './block-boards';
 import { endGame } from './finish';
 import { leaveGame } from './leave-game';
 import { recordTransition } from './record-transition';
@@ -40,6 +40,8 @@ export function runEmergencyUnawaited(game: GameRuntime, reason: StopReason): vo
 async function stop(game: GameRuntime, reason: StopReason): Promise<void> {
   // Whatever runs without a game yet may still end in one: a start, or the return of an earlier game.
   if (!isStoppable(game) && game.operations.idle) return;
+  // What runs now may take its time with the storage. Where all is shut down the boards were blocked before.
+  if (!game.operations.idle && stopRule(reason).trouble === 'game') blockAtOnce(game);
   await game.recovery.stoppingNow(() => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
 }
 
@@ -81,8 +83,8 @@ function zeroFor({ boards, recovery }: GameRuntime, trouble: 'game' | 'location'
 }
 
 /**
- * Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. `zero`: the
- * players' rest is kept.
+ * Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. Without
+ * `zero` nothing is kept of what the lanes had left.
  */
 async function closeBoards(game: GameRuntime, detail: RangeGameDetail, zero: Zero | undefined): Promise<void> {
   const proven = sourceShotExhaustionProven(game, detail);
