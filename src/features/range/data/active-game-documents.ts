@@ -152,6 +152,8 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       boards_locked: state.boardsLocked || undefined,
       devices: Object.fromEntries([...state.devices].map(([id, device]) => [id, writeDevice(device)])),
       given_shots: Object.fromEntries(state.givenShots),
+      open_correction: state.openCorrection?.toJson(),
+      is_correction_given: state.isCorrectionGiven || undefined,
     } satisfies Written<typeof RangeActiveGameRuntimeState>,
   }),
   read(document) {
@@ -165,6 +167,8 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       boardsLocked: f.flagOpt('boards_locked'),
       devices: devices && new Map(Object.keys(devices.json).map((id) => [id, readDevice(devices.object(id))])),
       givenShots: given && new Map(Object.keys(given.json).map((id) => [id, given.int(id)])),
+      openCorrection: ifSet(f.objectOpt('open_correction')?.json, RangeLimitAllowanceAdjustment.fromJson),
+      isCorrectionGiven: f.flagOpt('is_correction_given'),
     } satisfies Record<keyof InitOf<typeof RangeActiveGameRuntimeState>, unknown>);
   },
 };

@@ -133,15 +133,11 @@ class Evening {
 
   private async add(change: KeloLimitAllowanceChange): Promise<void> {
     const fired = this.firedShots;
-    // A board whose answer is lost may have been given them all the same, until it is blocked.
-    this.mayBeGiven += change.shots;
-    try {
-      await this.game.addLimitAllowance(change);
-      this.mayBeGiven -= change.shots;
-    } finally {
-      // A shot that falls between reading the counter and raising it is given back with the rest.
+    // A shot that falls between reading the counter and raising it is given back with the rest.
+    this.mayBeGiven += 2;
+    await this.game.addLimitAllowance(change).finally(() => {
       this.mayBeGiven += this.firedShots - fired;
-    }
+    });
   }
 
   private get firedShots(): number {

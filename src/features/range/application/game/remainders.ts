@@ -1,10 +1,6 @@
 import { RangeApiException } from '@/core/api';
-import {
-  type KeloLimitAllowanceAdjustmentResult,
-  type KeloLimitAllowanceChange,
-  unlimited,
-} from '@/features/devices/domain';
-import type { RangeActiveGameRuntimeState } from '@/features/range/domain';
+import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
+import type { RangeActiveGameRuntimeState, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import { type ArmedCounters, isZero, type LaneState, laneStateOf, lowest } from './armed-counters';
 import type { GameBoards, LaunchConfiguration } from './game-boards';
 import { leftOnLane, type Zero } from './left-on-lane';
@@ -135,31 +131,48 @@ export class Remainders {
 
   // --- Corrections
 
+  /** Its board is about to be raised: a restart must find out whether it was. */
+  openCorrection(openCorrection: RangeLimitAllowanceAdjustment, zero: Zero): Promise<void> {
+    return this.sources.stored.change((state) =>
+      this.withShown(state, zero).copyWith({ openCorrection, isCorrectionGiven: false }),
+    );
+  }
+
   /** What the board was given on top. On disk before anybody else hears of it. */
   async keepCorrected(
     serverDeviceId: string,
-    { change, after }: Pick<KeloLimitAllowanceAdjustmentResult, 'change' | 'after'>,
+    { change, after }: { readonly change: { readonly shots: number }; readonly after: KeloLimitsSnapshot },
   ): Promise<void> {
-    await this.correct(serverDeviceId, change.shots, () => laneStateOf(after));
+    await this.correct(serverDeviceId, { shots: change.shots, becomes: () => laneStateOf(after) });
+  }
+
+  /** It is on record, or was never given. */
+  closeCorrection(): void {
+    this.sources.stored.changeUnawaited((state) => state.copyWith({ clearOpenCorrection: true }));
   }
 
   /** The board was blocked again: nobody knows of what it was given. */
   async withdraw(serverDeviceId: string, { shots, timeSeconds }: KeloLimitAllowanceChange): Promise<void> {
     const less = (counter: number, by: number) => (counter === unlimited ? counter : Math.max(0, counter - by));
     await this.keepFired();
-    await this.correct(serverDeviceId, -shots, ({ remainingShots, remainingTimeSeconds }) =>
-      laneStateOf({ shots: less(remainingShots, shots), timeSeconds: less(remainingTimeSeconds, timeSeconds) }),
-    );
+    const becomes = ({ remainingShots, remainingTimeSeconds }: LaneState) =>
+      laneStateOf({ shots: less(remainingShots, shots), timeSeconds: less(remainingTimeSeconds, timeSeconds) });
+    await this.correct(serverDeviceId, { shots: -shots, becomes });
+    this.closeCorrection();
   }
 
-  private async correct(serverDeviceId: string, shots: number, change: (left: LaneState) => LaneState): Promise<void> {
+  private async correct(
+    serverDeviceId: string,
+    { shots, becomes }: { readonly shots: number; readonly becomes: (left: LaneState) => LaneState },
+  ): Promise<void> {
     await this.sources.stored.change((state) => {
       const left = state.devices.get(serverDeviceId);
       if (!left) return state;
       const given = state.givenShots.get(serverDeviceId) ?? unlimited;
       return state.copyWith({
-        devices: new Map(state.devices).set(serverDeviceId, change(left)),
+        devices: new Map(state.devices).set(serverDeviceId, becomes(left)),
         givenShots: new Map(state.givenShots).set(serverDeviceId, given === unlimited ? given : given + shots),
+        isCorrectionGiven: true,
       });
     });
   }

@@ -3,6 +3,7 @@ import { type Check, int, kept, publicId, record, withDefault } from '@/core/rec
 import type { Instant } from '@/core/time/instant';
 import type { RangeGameDetail } from './game-detail';
 import type { RangeGameDraft } from './game-draft';
+import type { RangeLimitAllowanceAdjustment } from './limit-adjustment';
 
 const maxDevices = 8;
 const boardCounter = int(0, 255);
@@ -36,6 +37,10 @@ export class RangeActiveGameRuntimeState extends record({
   devices: withDefault(byDevice<RangeActiveGameDeviceRuntimeState>(), new Map()),
   /** The shots with which the boards were last armed, and those that were added since. */
   givenShots: withDefault(byDevice<number>(), new Map()),
+  /** Its board may have been given these, and no record tells of it yet. */
+  openCorrection: kept<RangeLimitAllowanceAdjustment | undefined>(),
+  /** The board has confirmed it. */
+  isCorrectionGiven: withDefault(kept<boolean>(), false),
 }) {
   copyWith({
     devices = this.devices,
@@ -44,6 +49,9 @@ export class RangeActiveGameRuntimeState extends record({
     boardsLocked = this.boardsLocked,
     shotLimitCorrectionDeadlineUtc = this.shotLimitCorrectionDeadlineUtc,
     clearShotLimitCorrectionDeadline = false,
+    openCorrection = this.openCorrection,
+    isCorrectionGiven = this.isCorrectionGiven,
+    clearOpenCorrection = false,
   }: {
     devices?: DeviceStates;
     givenShots?: ReadonlyMap<string, number>;
@@ -51,6 +59,9 @@ export class RangeActiveGameRuntimeState extends record({
     boardsLocked?: boolean;
     shotLimitCorrectionDeadlineUtc?: Instant;
     clearShotLimitCorrectionDeadline?: boolean;
+    openCorrection?: RangeLimitAllowanceAdjustment | undefined;
+    isCorrectionGiven?: boolean;
+    clearOpenCorrection?: boolean;
   }): RangeActiveGameRuntimeState {
     return new RangeActiveGameRuntimeState({
       gameId: this.gameId,
@@ -59,6 +70,8 @@ export class RangeActiveGameRuntimeState extends record({
       shotExhaustionProofInvalidated,
       boardsLocked,
       shotLimitCorrectionDeadlineUtc: clearShotLimitCorrectionDeadline ? undefined : shotLimitCorrectionDeadlineUtc,
+      openCorrection: clearOpenCorrection ? undefined : openCorrection,
+      isCorrectionGiven: !clearOpenCorrection && isCorrectionGiven,
     });
   }
 }

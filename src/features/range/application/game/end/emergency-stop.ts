@@ -6,6 +6,7 @@ import type { GameRuntime } from '../game-runtime';
 import type { Zero } from '../left-on-lane';
 import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
+import { settleCorrection } from '../play/open-correction';
 import { type StopReason, sessionLost, stopRule } from '../recovery';
 import { resumeLimitsUnavailable } from '../remainders';
 import { closeSourceShots } from '../shots/close-source-shots';
@@ -61,6 +62,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
     // What was never launched has nothing left, and a restart must know that.
     await closeBoards(game, detail, isCancelled ? undefined : zeroFor(game, trouble));
     await flushShotTelemetry(game);
+    await settleCorrection(game);
     isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
     game.recovery.wait(reason);

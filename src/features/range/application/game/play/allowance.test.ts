@@ -81,6 +81,28 @@ describe('adding shots and seconds to a running game', () => {
     expect(on.board(1).limits.shots).toBe(12);
   });
 
+  it.each([0, 1, 2, 4, 8, 12])(
+    'has every shot on record that the board was given, also when the page is killed %i answers later',
+    async (answers) => {
+      await on.start();
+      await on.shoot(1, 6);
+      const leave = on.board(1).limitsChanged.listen(({ shots }) => {
+        if (shots > 14) on.console_.killAfter(answers);
+      });
+      void failureOf(add(5));
+      await until(() => on.board(1).limits.shots === 19, 'the corrected board');
+      await passTime(1000);
+      leave();
+      await on.restart(1);
+      await on.becomes('running');
+      await on.shoot(1, 19);
+      await on.becomes('finished');
+      await done(on.console_.outbox.synchronize());
+      expect(on.onServer.adjustments).toMatchObject([{ shotsAmount: 5 }]);
+      expect(on.storedShots).toBe(25);
+    },
+  );
+
   it('does not take a board that the fleet has blocked after a lost write for an exhausted game', async () => {
     await on.start();
     await on.shoot(1, 6);

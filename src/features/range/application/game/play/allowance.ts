@@ -2,11 +2,11 @@ import { RangeApiException } from '@/core/api';
 import { tryAll } from '@/core/async';
 import { StorageFullError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
-import { formatUtcMilliseconds } from '@/core/time/instant';
 import {
   isBlocked,
   type KeloLimitAllowanceAdjustmentResult,
   type KeloLimitAllowanceChange,
+  type KeloLimitsSnapshot,
   showsZero,
 } from '@/features/devices/domain';
 import { GameStatus, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
@@ -15,6 +15,7 @@ import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { requireHardwareArming } from '../start/launch';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
 import { draftLane } from './lane-completion';
+import { recordCorrection } from './open-correction';
 
 const maxShotsAtOnce = 99;
 
@@ -48,10 +49,10 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
     await flushShotTelemetry(game);
     const found = requireLane(game, change);
     if (change.shots > 0) await game.remainders.invalidateProof();
-    const result = await raiseBoard(game, change);
-    const adjustment = await recordOrStop(game, found, result);
-    const corrected = game.played.require().withLimitAllowanceAdjustment(adjustment);
-    game.played.update(corrected);
+    const id = game.ids.nextEventId();
+    const result = await raiseBoard(game, { id, found, change });
+    await recordOrStop(game, found, adjustmentOf(game, { id, found, result }), result);
+    const corrected = game.played.require();
     game.clock.followBoards([result.after.timeSeconds]);
     await game.stored.saveSnapshot(corrected);
     await verifyShotJournal(game);
@@ -83,9 +84,18 @@ async function verifyShotJournal(game: GameRuntime): Promise<void> {
 
 async function raiseBoard(
   game: GameRuntime,
-  change: KeloLimitAllowanceChange,
+  {
+    id,
+    found,
+    change,
+  }: { readonly id: string; readonly found: AllowanceLane; readonly change: KeloLimitAllowanceChange },
 ): Promise<KeloLimitAllowanceAdjustmentResult> {
-  await game.remainders.keepShown(game.boards.zero);
+  const wanted = adjustmentOf(game, {
+    id,
+    found,
+    result: { before: found.left, change, after: raised(found.left, change) },
+  });
+  await game.remainders.openCorrection(wanted, game.boards.zero);
   // Nothing may come between the leave to arm and the board: somebody may have stopped the game while it was stored.
   const { bleId, left } = requireLane(game, change);
   requireHardwareArming(game);
@@ -102,13 +112,20 @@ async function raiseBoard(
   }
 }
 
+function raised({ shots, timeSeconds }: KeloLimitsSnapshot, change: KeloLimitAllowanceChange): KeloLimitsSnapshot {
+  return { shots: shots + change.shots, timeSeconds: timeSeconds + change.timeSeconds };
+}
+
 function adjustmentOf(
   game: GameRuntime,
-  { lane }: AllowanceLane,
-  { before, change, after }: KeloLimitAllowanceAdjustmentResult,
+  {
+    id,
+    found: { lane },
+    result: { before, change, after },
+  }: { readonly id: string; readonly found: AllowanceLane; readonly result: KeloLimitAllowanceAdjustmentResult },
 ): RangeLimitAllowanceAdjustment {
   return new RangeLimitAllowanceAdjustment({
-    id: game.ids.nextEventId(),
+    id,
     gameId: game.played.require().game.id,
     gameLaneId: lane.id,
     deviceId: lane.deviceId,
@@ -128,16 +145,15 @@ function adjustmentOf(
 async function recordOrStop(
   game: GameRuntime,
   found: AllowanceLane,
+  adjustment: RangeLimitAllowanceAdjustment,
   result: KeloLimitAllowanceAdjustmentResult,
-): Promise<RangeLimitAllowanceAdjustment> {
+): Promise<void> {
   const { boards, remainders } = game;
   const { deviceId } = found.lane;
   try {
-    const adjustment = adjustmentOf(game, found, result);
     // First what the player has now: a restart must not find him given something that he has not got.
     await remainders.keepCorrected(deviceId, result);
-    await record(game, adjustment);
-    return adjustment;
+    await recordCorrection(game, adjustment);
   } catch (error) {
     logLine(`Could not persist limit allowance adjustment: ${error}`, error instanceof Error ? error.stack : '');
     const [failure] = await tryAll([() => boards.lock(), () => remainders.withdraw(deviceId, result.change)], 'series');
@@ -149,41 +165,6 @@ async function recordOrStop(
       message: 'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',
     });
   }
-}
-
-async function record(game: GameRuntime, adjustment: RangeLimitAllowanceAdjustment): Promise<void> {
-  const { offlineGameGateway, operations } = game.collaborators;
-  const gameId = game.played.require().game.id;
-  if (offlineGameGateway?.ownsGame(gameId)) {
-    await offlineGameGateway.appendLimitAllowance({ adjustment, gameId });
-    return;
-  }
-  const { outbox } = game.records;
-  if (!outbox) {
-    throw new RangeApiException({
-      code: 'local_queue_unavailable',
-      message: 'Локальная очередь статистики недоступна. Рубеж заблокирован.',
-    });
-  }
-  await outbox.enqueueRequest({
-    action: 'game.limitAllowance.add',
-    clientId: adjustment.id,
-    eventAt: adjustment.occurredAt,
-    body: {
-      ...operations.scope.toParameters(),
-      game_id: gameId,
-      game_lane_id: adjustment.gameLaneId,
-      client_event_id: adjustment.id,
-      shots_amount: adjustment.shotsAmount,
-      time_amount_ms: adjustment.timeAmountMs,
-      remaining_shots_before: adjustment.remainingShotsBefore ?? null,
-      remaining_shots_after: adjustment.remainingShotsAfter ?? null,
-      remaining_time_before_ms: adjustment.remainingTimeBeforeMs ?? null,
-      remaining_time_after_ms: adjustment.remainingTimeAfterMs ?? null,
-      reason: adjustment.reason,
-      event_at: formatUtcMilliseconds(adjustment.occurredAt),
-    },
-  });
 }
 
 /** Nothing for a game that has ended. */

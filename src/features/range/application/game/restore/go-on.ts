@@ -4,6 +4,7 @@ import { showsZero } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { limitCompletion } from '../play/lane-completion';
+import { settleCorrection } from '../play/open-correction';
 import { sessionLost } from '../recovery';
 import { isForgotten } from '../shots/shot-captures';
 import { observeShotTelemetry } from '../shots/shot-telemetry';
@@ -27,6 +28,7 @@ export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<
     recovery.done();
     // All boards are live, so the start was through but for its note.
     if (stored.isLaunchOpen) await remainders.keepShown(boards.zero);
+    await settleCorrection(game);
     decideOnCorrectionWindow(game, detail);
     clock.followBoards(remainders.secondsLeft);
     played.run();

@@ -6,6 +6,7 @@ import type { BleId } from '@/platform/ports';
 import { endGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
 import type { GameRuntime } from '../game-runtime';
+import { settleCorrection } from '../play/open-correction';
 import type { RestoredEnd } from '../recovery';
 import { recoveringTail } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
@@ -47,6 +48,7 @@ export async function settle(game: GameRuntime, detail: RangeGameDetail, end: Re
   if (action !== 'pause' || !game.boards.areConfirmedStopped) {
     await closeBoards(game, detail, { action, proven, boards });
   }
+  await settleCorrection(game);
   game.recovery.done();
   game.ends.allowAutomatic();
   if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' }, 'restore');
