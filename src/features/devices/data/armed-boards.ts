@@ -6,7 +6,7 @@ import type { BleId, OpenPreferences } from '@/platform/ports';
 
 export const armedBoardsKey = 'kelo.armed_boards.v1';
 
-const retryMs = 5000;
+const retryMs = 1000;
 
 /** `playing`: the game it was armed for looks after it. `abandoned`: nobody does, it has to be blocked on sight. */
 type Armed = 'playing' | 'abandoned';

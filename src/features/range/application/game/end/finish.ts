@@ -1,6 +1,7 @@
 import { unawaited } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
+import { settleCorrection } from '../play/open-correction';
 import { refreshActiveGameScoreboard } from '../play/scoreboard';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
@@ -70,8 +71,10 @@ export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 're
       await markStopping(game, detail.game.id);
       if (by === 'operatorAlone') await closeWithoutBoards(game, detail);
       else await closeGame(game, { proven, mayLoseShots: by === 'operator' });
+      await settleCorrection(game);
       const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail));
-      await leaveGame(game, await recordEnd(game, detail, hasResult ? end : unplayed(detail, end, by)));
+      const ended = game.played.require();
+      await leaveGame(game, await recordEnd(game, ended, hasResult ? end : unplayed(detail, end, by)));
     }),
   );
 }

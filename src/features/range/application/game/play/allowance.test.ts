@@ -89,7 +89,7 @@ describe('adding shots and seconds to a running game', () => {
       const leave = on.board(1).limitsChanged.listen(({ shots }) => {
         if (shots > 14) on.console_.killAfter(answers);
       });
-      void failureOf(add(5));
+      void add(5).catch(() => undefined);
       await until(() => on.board(1).limits.shots === 19, 'the corrected board');
       await passTime(1000);
       leave();

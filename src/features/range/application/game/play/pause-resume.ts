@@ -10,10 +10,12 @@ import { recordTransition } from '../end/record-transition';
 import type { HardwareLane, LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { resumeLimitsUnavailable } from '../remainders';
+import { closeSourceShots } from '../shots/close-source-shots';
 import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { armLaunch, requireHardwareArming, requireLeave } from '../start/launch';
 import { preflight } from '../start/preflight';
 import { detailWithStatus } from './detail-with-status';
+import { settleCorrection } from './open-correction';
 
 const notPaused = 'Игра сейчас не находится на паузе.';
 
@@ -40,14 +42,17 @@ async function pauseNow(game: GameRuntime): Promise<void> {
   await game.exclusive(async () => {
     if (!knowsRest(game)) throw resumeLimitsUnavailable();
     await blockForGood(game);
-    await game.intake.finish();
+    // Also of a game that an earlier run has left, and that was not taken back yet.
+    await closeSourceShots(game, { proven: false, mayLoseShots: true });
     await game.remainders.keepFired();
     await flushShotTelemetry(game);
+    await settleCorrection(game);
     const pausedAt = game.nowInGame();
     const { elapsedMs } = clock;
     await recordPause(game, pausedAt);
     const paused = detailWithStatus(played.require(), 'paused', pausedAt);
     played.pause(paused);
+    game.recovery.done();
     clock.changeStatus('paused', elapsedMs);
     await game.stored.saveSnapshot(paused);
   });
