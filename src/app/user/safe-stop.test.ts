@@ -46,6 +46,17 @@ it('refuses to sign out while a board does not answer, and works on once it does
   expect(tablet.screen).toBe('signIn');
 });
 
+it('ends a paused game whose board is just coming back: the next person needs it', async () => {
+  await tablet.playOn(1);
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
+  await done(tablet.location.laneGames.gameForDevice(await tablet.seen(1))?.pause() ?? expect.fail());
+  tablet.board(1).dropLink();
+  await done(tablet.user.logout());
+  const [game] = [...tablet.wire.server.world.games.values()].slice(-1);
+  expect(game).toMatchObject({ status: 'finished', price: { amountMinor: 50_000 } });
+});
+
 it('names the lane whose board is out of reach, before it ends the games of others', async () => {
   await tablet.playOn(1);
   await tablet.playOn(2);

@@ -26,6 +26,7 @@ export interface ArmedEquipment {
 }
 
 const lookingLimits = { everyMs: 50, withinMs: 30_000 };
+const comingBack = { everyMs: 250, withinMs: 5000 };
 
 export function needsSafetyStop({ fleet, location }: ArmedEquipment): boolean {
   return fleet.devices.some(mayBeArmed) || hasGames(location);
@@ -59,8 +60,14 @@ export async function stopForLogout(equipment: ArmedEquipment): Promise<void> {
     const devices = equipment.location?.operations.devices ?? [];
     const armed = fleet.devices.filter(mayBeArmed).map((board) => laneOfBoard(board, devices));
     const absent = equipment.location?.laneGames.lanesOutOfReach ?? [];
-    // Anything else that has failed waits on this tablet for the same person.
     if (absent.length + armed.length > 0) throw logoutRefused(absent, armed);
+    // The game of a board that is just coming back would keep that board from the next person.
+    const stopAgain = () =>
+      stopSafely(equipment, 'user_logout')
+        .then(() => true)
+        .catch(() => undefined);
+    if (hasGames(equipment.location)) await pollUntil(stopAgain, comingBack).catch(() => undefined);
+    // Anything else that has failed waits on this tablet for the same person.
   }
 }
 
