@@ -273,6 +273,17 @@ describe('a restart', () => {
     expect(on.board(1).limits).toEqual(blocked);
   });
 
+  it('ends it also when its board got a new battery meanwhile: nobody could sell the lane again', async () => {
+    await on.startLocal();
+    await on.shoot(1, 3);
+    await on.console_.coordinator.markStopping(on.game.activeGame?.game.id ?? '');
+    await on.console_.crash();
+    on.board(1).powerCycle();
+    await on.restart(1);
+    await on.becomes('finished');
+    expect(on.game).toMatchObject({ activeGame: { game: { shotsCount: 3, status: 'finished' } } });
+  });
+
   it.each([
     ['cancel', () => on.game.cancel(), 'cancelled'],
     ['end', () => on.game.finish(), 'recovered_incomplete_start'],

@@ -80,8 +80,10 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, work: Boa
   } catch (error) {
     requireSameBoards(game, detail, work.boards);
     await game.boards.ensureLocked();
-    if (work.action === 'finish' || !isForgotten(error)) throw error;
-    // The shots of a paused game were read when it was paused. One that has ended elsewhere gets no more of them.
+    if (!isForgotten(error)) throw error;
+    // The shots of a paused game were read when it was paused. One that has ended elsewhere gets no more of them. Those
+    // of one that was to end never come back: its lane does not wait for them.
+    if (work.action === 'finish') game.played.loseShots(game.counters.forgottenShots, 'power');
     await game.intake.finish();
     await flushShotTelemetry(game);
   }
