@@ -215,14 +215,19 @@ class Evening {
     this.begin('play elsewhere', play);
   }
 
+  /** Not before its guns are blocked. */
   private async otherConsoleGoes(): Promise<void> {
     const { other } = this;
-    this.other = undefined;
     if (!other) return;
     for (const number of boards.filter((each) => other.isReady(each))) {
-      await done(other.fleet.stopGame(other.id(number))).catch((error) => this.note(`  ${error.message}`));
       this.mayLose(number, this.weapon(number).fired);
+      try {
+        await done(other.fleet.stopGame(other.id(number)));
+      } catch (error) {
+        return this.note(`  ${error}`);
+      }
     }
+    this.other = undefined;
     other.fleet.dispose();
   }
 
@@ -290,12 +295,12 @@ class Evening {
   private async close(): Promise<void> {
     this.note('CLOSE');
     this.console_.tablet.play({ outage: false, lose: {}, fail: {}, delay: {} });
-    await this.otherConsoleGoes();
     for (const number of boards) this.takeOff(number, false);
     for (const number of boards) {
       Object.assign(this.board(number).faults, { loseWrites: 0, loseAnswers: 0, answerDelayMs: 0 });
       this.board(number).moveInRange(true);
     }
+    await this.otherConsoleGoes();
     await this.console_.boards.ready(...boards);
     await passTime(60_000);
     for (let attempt = 0; attempt < 5 && (attempt === 0 || this.lanes.hasActiveGames); attempt += 1) {
