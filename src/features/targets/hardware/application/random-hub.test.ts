@@ -30,8 +30,8 @@ const deeds: Readonly<
   readdress: (hub, address, random) => hub.changeTargetAddress(address, random.between(1, 8)),
   place: (hub, address, random) =>
     hub.setPlacement(address, new TargetPlacement({ cabinet: 1, shelf: 1, position: random.between(1, 8) })),
-  play: (hub) => hub.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings),
-  stopPlaying: (hub) => hub.stopSequentialTargetDemo(),
+  play: (hub) => hub.demonstration.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings),
+  stopPlaying: (hub) => hub.demonstration.stopSequentialTargetDemo(),
   updateTarget: (hub, address) => hub.updateTargetFirmware(address, targetFirmware),
   updateHub: (hub) => hub.updateHubFirmware(hubFirmware),
 };
@@ -67,8 +67,8 @@ it.each(seedsToPlay({ usual: 6 }))(
       }
     }
     endTroubles(range);
-    while (controller.demoRunning || controller.phase !== 'ready') {
-      await outcome(controller.stopSequentialTargetDemo());
+    while (controller.demonstration.isRunning || controller.phase !== 'ready') {
+      await outcome(controller.demonstration.stopSequentialTargetDemo());
       await vi.advanceTimersByTimeAsync(500);
     }
     const shown = () =>

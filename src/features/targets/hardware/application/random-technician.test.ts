@@ -81,7 +81,8 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   },
   'update the hub': () => (hub) => hub.updateHubFirmware(hubFirmware),
   'show the targets': () => async (hub) => {
-    if (!hub.demoRunning) await hub.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings);
+    if (!hub.demonstration.isRunning)
+      await hub.demonstration.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings);
   },
 };
 
@@ -167,12 +168,12 @@ class Evening {
     const { controller, range } = this.console;
     // The console may find out only now that a link is dead: then somebody presses the button again.
     for (let presses = 0; presses < 2; presses += 1) {
-      if (controller.demoRunning) await outcome(controller.stopSequentialTargetDemo());
+      if (controller.demonstration.isRunning) await outcome(controller.demonstration.stopSequentialTargetDemo());
       const moving = hung(range).filter(({ drive }) => drive.busy);
       for (const { address } of moving) await outcome(controller.runTargetCommand(address, 19));
       await this.requireTruth();
     }
-    expect([controller.demoRunning, ...hung(range).map(({ drive }) => drive.busy)]).not.toContain(true);
+    expect([controller.demonstration.isRunning, ...hung(range).map(({ drive }) => drive.busy)]).not.toContain(true);
     await this.console.until(() => controller.targetsWithTrialSettings.length === 0, 30_000);
     if (controller.unfinishedShelf) expect(await outcome(controller.finishShelf())).toBeUndefined();
     await this.requireTruth();

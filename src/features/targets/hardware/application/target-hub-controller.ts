@@ -3,7 +3,6 @@ import { ChangeNotifier } from '@/core/state';
 import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
 import type {
   TargetConfigField,
-  TargetDemoSettings,
   TargetFirmwareRelease,
   TargetHallAutoCalibrationStatus,
   TargetHubSession,
@@ -48,7 +47,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   private readonly addresses: TargetAddresses;
   private readonly provisioning: TargetProvisioning;
   private readonly places: TargetPlaces;
-  private readonly demonstration: HubDemonstration;
+  readonly demonstration: HubDemonstration;
   private readonly firmware: FirmwareOffers;
   private readonly installation: Installation;
   private readonly targetInstallation: TargetInstallation;
@@ -339,44 +338,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   get otaStageText() {
     return this.installation.progress?.stage;
-  }
-
-  // --- Demonstrations
-
-  get demoRunning(): boolean {
-    return this.demonstration.isRunning;
-  }
-
-  get demoBusy(): boolean {
-    return this.demonstration.isBusy;
-  }
-
-  get demoStopping(): boolean {
-    return this.demonstration.isStopping;
-  }
-
-  get demoStatusText() {
-    return this.demonstration.statusText;
-  }
-
-  get demoError() {
-    return this.demonstration.error;
-  }
-
-  get supportsExhibitionDemo(): boolean {
-    return this.demonstration.supportsExhibition;
-  }
-
-  get supportsRandomRangeDemo(): boolean {
-    return this.demonstration.supportsRandomRange;
-  }
-
-  startSequentialTargetDemo(addresses: readonly number[], settings: TargetDemoSettings): Promise<void> {
-    return this.demonstration.start(addresses, settings);
-  }
-
-  stopSequentialTargetDemo(): Promise<void> {
-    return this.demonstration.stop();
   }
 
   // --- Operations

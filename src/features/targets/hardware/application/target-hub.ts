@@ -6,7 +6,6 @@ import type { HubFleetInfo, TestLeds } from '@/platform/hub-wire';
 import type {
   TargetConfigField,
   TargetConfiguration,
-  TargetDemoSettings,
   TargetFirmwareCatalog,
   TargetFirmwareRelease,
   TargetHallAutoCalibrationStatus,
@@ -22,6 +21,7 @@ import type {
   TargetSettingsData,
   TargetStatus,
 } from '../domain';
+import type { TargetDemonstration } from './demonstration/hub-demonstration';
 import type { HubJournal } from './hub/hub-journal';
 
 /** What screens may know of a session. A reconnect gives another object: compare it to notice one. */
@@ -178,25 +178,7 @@ export interface HubFirmware {
   readonly otaStageText: string | undefined;
 }
 
-/** Shows that the hub plays with its targets by itself, also without the tablet. */
-export interface TargetDemonstrations {
-  readonly demoRunning: boolean;
-  /** It is being started or stopped. */
-  readonly demoBusy: boolean;
-  readonly demoStopping: boolean;
-  readonly demoStatusText: string | undefined;
-  readonly demoError: unknown;
-  readonly supportsExhibitionDemo: boolean;
-  readonly supportsRandomRangeDemo: boolean;
-  startSequentialTargetDemo(addresses: readonly number[], settings: TargetDemoSettings): Promise<void>;
-  stopSequentialTargetDemo(): Promise<void>;
-}
-
 /** The location's hub with its targets, as screens see and use it. Read it with `useNotifier`. */
-export interface TargetHub
-  extends Watchable,
-    HubOverview,
-    TargetOperations,
-    TargetPlacing,
-    HubFirmware,
-    TargetDemonstrations {}
+export interface TargetHub extends Watchable, HubOverview, TargetOperations, TargetPlacing, HubFirmware {
+  readonly demonstration: TargetDemonstration;
+}

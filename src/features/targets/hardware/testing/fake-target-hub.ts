@@ -6,6 +6,7 @@ import type { Instant } from '@/core/time/instant';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { type HubFleetInfo, hasCapabilities, TargetStatus } from '@/platform/hub-wire';
 import { bleId } from '@/platform/ports';
+import type { TargetDemonstration } from '../application/demonstration/hub-demonstration';
 import { HitEvidence } from '../application/hits/evidence';
 import type { ShownHubSession, TargetHub, TargetOfTrial } from '../application/target-hub';
 import {
@@ -43,13 +44,6 @@ class ShownState extends ChangeNotifier {
   firmwareDownloadText: string | undefined = undefined;
   otaProgress: number | undefined = undefined;
   otaStageText: string | undefined = undefined;
-  demoRunning = false;
-  demoBusy = false;
-  demoStopping = false;
-  demoStatusText: string | undefined = undefined;
-  demoError: unknown = undefined;
-  supportsExhibitionDemo = true;
-  supportsRandomRangeDemo = true;
   unfinishedShelf: TargetPlacement | undefined = undefined;
   targetsWithTrialSettings: readonly TargetOfTrial[] = [];
 }
@@ -104,8 +98,17 @@ export class FakeTargetHub extends ShownState implements TargetHub {
   readonly updateTargetFirmware = operation('updateTargetFirmware', async () => undefined);
   readonly updateHubFirmware = operation('updateHubFirmware', async () => undefined);
   readonly firmwareDownloadInProgressForTarget = operation('firmwareDownloadInProgressForTarget', () => false);
-  readonly startSequentialTargetDemo = operation('startSequentialTargetDemo', async () => undefined);
-  readonly stopSequentialTargetDemo = operation('stopSequentialTargetDemo', async () => undefined);
+  readonly demonstration = {
+    isRunning: false,
+    isBusy: false,
+    isStopping: false,
+    statusText: undefined,
+    error: undefined,
+    supportsExhibition: true,
+    supportsRandomRange: true,
+    startSequentialTargetDemo: vi.fn<TargetDemonstration['startSequentialTargetDemo']>(async () => undefined),
+    stopSequentialTargetDemo: vi.fn<TargetDemonstration['stopSequentialTargetDemo']>(async () => undefined),
+  };
 
   constructor(targets: readonly TargetNode[] = [targetNode()]) {
     super();

@@ -79,7 +79,7 @@ it('a target is stopped while another command still runs, and nothing else can b
 
 it('while the hub plays with its targets one of them can only be stopped', async () => {
   const hub = detailsHub();
-  hub.demoRunning = true;
+  hub.demonstration.isRunning = true;
   await open(hub);
   await expect.element(at('target-1-stop')).toBeEnabled();
   await expect.element(at('target-1-raise')).toBeDisabled();

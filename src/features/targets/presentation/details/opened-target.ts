@@ -144,7 +144,7 @@ export class OpenedTarget extends ChangeNotifier {
 
   /** The hub moves its targets itself, and lets nothing but a stop through. */
   get isInDemo(): boolean {
-    return this.hub.demoRunning;
+    return this.hub.demonstration.isRunning;
   }
 
   /** It can be asked for its settings and readings. */

@@ -92,24 +92,25 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
 }
 
 function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps): HubDemo {
+  const { demonstration } = hub;
   return {
     isConnected: hub.session !== undefined,
     isReady: hub.phase === 'ready',
     sequentialDemoSupported: hub.session?.offers(hubCapabilities.sequentialDemo) ?? false,
     timingSupported: hub.session?.offers(hubCapabilities.demoTiming) ?? false,
-    randomRangeSupported: hub.supportsRandomRangeDemo,
-    exhibitionSupported: hub.supportsExhibitionDemo,
-    demoRunning: hub.demoRunning,
-    demoBusy: hub.demoBusy,
-    demoStopping: hub.demoStopping,
-    demoStatusText: hub.demoStatusText,
-    demoError: hub.demoError,
+    randomRangeSupported: demonstration.supportsRandomRange,
+    exhibitionSupported: demonstration.supportsExhibition,
+    demoRunning: demonstration.isRunning,
+    demoBusy: demonstration.isBusy,
+    demoStopping: demonstration.isStopping,
+    demoStatusText: demonstration.statusText,
+    demoError: demonstration.error,
     onStartDemo: async (settings) => {
       const serial = hub.hubFleetInfo?.serialNumber;
       const addresses = targetDemoAddressesForStructure(serial, hub.orderedTargets, targetManagement.layout);
-      await hub.startSequentialTargetDemo(addresses, settings);
+      await demonstration.startSequentialTargetDemo(addresses, settings);
     },
-    onStopDemo: () => hub.stopSequentialTargetDemo(),
+    onStopDemo: () => demonstration.stopSequentialTargetDemo(),
   };
 }
 
@@ -119,7 +120,7 @@ async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenP
     fleet.firmwareUpdateInProgress ||
     hub.otaProgress !== undefined ||
     hub.firmwareDownloadInProgress ||
-    hub.demoRunning;
+    hub.demonstration.isRunning;
   if (isOccupied) return;
   if (!hub.session) await hub.retryNow();
   else if (hub.phase === 'ready' && hub.busyTargetAddress === undefined) await hub.refreshInventory();

@@ -19,59 +19,64 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 it('plays until the operator stops it; meanwhile nobody else moves a target', async () => {
   const { controller } = console;
-  expect(await outcome(controller.startSequentialTargetDemo([1, 1, 2], settings))).toBeUndefined();
-  expect(controller.demoRunning).toBe(true);
-  await console.until(() => /^(Подъём|Все мишени подняты|Опускание)/.test(controller.demoStatusText ?? ''));
+  const { demonstration } = console.controller;
+  expect(await outcome(demonstration.startSequentialTargetDemo([1, 1, 2], settings))).toBeUndefined();
+  expect(demonstration.isRunning).toBe(true);
+  await console.until(() => /^(Подъём|Все мишени подняты|Опускание)/.test(demonstration.statusText ?? ''));
   expect(await outcome(controller.runTargetCommand(3, 16))).toBe('Another target command is in progress');
-  expect(await outcome(controller.startSequentialTargetDemo([1], settings))).toBe('Демо мишеней уже запущено');
-  expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
-  expect([controller.demoRunning, controller.demoBusy]).toEqual([false, false]);
-  expect(controller.demoStatusText).toMatch(/^Демо остановлено/);
+  expect(await outcome(demonstration.startSequentialTargetDemo([1], settings))).toBe('Демо мишеней уже запущено');
+  expect(await outcome(demonstration.stopSequentialTargetDemo())).toBeUndefined();
+  expect([demonstration.isRunning, demonstration.isBusy]).toEqual([false, false]);
+  expect(demonstration.statusText).toMatch(/^Демо остановлено/);
 });
 
 it('is stopped at any moment of its start, and again when an answer is lost', async () => {
-  const { controller, range } = console;
+  const { range } = console;
+  const { demonstration } = console.controller;
   for (const afterMs of [0, 2, 5, 10, 20]) {
-    const started = outcome(controller.startSequentialTargetDemo([1, 2], settings));
+    const started = outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
     await pass(afterMs);
-    const stopped = outcome(controller.stopSequentialTargetDemo());
+    const stopped = outcome(demonstration.stopSequentialTargetDemo());
     expect([await started, await stopped]).toEqual([undefined, undefined]);
-    expect([controller.demoRunning, range.hub.show.status.running]).toEqual([false, false]);
+    expect([demonstration.isRunning, range.hub.show.status.running]).toEqual([false, false]);
   }
-  await outcome(controller.startSequentialTargetDemo([1, 2], settings));
+  await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
   range.hub.channel.loseResults = 1;
-  const first = outcome(controller.stopSequentialTargetDemo());
+  const first = outcome(demonstration.stopSequentialTargetDemo());
   await pass(100);
-  expect([controller.demoRunning, controller.demoStopping]).toEqual([true, true]);
-  expect(await outcome(controller.stopSequentialTargetDemo(), 2000)).toBeUndefined();
+  expect([demonstration.isRunning, demonstration.isStopping]).toEqual([true, true]);
+  expect(await outcome(demonstration.stopSequentialTargetDemo(), 2000)).toBeUndefined();
   await first;
-  expect([controller.demoRunning, controller.demoBusy]).toEqual([false, false]);
+  expect([demonstration.isRunning, demonstration.isBusy]).toEqual([false, false]);
 });
 
 it('goes on without the tablet, which finds it running and can stop it', async () => {
   const { controller, range } = console;
-  await outcome(controller.startSequentialTargetDemo([1, 2], settings));
+  const { demonstration } = console.controller;
+  await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
   range.hub.radio.dropLink();
   await console.until(() => controller.phase !== 'ready');
-  expect(controller.demoRunning).toBe(false);
+  expect(demonstration.isRunning).toBe(false);
   await console.until(() => controller.phase === 'ready');
-  expect(controller.demoRunning).toBe(true);
+  expect(demonstration.isRunning).toBe(true);
   await pass(2000);
-  expect(await outcome(controller.stopSequentialTargetDemo())).toBeUndefined();
-  expect(controller.demoRunning).toBe(false);
+  expect(await outcome(demonstration.stopSequentialTargetDemo())).toBeUndefined();
+  expect(demonstration.isRunning).toBe(false);
 });
 
 it('names the target that broke it off', async () => {
-  const { controller, range } = console;
+  const { range } = console;
+  const { demonstration } = console.controller;
   range.target(2).drive.jammed = true;
-  await outcome(controller.startSequentialTargetDemo([1, 2], settings));
-  await console.until(() => !controller.demoRunning);
+  await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
+  await console.until(() => !demonstration.isRunning);
   await pass(1000);
-  expect(String(controller.demoError)).toContain('Мишень №1-1-2 не двигается');
+  expect(String(demonstration.error)).toContain('Мишень №1-1-2 не двигается');
 });
 
 it('plays with as many targets as the hub can be told', async () => {
   const { controller, range } = console;
+  const { demonstration } = console.controller;
   for (let address = 6; address <= 130; address += 1) {
     const board = newTarget(address);
     board.switchPower(true);
@@ -79,15 +84,19 @@ it('plays with as many targets as the hub can be told', async () => {
     range.hub.bus.connect(board);
   }
   await outcome(controller.refreshInventory());
-  expect(await outcome(controller.startSequentialTargetDemo([...controller.nodes.keys()], settings))).toBeUndefined();
-  expect(controller.demoStatusText).toContain('первые 125 мишеней');
+  expect(
+    await outcome(demonstration.startSequentialTargetDemo([...controller.nodes.keys()], settings)),
+  ).toBeUndefined();
+  expect(demonstration.statusText).toContain('первые 125 мишеней');
 });
 
 it('is refused before anything is sent when a target is missing', async () => {
-  const { controller } = console;
+  const { demonstration } = console.controller;
   const random = { ...settings, mode: 'randomRange' } as const;
-  expect(await outcome(controller.startSequentialTargetDemo([1, 1], random))).toMatch(/минимум две мишени/);
-  expect(await outcome(controller.startSequentialTargetDemo([], settings))).toBe('Нет мишеней для запуска демо');
-  expect(await outcome(controller.startSequentialTargetDemo([1, 9], settings))).toMatch(/^Мишень RS-485 №9 недоступна/);
-  expect(controller.demoRunning).toBe(false);
+  expect(await outcome(demonstration.startSequentialTargetDemo([1, 1], random))).toMatch(/минимум две мишени/);
+  expect(await outcome(demonstration.startSequentialTargetDemo([], settings))).toBe('Нет мишеней для запуска демо');
+  expect(await outcome(demonstration.startSequentialTargetDemo([1, 9], settings))).toMatch(
+    /^Мишень RS-485 №9 недоступна/,
+  );
+  expect(demonstration.isRunning).toBe(false);
 });

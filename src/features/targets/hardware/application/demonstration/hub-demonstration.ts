@@ -18,6 +18,20 @@ const uidLength = 12;
 /** More do not fit into the hub's order. */
 const mostTargets = 125;
 
+/** What screens see and use of it. */
+export type TargetDemonstration = Pick<
+  HubDemonstration,
+  | 'isRunning'
+  | 'isBusy'
+  | 'isStopping'
+  | 'statusText'
+  | 'error'
+  | 'supportsExhibition'
+  | 'supportsRandomRange'
+  | 'startSequentialTargetDemo'
+  | 'stopSequentialTargetDemo'
+>;
+
 /** The hub plays with its targets by itself. It goes on without the tablet, so the hub alone knows whether it runs. */
 export class HubDemonstration {
   private readonly hub: HubParts;
@@ -71,7 +85,7 @@ export class HubDemonstration {
 
   // --- Start and stop
 
-  async start(wanted: readonly number[], settings: TargetDemoSettings): Promise<void> {
+  async startSequentialTargetDemo(wanted: readonly number[], settings: TargetDemoSettings): Promise<void> {
     const session = this.requireStart(settings);
     const addresses = this.requireTargets([...new Set(wanted)].slice(0, mostTargets), settings);
     this.playing = this.hub.traffic.occupy('demo');
@@ -98,7 +112,7 @@ export class HubDemonstration {
    * At once and every time, whatever else is under way. Asks the hub also while the console believes that nothing runs:
    * a start whose answer was lost may play on.
    */
-  async stop(): Promise<void> {
+  async stopSequentialTargetDemo(): Promise<void> {
     const { session } = this.hub.connection;
     if (!session?.offers(hubCapabilities.sequentialDemo)) return;
     this.stopsAsked += 1;

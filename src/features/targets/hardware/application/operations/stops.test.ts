@@ -80,11 +80,13 @@ it('a demonstration of all targets ends within a second while they are read anew
     board.location = { cabinet: 1, shelf: 1 + Math.floor(index / 20), position: 1 + (index % 20) };
   });
   await outcome(controller.refreshInventory());
-  await outcome(controller.startSequentialTargetDemo([...controller.nodes.keys()], defaultTargetDemoSettings));
+  await outcome(
+    controller.demonstration.startSequentialTargetDemo([...controller.nodes.keys()], defaultTargetDemoSettings),
+  );
   range.hub.watch.rescan();
   await vi.advanceTimersByTimeAsync(300);
-  expect([controller.demoRunning, controller.phase]).toEqual([true, 'discovering']);
-  const stopped = outcome(controller.stopSequentialTargetDemo());
+  expect([controller.demonstration.isRunning, controller.phase]).toEqual([true, 'discovering']);
+  const stopped = outcome(controller.demonstration.stopSequentialTargetDemo());
   await console.until(() => !range.hub.show.status.running, 1000);
   expect(await stopped).toBeUndefined();
 });
