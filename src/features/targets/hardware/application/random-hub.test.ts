@@ -32,8 +32,8 @@ const deeds: Readonly<
     hub.setPlacement(address, new TargetPlacement({ cabinet: 1, shelf: 1, position: random.between(1, 8) })),
   play: (hub) => hub.demonstration.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings),
   stopPlaying: (hub) => hub.demonstration.stopSequentialTargetDemo(),
-  updateTarget: (hub, address) => hub.updateTargetFirmware(address, targetFirmware),
-  updateHub: (hub) => hub.updateHubFirmware(hubFirmware),
+  updateTarget: (hub, address) => hub.firmware.updateTargetFirmware(address, targetFirmware),
+  updateHub: (hub) => hub.firmware.updateHubFirmware(hubFirmware),
 };
 
 beforeEach(() => {
@@ -89,7 +89,7 @@ it.each(seedsToPlay({ usual: 6 }))(
     });
     expect(await outcome(Promise.all(done))).toHaveLength(done.length);
     await console.until(() => controller.busyTargetAddress === undefined);
-    expect([controller.otaProgress, console.gate.held]).toEqual([undefined, false]);
+    expect([controller.firmware.transfer?.fraction, console.gate.held]).toEqual([undefined, false]);
     await outcome(console.end());
   },
 );

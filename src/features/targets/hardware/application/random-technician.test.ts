@@ -77,9 +77,9 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   },
   'update a target': ({ range }, random) => {
     const board = oneOf(random, hung(range));
-    return (hub) => hub.updateTargetFirmware(board.address, targetFirmware);
+    return (hub) => hub.firmware.updateTargetFirmware(board.address, targetFirmware);
   },
-  'update the hub': () => (hub) => hub.updateHubFirmware(hubFirmware),
+  'update the hub': () => (hub) => hub.firmware.updateHubFirmware(hubFirmware),
   'show the targets': () => async (hub) => {
     if (!hub.demonstration.isRunning)
       await hub.demonstration.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings);

@@ -1,9 +1,8 @@
 import { unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
-import { hubCapabilities, type TestLeds } from '@/platform/hub-wire';
+import type { TestLeds } from '@/platform/hub-wire';
 import type {
   TargetConfigField,
-  TargetFirmwareRelease,
   TargetHallAutoCalibrationStatus,
   TargetHubSession,
   TargetLighting,
@@ -11,11 +10,7 @@ import type {
   TargetPlacement,
 } from '../domain';
 import { HubDemonstration } from './demonstration/hub-demonstration';
-import { FirmwareOffers } from './firmware/firmware-offers';
-import { HubInstallation } from './firmware/hub-installation';
-import { Installation } from './firmware/installation';
-import { ReleaseInstallation, type ReleaseOrder } from './firmware/release-installation';
-import { TargetInstallation } from './firmware/target-installation';
+import { HubFirmware } from './firmware/hub-firmware';
 import { assembleHub } from './hub/assemble-hub';
 import { logPrefix } from './hub/hub-connection';
 import { HubEvents } from './hub/hub-events';
@@ -48,11 +43,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   private readonly provisioning: TargetProvisioning;
   private readonly places: TargetPlaces;
   readonly demonstration: HubDemonstration;
-  private readonly firmware: FirmwareOffers;
-  private readonly installation: Installation;
-  private readonly targetInstallation: TargetInstallation;
-  private readonly hubInstallation: HubInstallation;
-  private readonly releases: ReleaseInstallation;
+  readonly firmware: HubFirmware;
   private shutdownDone: Promise<void> | undefined;
 
   constructor(options: TargetHubOptions) {
@@ -63,7 +54,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
       ready: (session) => this.ready(session),
       sessionEnded: () => this.sessionEnded(),
     });
-    this.events = new HubEvents(this.hub, (fraction) => this.hubInstallation.hubReceived(fraction));
+    this.events = new HubEvents(this.hub, (fraction) => this.firmware.hubReceived(fraction));
     this.journal = new HubJournal(this.hub, () => this.events.hubScanRunning);
     this.quick = new QuickCommands(this.hub);
     this.owedSettings = new OwedSettings(this.hub);
@@ -76,13 +67,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     const { addresses, quick: commands, settings } = this;
     this.places = new TargetPlaces(this.hub, { addresses, commands, settings });
     this.demonstration = new HubDemonstration(this.hub);
-    this.firmware = new FirmwareOffers(this.hub);
-    this.installation = new Installation(this.hub);
-    const { firmware: offers, installation } = this;
-    this.targetInstallation = new TargetInstallation(this.hub, offers, installation);
-    this.hubInstallation = new HubInstallation(this.hub, offers, installation);
-    const { targetInstallation: targets, hubInstallation: hubs } = this;
-    this.releases = new ReleaseInstallation(this.hub, { offers, targets, hubs });
+    this.firmware = new HubFirmware(this.hub);
   }
 
   private ready(session: TargetHubSession): void {
@@ -96,11 +81,11 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     this.hub.traffic.linkLost();
     this.events.sessionEnded();
     this.demonstration.linkLost();
-    this.firmware.stopChecking();
+    this.firmware.offers.stopChecking();
   }
 
   private lookForFirmware(): void {
-    unawaited(this.firmware.check(), 'ask for newer firmware', logPrefix);
+    unawaited(this.firmware.offers.checkFirmwareUpdates(), 'ask for newer firmware', logPrefix);
   }
 
   // --- Its life
@@ -112,7 +97,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   }
 
   serverIsBack(): void {
-    unawaited(this.firmware.checkAfterOutage(), 'ask for newer firmware', logPrefix);
+    unawaited(this.firmware.offers.checkAfterOutage(), 'ask for newer firmware', logPrefix);
   }
 
   retryNow(): Promise<void> {
@@ -133,7 +118,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     if (this.shutdownDone) return;
     this.hub.connection.dispose();
     this.journal.evidence.dispose();
-    this.firmware.stopChecking();
+    this.firmware.offers.stopChecking();
     this.shutdownDone = this.hub.options.client.dispose();
     unawaited(this.shutdownDone, 'close the target hub', logPrefix);
     super.dispose();
@@ -247,97 +232,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   finishShelf(): Promise<void> {
     return this.places.finishShelf();
-  }
-
-  // --- Firmware
-
-  get firmwareCatalog() {
-    return this.firmware.catalog;
-  }
-
-  get firmwareCatalogCheck() {
-    return this.firmware.runningCheck;
-  }
-
-  get firmwareCatalogCheckedAt() {
-    return this.firmware.checkedAt;
-  }
-
-  get firmwareCatalogError() {
-    return this.firmware.error;
-  }
-
-  checkFirmwareUpdates(options?: { readonly force?: boolean }): Promise<void> {
-    return this.firmware.check(options);
-  }
-
-  get hubFirmwareReleases() {
-    return this.firmware.forHub;
-  }
-
-  get hubFirmwareUpdate() {
-    return this.firmware.update();
-  }
-
-  targetFirmwareReleases(address: number) {
-    return this.firmware.forTarget(address);
-  }
-
-  targetFirmwareUpdate(address: number) {
-    return this.firmware.update(address);
-  }
-
-  supportsTargetOta(address: number): boolean {
-    return this.firmware.takesFirmware(address);
-  }
-
-  get supportsFastHubOta(): boolean {
-    return this.session?.offers(hubCapabilities.fastFirmware) ?? false;
-  }
-
-  canInstallFirmwareRelease(release: TargetFirmwareRelease, targetAddress?: number): boolean {
-    return this.firmware.canInstall(release, targetAddress);
-  }
-
-  installFirmwareRelease(release: TargetFirmwareRelease, order?: ReleaseOrder): Promise<boolean> {
-    return this.releases.install(release, order);
-  }
-
-  updateTargetFirmware(address: number, firmwarePackage: Uint8Array): Promise<void> {
-    return this.targetInstallation.installFile(address, firmwarePackage);
-  }
-
-  updateHubFirmware(image: Uint8Array): Promise<void> {
-    return this.hubInstallation.installFile(image);
-  }
-
-  get firmwareDownloadInProgress(): boolean {
-    return this.releases.running !== undefined;
-  }
-
-  get hubFirmwareDownloadInProgress(): boolean {
-    const { running } = this.releases;
-    return running !== undefined && running.address === undefined;
-  }
-
-  firmwareDownloadInProgressForTarget(address: number): boolean {
-    return this.releases.running?.address === address;
-  }
-
-  get firmwareDownloadProgress() {
-    return this.releases.running?.progress;
-  }
-
-  get firmwareDownloadText() {
-    return this.releases.running?.text;
-  }
-
-  get otaProgress() {
-    return this.installation.progress?.fraction;
-  }
-
-  get otaStageText() {
-    return this.installation.progress?.stage;
   }
 
   // --- Operations

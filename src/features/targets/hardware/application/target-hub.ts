@@ -1,13 +1,10 @@
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import type { Broadcast, Watchable } from '@/core/state';
-import type { Instant } from '@/core/time/instant';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { HubFleetInfo, TestLeds } from '@/platform/hub-wire';
 import type {
   TargetConfigField,
   TargetConfiguration,
-  TargetFirmwareCatalog,
-  TargetFirmwareRelease,
   TargetHallAutoCalibrationStatus,
   TargetHallCalibration,
   TargetHubConnectionPhase,
@@ -21,7 +18,8 @@ import type {
   TargetSettingsData,
   TargetStatus,
 } from '../domain';
-import type { TargetDemonstration } from './demonstration/hub-demonstration';
+import type { ShownDemonstration } from './demonstration/hub-demonstration';
+import type { ShownFirmware } from './firmware/hub-firmware';
 import type { HubJournal } from './hub/hub-journal';
 
 /** What screens may know of a session. A reconnect gives another object: compare it to notice one. */
@@ -137,48 +135,8 @@ export interface ProvisionedTarget {
   readonly uid: Uint8Array;
 }
 
-/** Firmware of the hub and of its targets. */
-export interface HubFirmware {
-  readonly firmwareCatalog: TargetFirmwareCatalog | undefined;
-  /** Set while the update server is being asked. */
-  readonly firmwareCatalogCheck: Promise<void> | undefined;
-  readonly firmwareCatalogCheckedAt: Instant | undefined;
-  readonly firmwareCatalogError: unknown;
-  checkFirmwareUpdates(options?: { readonly force?: boolean }): Promise<void>;
-
-  /** The newest first. */
-  readonly hubFirmwareReleases: readonly TargetFirmwareRelease[];
-  /** The newest one, when the hub does not have it. */
-  readonly hubFirmwareUpdate: TargetFirmwareRelease | undefined;
-  targetFirmwareReleases(address: number): readonly TargetFirmwareRelease[];
-  targetFirmwareUpdate(address: number): TargetFirmwareRelease | undefined;
-  supportsTargetOta(address: number): boolean;
-  readonly supportsFastHubOta: boolean;
-
-  /** Without an address: on the hub. */
-  canInstallFirmwareRelease(release: TargetFirmwareRelease, targetAddress?: number): boolean;
-  /** False when `confirmInstall` said no; a target is not updated without it. */
-  installFirmwareRelease(
-    release: TargetFirmwareRelease,
-    options?: { readonly targetAddress?: number; readonly confirmInstall?: () => Promise<boolean> },
-  ): Promise<boolean>;
-  /** From a file. */
-  updateTargetFirmware(address: number, firmwarePackage: Uint8Array): Promise<void>;
-  updateHubFirmware(image: Uint8Array): Promise<void>;
-
-  /** A release of the catalog is being downloaded or installed. */
-  readonly firmwareDownloadInProgress: boolean;
-  readonly hubFirmwareDownloadInProgress: boolean;
-  firmwareDownloadInProgressForTarget(address: number): boolean;
-  /** 0 to 1; none once the file is there. */
-  readonly firmwareDownloadProgress: number | undefined;
-  readonly firmwareDownloadText: string | undefined;
-  /** Of the transfer to the device, 0 to 1. */
-  readonly otaProgress: number | undefined;
-  readonly otaStageText: string | undefined;
-}
-
 /** The location's hub with its targets, as screens see and use it. Read it with `useNotifier`. */
-export interface TargetHub extends Watchable, HubOverview, TargetOperations, TargetPlacing, HubFirmware {
-  readonly demonstration: TargetDemonstration;
+export interface TargetHub extends Watchable, HubOverview, TargetOperations, TargetPlacing {
+  readonly firmware: ShownFirmware;
+  readonly demonstration: ShownDemonstration;
 }

@@ -6,11 +6,12 @@ import type { Instant } from '@/core/time/instant';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { type HubFleetInfo, hasCapabilities, TargetStatus } from '@/platform/hub-wire';
 import { bleId } from '@/platform/ports';
-import type { TargetDemonstration } from '../application/demonstration/hub-demonstration';
+import type { ShownDemonstration } from '../application/demonstration/hub-demonstration';
+import type { OfferedFirmware } from '../application/firmware/firmware-offers';
+import type { ShownFirmware } from '../application/firmware/hub-firmware';
 import { HitEvidence } from '../application/hits/evidence';
 import type { ShownHubSession, TargetHub, TargetOfTrial } from '../application/target-hub';
 import {
-  type TargetFirmwareCatalog,
   type TargetFirmwareRelease,
   type TargetHubConnectionPhase,
   TargetIdentity,
@@ -31,21 +32,51 @@ class ShownState extends ChangeNotifier {
   lastError: unknown = undefined;
   nodes: ReadonlyMap<number, TargetNode> = new Map();
   busyTargetAddress: number | undefined = undefined;
-  firmwareCatalog: TargetFirmwareCatalog | undefined = undefined;
-  firmwareCatalogCheck: Promise<void> | undefined = undefined;
-  firmwareCatalogCheckedAt: Instant | undefined = undefined;
-  firmwareCatalogError: unknown = undefined;
-  hubFirmwareReleases: readonly TargetFirmwareRelease[] = [];
-  hubFirmwareUpdate: TargetFirmwareRelease | undefined = undefined;
-  supportsFastHubOta = true;
-  firmwareDownloadInProgress = false;
-  hubFirmwareDownloadInProgress = false;
-  firmwareDownloadProgress: number | undefined = undefined;
-  firmwareDownloadText: string | undefined = undefined;
-  otaProgress: number | undefined = undefined;
-  otaStageText: string | undefined = undefined;
   unfinishedShelf: TargetPlacement | undefined = undefined;
   targetsWithTrialSettings: readonly TargetOfTrial[] = [];
+}
+
+interface Changes extends Partial<Omit<ShownState, keyof ChangeNotifier>> {
+  readonly firmware?: Partial<Pick<FakeFirmware, 'release' | 'transfer'>>;
+  readonly offers?: Partial<FakeOffers>;
+}
+
+class FakeOffers implements OfferedFirmware {
+  error: unknown = undefined;
+  runningCheck: Promise<void> | undefined = undefined;
+  checkedAt: Instant | undefined = undefined;
+  hubFirmwareReleases: readonly TargetFirmwareRelease[] = [];
+  hubFirmwareUpdate: TargetFirmwareRelease | undefined = undefined;
+  readonly checkFirmwareUpdates = vi.fn<OfferedFirmware['checkFirmwareUpdates']>(async () => undefined);
+  readonly targetFirmwareReleases = vi.fn<OfferedFirmware['targetFirmwareReleases']>(() => []);
+  readonly targetFirmwareUpdate = vi.fn<OfferedFirmware['targetFirmwareUpdate']>(() => undefined);
+  readonly supportsTargetOta = vi.fn<OfferedFirmware['supportsTargetOta']>(() => true);
+  readonly canInstallFirmwareRelease = vi.fn<OfferedFirmware['canInstallFirmwareRelease']>(() => true);
+}
+
+class FakeFirmware implements ShownFirmware {
+  readonly offers = new FakeOffers();
+  release: ShownFirmware['release'] = undefined;
+  transfer: ShownFirmware['transfer'] = undefined;
+  readonly installFirmwareRelease = vi.fn<ShownFirmware['installFirmwareRelease']>(async () => true);
+  readonly updateTargetFirmware = vi.fn<ShownFirmware['updateTargetFirmware']>(async () => undefined);
+  readonly updateHubFirmware = vi.fn<ShownFirmware['updateHubFirmware']>(async () => undefined);
+
+  get isAtWork(): boolean {
+    return this.release !== undefined || this.transfer !== undefined;
+  }
+}
+
+class FakeDemonstration implements ShownDemonstration {
+  isRunning = false;
+  isBusy = false;
+  isStopping = false;
+  statusText: string | undefined = undefined;
+  error: unknown = undefined;
+  supportsExhibition = true;
+  supportsRandomRange = true;
+  readonly startSequentialTargetDemo = vi.fn<ShownDemonstration['startSequentialTargetDemo']>(async () => undefined);
+  readonly stopSequentialTargetDemo = vi.fn<ShownDemonstration['stopSequentialTargetDemo']>(async () => undefined);
 }
 
 /**
@@ -89,26 +120,8 @@ export class FakeTargetHub extends ShownState implements TargetHub {
   readonly prepareTargetsForAutoNumbering = operation('prepareTargetsForAutoNumbering', async () => undefined);
   readonly applyAutoNumberingShelf = operation('applyAutoNumberingShelf', async () => undefined);
   readonly finishShelf = operation('finishShelf', async () => undefined);
-  readonly checkFirmwareUpdates = operation('checkFirmwareUpdates', async () => undefined);
-  readonly targetFirmwareReleases = operation('targetFirmwareReleases', () => []);
-  readonly targetFirmwareUpdate = operation('targetFirmwareUpdate', () => undefined);
-  readonly supportsTargetOta = operation('supportsTargetOta', () => true);
-  readonly canInstallFirmwareRelease = operation('canInstallFirmwareRelease', () => true);
-  readonly installFirmwareRelease = operation('installFirmwareRelease', async () => true);
-  readonly updateTargetFirmware = operation('updateTargetFirmware', async () => undefined);
-  readonly updateHubFirmware = operation('updateHubFirmware', async () => undefined);
-  readonly firmwareDownloadInProgressForTarget = operation('firmwareDownloadInProgressForTarget', () => false);
-  readonly demonstration = {
-    isRunning: false,
-    isBusy: false,
-    isStopping: false,
-    statusText: undefined,
-    error: undefined,
-    supportsExhibition: true,
-    supportsRandomRange: true,
-    startSequentialTargetDemo: vi.fn<TargetDemonstration['startSequentialTargetDemo']>(async () => undefined),
-    stopSequentialTargetDemo: vi.fn<TargetDemonstration['stopSequentialTargetDemo']>(async () => undefined),
-  };
+  readonly firmware = new FakeFirmware();
+  readonly demonstration = new FakeDemonstration();
 
   constructor(targets: readonly TargetNode[] = [targetNode()]) {
     super();
@@ -119,7 +132,9 @@ export class FakeTargetHub extends ShownState implements TargetHub {
     return [...this.nodes.values()];
   }
 
-  show(changes: Partial<Omit<ShownState, keyof ChangeNotifier>>): void {
+  show({ firmware, offers, ...changes }: Changes): void {
+    Object.assign(this.firmware, firmware);
+    Object.assign(this.firmware.offers, offers);
     Object.assign(this, changes);
     this.notify();
   }

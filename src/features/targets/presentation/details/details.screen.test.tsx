@@ -210,7 +210,7 @@ it('says that a broken calibration has left its settings, and that a broken sens
 
 it('the new firmware of a target shows how far it is, whoever began it', async () => {
   const hub = await open(detailsHub());
-  hub.show({ busyTargetAddress: 1, otaProgress: 0.4, otaStageText: 'Передача firmware · 40%' });
+  hub.show({ busyTargetAddress: 1, firmware: { transfer: { fraction: 0.4, stage: 'Передача firmware · 40%' } } });
   await expect.element(at('target-details')).toHaveTextContent('Передача firmware · 40%');
   // It restarts into it.
   hub.showTargets([]);

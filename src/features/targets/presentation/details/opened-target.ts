@@ -242,9 +242,8 @@ export class OpenedTarget extends ChangeNotifier {
   }
 
   private get isReachable(): boolean {
-    const { busyTargetAddress, otaProgress, firmwareDownloadInProgress, maintenanceGate } = this.hub;
-    const isFirmwareAtWork = otaProgress !== undefined || firmwareDownloadInProgress;
-    const isHubTaken = busyTargetAddress !== undefined || isFirmwareAtWork || this.isInDemo;
+    const { busyTargetAddress, firmware, maintenanceGate } = this.hub;
+    const isHubTaken = busyTargetAddress !== undefined || firmware.isAtWork || this.isInDemo;
     const isRadioTaken = maintenanceGate.held || this.access.boardFirmwareBusyNow() || this.hub.externalBleBusy();
     return this.isOnline && !isHubTaken && !isRadioTaken;
   }

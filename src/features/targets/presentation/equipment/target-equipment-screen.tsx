@@ -116,11 +116,7 @@ function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps
 
 /** Looks for the hub, or has it look for its targets, unless something else needs it now. */
 async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenProps): Promise<void> {
-  const isOccupied =
-    fleet.firmwareUpdateInProgress ||
-    hub.otaProgress !== undefined ||
-    hub.firmwareDownloadInProgress ||
-    hub.demonstration.isRunning;
+  const isOccupied = fleet.firmwareUpdateInProgress || hub.firmware.isAtWork || hub.demonstration.isRunning;
   if (isOccupied) return;
   if (!hub.session) await hub.retryNow();
   else if (hub.phase === 'ready' && hub.busyTargetAddress === undefined) await hub.refreshInventory();

@@ -30,6 +30,7 @@ interface TargetFirmwareSheetProps {
 /** The firmware that the update server has for the hub, or for one target. */
 export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFile }: TargetFirmwareSheetProps) {
   const hub = usePacedNotifier(device.hub);
+  const { offers } = hub.firmware;
   const { address, installedVersion, isSame } = device;
   const releases = device.releases.filter(({ version }) => !onlyUpdates || hasNewerFirmware(installedVersion, version));
   const deviceId = address === undefined ? 'hub' : `target-${address}`;
@@ -63,8 +64,8 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
           <Button
             data-testid="target-firmware-check"
             startIcon={<RefreshIcon />}
-            disabled={!isSame || hub.firmwareCatalogCheck !== undefined}
-            onClick={() => unawaited(hub.checkFirmwareUpdates({ force: true }), 'look for new firmware')}
+            disabled={!isSame || offers.runningCheck !== undefined}
+            onClick={() => unawaited(offers.checkFirmwareUpdates({ force: true }), 'look for new firmware')}
           >
             Проверить версии на сайте
           </Button>
@@ -81,7 +82,7 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
             release={release}
             isInstalled={isSameVersion(release.version, installedVersion)}
             onInstall={
-              device.mayInstall && hub.canInstallFirmwareRelease(release, address)
+              device.mayInstall && offers.canInstallFirmwareRelease(release, address)
                 ? () => onInstall(release)
                 : undefined
             }
@@ -104,7 +105,8 @@ function CatalogState({ device: { hub, isSame, progress }, hasReleases, onlyUpda
   if (!isSame) {
     return <Alert severity="warning">Подключение или мишень изменились. Закройте окно и откройте его заново.</Alert>;
   }
-  if (hub.firmwareCatalogCheck) {
+  const { runningCheck, error } = hub.firmware.offers;
+  if (runningCheck) {
     return (
       <Box role="status">
         <Typography variant="body2">Проверяю версии на сайте…</Typography>
@@ -112,7 +114,7 @@ function CatalogState({ device: { hub, isSame, progress }, hasReleases, onlyUpda
       </Box>
     );
   }
-  if (hub.firmwareCatalogError) {
+  if (error) {
     return (
       <Alert data-testid="target-firmware-catalog-error" severity="warning">
         Сайт недоступен. Можно повторить проверку или выбрать файл вручную.

@@ -40,13 +40,13 @@ it('a target gets the chosen file, unless it is none for targets or another targ
   const file = targetPackage('1.9.0');
   await choose(file, 1);
   await told('Прошивка мишени обновлена и проверена');
-  expect(hub.updateTargetFirmware.mock.calls).toEqual([[1, file]]);
+  expect(hub.firmware.updateTargetFirmware.mock.calls).toEqual([[1, file]]);
 
   await choose(hubImage('2.2.0'), 1);
   await told('TFW1');
   await choose(file, 1, () => hub.showTargets([targetNode({ uid: 'AB'.repeat(12) })]));
   await told('Подключение или мишень изменились. Повторите выбор');
-  expect(hub.updateTargetFirmware).toHaveBeenCalledTimes(1);
+  expect(hub.firmware.updateTargetFirmware).toHaveBeenCalledTimes(1);
 });
 
 it('the hub gets the chosen file after a yes to its version, unless the link is another one by then', async () => {
@@ -55,12 +55,12 @@ it('the hub gets the chosen file after a yes to its version, unless the link is 
   const question = page.getByRole('dialog');
   await expect.element(question).toHaveTextContent('Установить 2.1.1 на Target Hub?');
   await expect.element(question).toHaveTextContent('версия 2.1.1 возвращает старый режим');
-  expect(hub.updateHubFirmware).not.toHaveBeenCalled();
+  expect(hub.firmware.updateHubFirmware).not.toHaveBeenCalled();
   await question.getByRole('button', { name: 'Установить' }).click();
   await told('Прошивка Target Hub обновлена и проверена');
-  expect(hub.updateHubFirmware.mock.calls).toEqual([[file]]);
+  expect(hub.firmware.updateHubFirmware.mock.calls).toEqual([[file]]);
 
   await choose(file, undefined, () => hub.show({ session: hubSession() }));
   await told('Подключение изменилось. Выберите прошивку заново');
-  expect(hub.updateHubFirmware).toHaveBeenCalledTimes(1);
+  expect(hub.firmware.updateHubFirmware).toHaveBeenCalledTimes(1);
 });

@@ -29,7 +29,7 @@ export interface FirmwareSheetQuestion {
 export async function showTargetFirmwareSheet(question: FirmwareSheetQuestion): Promise<void> {
   const { hub, access, files, address, onlyUpdates = false } = question;
   const device = new OpenedDevice(hub, access, address);
-  void tellFailure(() => hub.checkFirmwareUpdates());
+  void tellFailure(() => hub.firmware.offers.checkFirmwareUpdates());
   await openSheet((close) => (
     <TargetFirmwareSheet
       device={device}
@@ -37,7 +37,8 @@ export async function showTargetFirmwareSheet(question: FirmwareSheetQuestion): 
       onInstall={(release) => {
         // Whatever shows the target's installation comes next; the hub's progress is shown in the sheet.
         if (address !== undefined) close();
-        const isNewest = address !== undefined && hub.targetFirmwareUpdate(address)?.sha256 === release.sha256;
+        const isNewest =
+          address !== undefined && hub.firmware.offers.targetFirmwareUpdate(address)?.sha256 === release.sha256;
         if (isNewest && question.onUpdateTarget) question.onUpdateTarget(address);
         else void installRelease(device, release);
       }}
@@ -72,7 +73,7 @@ function installRelease(device: OpenedDevice, release: TargetFirmwareRelease): P
     });
   return tellFailure(async () => {
     const options = address === undefined ? {} : { targetAddress: address, confirmInstall };
-    if (await hub.installFirmwareRelease(release, options)) tellInstalled(device);
+    if (await hub.firmware.installFirmwareRelease(release, options)) tellInstalled(device);
   });
 }
 
@@ -85,7 +86,7 @@ async function installFile(device: OpenedDevice, files: FilePicker): Promise<voi
   if (!device.isSame || device.installedVersion !== installedVersion) {
     throw new TargetHubException('Подключение или мишень изменились. Повторите выбор');
   }
-  await device.hub.updateTargetFirmware(address, bytes);
+  await device.hub.firmware.updateTargetFirmware(address, bytes);
   tellInstalled(device);
 }
 
@@ -104,7 +105,7 @@ async function installHubFile(device: OpenedDevice, files: FilePicker): Promise<
   });
   if (!isWanted) return;
   requireSame();
-  await device.hub.updateHubFirmware(image);
+  await device.hub.firmware.updateHubFirmware(image);
   tellInstalled(device);
 }
 

@@ -31,11 +31,12 @@ export class OpenedDevice {
 
   get releases(): readonly TargetFirmwareRelease[] {
     if (!this.isSame) return [];
-    return this.address === undefined ? this.hub.hubFirmwareReleases : this.hub.targetFirmwareReleases(this.address);
+    const { offers } = this.hub.firmware;
+    return this.address === undefined ? offers.hubFirmwareReleases : offers.targetFirmwareReleases(this.address);
   }
 
   get canUpdate(): boolean {
-    if (this.address !== undefined) return this.hub.supportsTargetOta(this.address);
+    if (this.address !== undefined) return this.hub.firmware.offers.supportsTargetOta(this.address);
     return this.hub.session?.offers(hubCapabilities.firmwareUpdate) ?? false;
   }
 
@@ -58,8 +59,7 @@ export class OpenedDevice {
     const { hub, access } = this;
     return (
       hub.busyTargetAddress !== undefined ||
-      hub.otaProgress !== undefined ||
-      hub.firmwareDownloadInProgress ||
+      hub.firmware.isAtWork ||
       hub.maintenanceGate.held ||
       access.boardFirmwareBusyNow()
     );

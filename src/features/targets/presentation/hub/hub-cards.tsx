@@ -1,3 +1,4 @@
+import type { OfferedFirmware } from '../../hardware/application/firmware/firmware-offers';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetNode } from '../../hardware/domain';
 import { TargetDeviceCard } from './device-card';
@@ -23,8 +24,8 @@ export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { r
       rssi={session?.peripheral.rssi}
       isDiscovering={isDiscovering(hub)}
       update={firmwareProgress(hub, undefined)}
-      firmwareNote={firmwareNote(hub, session !== undefined)}
-      hasUpdate={hasNewerFirmware(session?.firmwareRevision, hub.hubFirmwareUpdate?.version)}
+      firmwareNote={firmwareNote(hub.firmware.offers, session !== undefined)}
+      hasUpdate={hasNewerFirmware(session?.firmwareRevision, hub.firmware.offers.hubFirmwareUpdate?.version)}
       onUpdate={onUpdate}
       onOpenFirmware={onOpenFirmware}
     />
@@ -51,8 +52,8 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
       isOnline={online}
       raised={status?.raised}
       update={firmwareProgress(hub, address)}
-      firmwareNote={firmwareNote(hub, online)}
-      hasUpdate={hub.targetFirmwareUpdate(address) !== undefined}
+      firmwareNote={firmwareNote(hub.firmware.offers, online)}
+      hasUpdate={hub.firmware.offers.targetFirmwareUpdate(address) !== undefined}
       {...actions}
       onUpdate={actions.onUpdate}
       onOpenFirmware={actions.onOpenFirmware}
@@ -60,7 +61,7 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
   );
 }
 
-function firmwareNote({ firmwareCatalogCheck, firmwareCatalogError }: TargetHub, isOnline: boolean) {
-  if (firmwareCatalogCheck) return 'Проверяем прошивки на сайте…';
-  return isOnline && firmwareCatalogError ? 'Сайт временно недоступен' : undefined;
+function firmwareNote({ runningCheck, error }: OfferedFirmware, isOnline: boolean) {
+  if (runningCheck) return 'Проверяем прошивки на сайте…';
+  return isOnline && error ? 'Сайт временно недоступен' : undefined;
 }

@@ -142,11 +142,13 @@ it('a shelf is numbered in the order in which its targets are lowered', async ()
 it('a target is brought to its newest firmware at once, to an older one after a yes, and never another board', async () => {
   const hub = await show(new FakeTargetHub());
   const older = new TargetFirmwareRelease({ ...release, version: '1.3.0', sha256: 'b'.repeat(64) });
-  hub.targetFirmwareReleases.mockReturnValue([release, older]);
-  hub.targetFirmwareUpdate.mockReturnValue(release);
-  hub.installFirmwareRelease.mockImplementation(async (_, options) => (await options?.confirmInstall?.()) ?? false);
+  hub.firmware.offers.targetFirmwareReleases.mockReturnValue([release, older]);
+  hub.firmware.offers.targetFirmwareUpdate.mockReturnValue(release);
+  hub.firmware.installFirmwareRelease.mockImplementation(
+    async (_, options) => (await options?.confirmInstall?.()) ?? false,
+  );
   hub.show({});
-  const installed = () => hub.installFirmwareRelease.mock.calls.map(([{ version }]) => version);
+  const installed = () => hub.firmware.installFirmwareRelease.mock.calls.map(([{ version }]) => version);
   const openFirmware = () =>
     at('hub-target-1')
       .getByRole('button', { name: /все версии прошивки/ })
@@ -170,9 +172,9 @@ it('a target is brought to its newest firmware at once, to an older one after a 
 
 it('new firmware is offered once, installed on all after a yes, and a failure stays to be read', async () => {
   const hub = await show(new FakeTargetHub([1, 2].map((address) => targetNode({ address }))));
-  hub.targetFirmwareUpdate.mockReturnValue(release);
+  hub.firmware.offers.targetFirmwareUpdate.mockReturnValue(release);
   hasGames.mockReturnValueOnce(true);
-  hub.show({ firmwareCatalogCheckedAt: instantFromMs(1) });
+  hub.show({ offers: { checkedAt: instantFromMs(1) } });
   await expect.poll(() => hasGames.mock.settledResults.at(-1)?.value).toBe(true);
   expect(overlays.list).toEqual([]);
   hub.show({});
@@ -182,18 +184,18 @@ it('new firmware is offered once, installed on all after a yes, and a failure st
   hub.show({ busyTargetAddress: undefined });
 
   let fail = (_: Error) => {};
-  hub.installFirmwareRelease.mockReturnValueOnce(
+  hub.firmware.installFirmwareRelease.mockReturnValueOnce(
     new Promise((_, reject) => {
       fail = reject;
     }),
   );
   await button('Обновить все').click();
   await expect.element(at('firmware-batch')).toHaveTextContent('Устройство 1 из 2');
-  hub.show({ otaProgress: 0.5, otaStageText: 'Передача firmware · 45%' });
+  hub.show({ firmware: { transfer: { fraction: 0.5, stage: 'Передача firmware · 45%' } } });
   await expect.element(at('firmware-batch')).toHaveTextContent('Передача на устройство45%');
-  hub.show({ otaProgress: undefined, otaStageText: undefined });
+  hub.show({ firmware: { transfer: undefined } });
   await expect.element(at('firmware-updates')).not.toBeInTheDocument();
-  expect(hub.installFirmwareRelease).toHaveBeenCalledTimes(1);
+  expect(hub.firmware.installFirmwareRelease).toHaveBeenCalledTimes(1);
 
   // The console is of use meanwhile.
   await button('Свернуть').click();

@@ -48,7 +48,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   const { places } = props;
   const hub = usePacedNotifier(controller);
   const alive = useAlive();
-  useEffect(() => unawaited(controller.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
+  useEffect(() => unawaited(controller.firmware.offers.checkFirmwareUpdates(), 'look for new firmware'), [controller]);
   const onUpdateTarget = useFirmwareBatch(hub, access, props.hasGamesNow);
   const updates = HubUpdates.of(controller);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();

@@ -23,12 +23,7 @@ export function phaseText(hub: TargetHub): string {
 
 /** Nothing is being done to the hub or its targets, something may be begun. */
 export function isHubIdle(hub: TargetHub): boolean {
-  return (
-    hub.phase === 'ready' &&
-    hub.busyTargetAddress === undefined &&
-    hub.otaProgress === undefined &&
-    !hub.firmwareDownloadInProgress
-  );
+  return hub.phase === 'ready' && hub.busyTargetAddress === undefined && !hub.firmware.isAtWork;
 }
 
 export interface FirmwareProgress {
@@ -39,16 +34,12 @@ export interface FirmwareProgress {
 
 /** How far the new firmware of a target is, or of the hub itself, whoever began the update. */
 export function firmwareProgress(hub: TargetHub, address: number | undefined): FirmwareProgress | undefined {
-  const isDownloading =
-    address === undefined ? hub.hubFirmwareDownloadInProgress : hub.firmwareDownloadInProgressForTarget(address);
-  if (isDownloading) {
-    return {
-      part: hub.firmwareDownloadProgress ?? hub.otaProgress,
-      text: hub.firmwareDownloadText ?? hub.otaStageText,
-    };
+  const { release, transfer } = hub.firmware;
+  if (release && release.address === address) {
+    return { part: release.progress ?? transfer?.fraction, text: release.text ?? transfer?.stage };
   }
-  const isInstalling = hub.busyTargetAddress === address && hub.otaProgress !== undefined;
-  return isInstalling ? { part: hub.otaProgress, text: hub.otaStageText } : undefined;
+  const isInstalling = transfer && hub.busyTargetAddress === address;
+  return isInstalling ? { part: transfer.fraction, text: transfer.stage } : undefined;
 }
 
 /** A version that cannot be read is not known to be older. */

@@ -19,7 +19,7 @@ const uidLength = 12;
 const mostTargets = 125;
 
 /** What screens see and use of it. */
-export type TargetDemonstration = Pick<
+export type ShownDemonstration = Pick<
   HubDemonstration,
   | 'isRunning'
   | 'isBusy'

@@ -17,6 +17,21 @@ const checkEveryMs = 300_000;
 /** The first hubs do not tell what hardware they are. */
 const firstHubs = { model: 'Target Hub ESP32-S3', versions: [undefined, '2.0.0', '2.1.0'] };
 
+/** What screens see and use of them. */
+export type OfferedFirmware = Pick<
+  FirmwareOffers,
+  | 'error'
+  | 'runningCheck'
+  | 'checkedAt'
+  | 'checkFirmwareUpdates'
+  | 'hubFirmwareReleases'
+  | 'hubFirmwareUpdate'
+  | 'targetFirmwareReleases'
+  | 'targetFirmwareUpdate'
+  | 'supportsTargetOta'
+  | 'canInstallFirmwareRelease'
+>;
+
 /** Which firmware there is on the update server for the hub and for each of its targets. */
 export class FirmwareOffers {
   private readonly hub: HubParts;
@@ -50,7 +65,7 @@ export class FirmwareOffers {
   }
 
   /** Asks the update server when it has not been asked for a while, and from then on for as long as there is a hub. */
-  async check({ force = false } = {}): Promise<void> {
+  async checkFirmwareUpdates({ force = false } = {}): Promise<void> {
     if (this.hub.connection.disposed) return;
     if (!this.running) {
       if (!force && this.dueInMs > 0) {
@@ -66,7 +81,7 @@ export class FirmwareOffers {
 
   /** There is internet again: nobody is told for minutes that the site is out of reach. */
   async checkAfterOutage(): Promise<void> {
-    if (this.failure !== undefined) await this.check({ force: true });
+    if (this.failure !== undefined) await this.checkFirmwareUpdates({ force: true });
   }
 
   stopChecking(): void {
@@ -95,13 +110,13 @@ export class FirmwareOffers {
   private schedule(): void {
     this.stopChecking();
     if (!this.hub.connection.session) return;
-    this.timer = setTimeout(() => void this.check({ force: true }), Math.max(0, this.dueInMs));
+    this.timer = setTimeout(() => void this.checkFirmwareUpdates({ force: true }), Math.max(0, this.dueInMs));
   }
 
   // --- What fits
 
   /** The newest first. */
-  get forHub(): readonly TargetFirmwareRelease[] {
+  get hubFirmwareReleases(): readonly TargetFirmwareRelease[] {
     const { session } = this.hub.connection;
     if (!session?.offers(hubCapabilities.firmwareUpdate)) return [];
     const { hardwareRevision: hardware } = session;
@@ -110,28 +125,34 @@ export class FirmwareOffers {
   }
 
   /** The newest first. */
-  forTarget(address: number): readonly TargetFirmwareRelease[] {
+  targetFirmwareReleases(address: number): readonly TargetFirmwareRelease[] {
     const node = this.hub.nodes.get(address);
-    const canTake = this.hub.connection.session && node?.online && hasUid(node) && this.takesFirmware(address);
+    const canTake = this.hub.connection.session && node?.online && hasUid(node) && this.supportsTargetOta(address);
     return canTake ? (this.latest?.releasesFor('target') ?? []) : [];
   }
 
-  takesFirmware(address: number): boolean {
+  supportsTargetOta(address: number): boolean {
     const capabilities = this.hub.nodes.get(address)?.identity.capabilities ?? 0;
     return (capabilities & targetCapabilities.firmwareUpdate) !== 0;
   }
 
-  /** Without an address for the hub. */
-  update(address?: number): TargetFirmwareRelease | undefined {
-    const [newest] = address === undefined ? this.forHub : this.forTarget(address);
-    return newest && this.canInstall(newest, address) ? newest : undefined;
+  /** The newest one, when the hub does not have it. */
+  get hubFirmwareUpdate(): TargetFirmwareRelease | undefined {
+    const [newest] = this.hubFirmwareReleases;
+    return newest && this.canInstallFirmwareRelease(newest) ? newest : undefined;
   }
 
-  /** Only what is offered, and never an older version than the device has. */
-  canInstall(release: TargetFirmwareRelease, address?: number): boolean {
+  /** The newest one, when the target does not have it. */
+  targetFirmwareUpdate(address: number): TargetFirmwareRelease | undefined {
+    const [newest] = this.targetFirmwareReleases(address);
+    return newest && this.canInstallFirmwareRelease(newest, address) ? newest : undefined;
+  }
+
+  /** Only what is offered, and never an older version than the device has. Without an address: on the hub. */
+  canInstallFirmwareRelease(release: TargetFirmwareRelease, address?: number): boolean {
     const { connection, nodes } = this.hub;
     const isForHub = address === undefined;
-    const releases = isForHub ? this.forHub : this.forTarget(address);
+    const releases = isForHub ? this.hubFirmwareReleases : this.targetFirmwareReleases(address);
     if (!releases.includes(release)) return false;
     const running = isForHub ? connection.session?.firmwareRevision : nodes.get(address)?.identity.firmwareVersion;
     if (running === undefined) return release === releases[0];

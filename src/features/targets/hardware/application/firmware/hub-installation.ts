@@ -56,7 +56,7 @@ export class HubInstallation {
         installation.show(1, `Прошивка ${version} установлена и проверена`);
       });
     });
-    unawaited(this.offers.check({ force: true }), 'ask for newer firmware');
+    unawaited(this.offers.checkFirmwareUpdates({ force: true }), 'ask for newer firmware');
   }
 
   /** The hub tells by itself how much it has, 0 to 1. Some of it comes late. */

@@ -60,7 +60,7 @@ const audits = () =>
 /** Acts once, as soon as the transfer shows this stage. */
 function at(stage: string, act: () => void): void {
   const stop = console.controller.listen(() => {
-    if (!console.controller.otaStageText?.startsWith(stage)) return;
+    if (!console.controller.firmware.transfer?.stage.startsWith(stage)) return;
     stop();
     act();
   });
@@ -78,49 +78,52 @@ async function expectFree() {
   await console.until(() => controller.phase === 'ready', 200_000);
   expect(controller).toMatchObject({
     busyTargetAddress: undefined,
-    otaProgress: undefined,
-    otaStageText: undefined,
-    firmwareDownloadInProgress: false,
   });
+  expect(controller.firmware.isAtWork).toBe(false);
   expect(console.gate.held).toBe(false);
   expect(await end(controller.runTargetCommand(2, 17))).toBeUndefined();
   await console.until(() => controller.nodes.get(2)?.status?.operation === 'none');
 }
 
 it('offers what is newer than the device, and installs nothing else', async () => {
-  const { controller } = console;
+  const { firmware } = console.controller;
   const { target, oldTarget, hub, oldHub } = releases;
-  expect(controller.hubFirmwareReleases).toEqual([hub, oldHub]);
-  expect([controller.hubFirmwareUpdate, controller.targetFirmwareUpdate(2)]).toEqual([hub, target]);
-  expect(controller.targetFirmwareUpdate(77)).toBeUndefined();
+  expect(firmware.offers.hubFirmwareReleases).toEqual([hub, oldHub]);
+  expect([firmware.offers.hubFirmwareUpdate, firmware.offers.targetFirmwareUpdate(2)]).toEqual([hub, target]);
+  expect(firmware.offers.targetFirmwareUpdate(77)).toBeUndefined();
   const may = [
-    controller.canInstallFirmwareRelease(target, 2),
-    controller.canInstallFirmwareRelease(oldTarget, 2),
-    controller.canInstallFirmwareRelease(target),
-    controller.canInstallFirmwareRelease(hub, 2),
-    controller.canInstallFirmwareRelease(release('hub', '2.2.0')),
+    firmware.offers.canInstallFirmwareRelease(target, 2),
+    firmware.offers.canInstallFirmwareRelease(oldTarget, 2),
+    firmware.offers.canInstallFirmwareRelease(target),
+    firmware.offers.canInstallFirmwareRelease(hub, 2),
+    firmware.offers.canInstallFirmwareRelease(release('hub', '2.2.0')),
   ];
   expect(may).toEqual([true, false, false, false, false]);
-  expect(await end(controller.installFirmwareRelease(oldHub))).toMatch(/^Список обновлений изменился/);
-  expect(await end(controller.installFirmwareRelease(target, { targetAddress: 2 }))).toMatch(/требует подтверждения$/);
+  expect(await end(firmware.installFirmwareRelease(oldHub))).toMatch(/^Список обновлений изменился/);
+  expect(await end(firmware.installFirmwareRelease(target, { targetAddress: 2 }))).toMatch(/требует подтверждения$/);
 });
 
 describe('a target', () => {
   it('gets a release once the operator has agreed', async () => {
-    const { controller } = console;
+    const { firmware } = console.controller;
     const install = (answer: boolean) =>
-      end(controller.installFirmwareRelease(releases.target, { targetAddress: 2, confirmInstall: async () => answer }));
+      end(
+        firmware.installFirmwareRelease(releases.target, {
+          targetAddress: 2,
+          confirmInstall: async () => answer,
+        }),
+      );
     expect(await install(false)).toBe(false);
     expect([shownVersion(2), audits()]).toEqual(['1.17.0', []]);
     expect(await install(true)).toBe(true);
-    expect([shownVersion(2), controller.targetFirmwareUpdate(2)]).toEqual(['1.18.0', undefined]);
+    expect([shownVersion(2), firmware.offers.targetFirmwareUpdate(2)]).toEqual(['1.18.0', undefined]);
     expect(audits()).toEqual(['targetFirmware completed 1.17.0 1.18.0']);
     await expectFree();
   });
 
   it('gets a file also when answers are lost on the way', async () => {
     at('Передача firmware · 56%', () => Object.assign(console.range.hub.channel, { loseResults: 1 }));
-    expect(await end(console.controller.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
+    expect(await end(console.controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
     expect([shownVersion(2), audits()]).toEqual(['1.18.0', ['targetFirmware completed 1.17.0']]);
     await expectFree();
   });
@@ -128,10 +131,12 @@ describe('a target', () => {
   it('keeps the old firmware when the hub restarts meanwhile, and can be tried again', async () => {
     at('Передача firmware · 56%', restartHub);
     const { controller } = console;
-    expect(await end(controller.updateTargetFirmware(2, file('1.18.0')))).toMatch(/^Подключение Target Hub изменилось/);
+    expect(await end(controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toMatch(
+      /^Подключение Target Hub изменилось/,
+    );
     await console.until(() => controller.nodes.get(2)?.online === true, 200_000);
     await expectFree();
-    expect(await end(controller.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
+    expect(await end(controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
     expect(audits().filter((one) => one.startsWith('targetFirmware'))).toEqual([
       'targetFirmware failed 1.17.0',
       'targetFirmware completed 1.17.0',
@@ -141,18 +146,19 @@ describe('a target', () => {
   it('is updated though the hub does not find its targets afterwards', async () => {
     const { session } = console.range.client;
     if (session) vi.spyOn(session.fleet, 'rescan').mockRejectedValueOnce(new Error('nobody there'));
-    expect(await end(console.controller.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
+    expect(await end(console.controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
     expect(`${console.controller.lastError}`).toMatch(/Прошивка мишени №2 обновлена.*nobody there$/);
     expect(audits()).toEqual(['targetFirmware completed 1.17.0']);
   });
 
   it('is refused a broken file and whatever is meant for another board', async () => {
     const { controller, range } = console;
-    expect(await end(controller.updateTargetFirmware(2, file('2.2.0')))).toMatch(/^TFW1/);
+    const { firmware } = console.controller;
+    expect(await end(firmware.updateTargetFirmware(2, file('2.2.0')))).toMatch(/^TFW1/);
     const [here, other] = [range.target(2), range.target(3)];
     here.switchPower(false);
     Object.assign(other, { address: 2 });
-    expect(await end(controller.updateTargetFirmware(2, file('1.18.0')))).toMatch(/другая мишень или новая версия/);
+    expect(await end(firmware.updateTargetFirmware(2, file('1.18.0')))).toMatch(/другая мишень или новая версия/);
     expect([other.flash.running, other.flash.version.minor]).toEqual(['application', 17]);
     expect(controller.busyTargetAddress).toBeUndefined();
   });
@@ -162,14 +168,14 @@ describe('the hub', () => {
   it('comes back with a release, its targets with it', async () => {
     const { controller, range } = console;
     const stages = new Set<string | undefined>();
-    controller.listen(() => stages.add(controller.otaStageText));
-    expect(await end(controller.installFirmwareRelease(releases.hub))).toBe(true);
+    controller.listen(() => stages.add(controller.firmware.transfer?.stage));
+    expect(await end(controller.firmware.installFirmwareRelease(releases.hub))).toBe(true);
     expect([range.hub.flash.version, controller.session?.firmwareRevision]).toEqual(['2.2.0', '2.2.0']);
     expect(audits()).toEqual(['hubFirmware completed 2.1.26 2.2.0']);
     expect([...stages]).toContain('Прошивка 2.2.0 установлена и проверена');
     expect([...stages].some((stage) => stage?.startsWith('Быстрая передача · '))).toBe(true);
     await expectFree();
-    expect(controller.hubFirmwareUpdate).toBeUndefined();
+    expect(controller.firmware.offers.hubFirmwareUpdate).toBeUndefined();
   });
 
   it.each([
@@ -178,7 +184,7 @@ describe('the hub', () => {
     ['an answer', () => Object.assign(console.range.hub.channel, { loseResults: 1 })],
   ])('gets a file also when %s is lost on the way', async (_, lose) => {
     at('Быстрая передача', lose);
-    expect(await end(console.controller.updateHubFirmware(file('2.2.0')))).toBeUndefined();
+    expect(await end(console.controller.firmware.updateHubFirmware(file('2.2.0')))).toBeUndefined();
     expect(console.range.hub.flash.version).toBe('2.2.0');
     await expectFree();
   });
@@ -189,7 +195,7 @@ describe('the hub', () => {
     if (firmware) vi.spyOn(firmware, 'maximumFastHubOtaPayloadLength', 'get').mockReturnValue(0);
     const isSlow = vi.fn();
     at('Передача прошивки · 100%', isSlow);
-    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toBeUndefined();
+    expect(await end(controller.firmware.updateHubFirmware(file('2.2.0')))).toBeUndefined();
     expect([isSlow.mock.calls.length, range.hub.flash.version]).toEqual([1, '2.2.0']);
   });
 
@@ -197,23 +203,24 @@ describe('the hub', () => {
     const { controller, range } = console;
     at('Быстрая передача', () => vi.spyOn(range.hub.flash, 'take').mockReturnValue(false));
     const abort = vi.spyOn(range.hub.flash, 'abort');
-    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toMatch(/Hub не принимает данные$/);
+    expect(await end(controller.firmware.updateHubFirmware(file('2.2.0')))).toMatch(/Hub не принимает данные$/);
     expect(abort).toHaveBeenCalledOnce();
     await expectFree();
   });
 
   it('that restarts before it has all of it keeps the old one, and can be tried again', async () => {
-    const { controller, range } = console;
+    const { range } = console;
+    const { firmware } = console.controller;
     at('Быстрая передача', restartHub);
-    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toMatch(/^Подключение, плата или версия изменились/);
+    expect(await end(firmware.updateHubFirmware(file('2.2.0')))).toMatch(/^Подключение, плата или версия изменились/);
     await expectFree();
-    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toBeUndefined();
+    expect(await end(firmware.updateHubFirmware(file('2.2.0')))).toBeUndefined();
     expect(range.hub.flash.version).toBe('2.2.0');
   });
 
   it('that comes back with the old version is not taken for updated', async () => {
     console.range.hub.flash.rollsBack = true;
-    expect(await end(console.controller.updateHubFirmware(file('2.2.0')))).toMatch(
+    expect(await end(console.controller.firmware.updateHubFirmware(file('2.2.0')))).toMatch(
       /сообщает версию 2.1.26, ожидалась 2.2.0.*возможен откат/,
     );
     expect(audits()).toEqual(['hubFirmware failed 2.1.26']);
@@ -223,7 +230,7 @@ describe('the hub', () => {
   it('that does not come back leaves the console looking for it', async () => {
     const { controller, range } = console;
     at('Переподключаюсь', () => range.hub.radio.moveInRange(false));
-    expect(await end(controller.updateHubFirmware(file('2.2.0')))).toMatch(/приложение восстановит связь/);
+    expect(await end(controller.firmware.updateHubFirmware(file('2.2.0')))).toMatch(/приложение восстановит связь/);
     expect(console.gate.held).toBe(false);
     range.hub.radio.moveInRange(true);
     await expectFree();
@@ -240,14 +247,16 @@ describe('the hub', () => {
 it('one firmware at a time is installed on the range', async () => {
   const { controller, gate } = console;
   const lease = gate.acquire('прошивка привода');
-  expect(await end(controller.updateHubFirmware(file('2.2.0')))).toMatch(/уже выполняется: прошивка привода$/);
+  expect(await end(controller.firmware.updateHubFirmware(file('2.2.0')))).toMatch(/уже выполняется: прошивка привода$/);
   expect(gate.holder).toBe('прошивка привода');
   lease.release();
-  const slow = controller.installFirmwareRelease(releases.target, {
+  const slow = controller.firmware.installFirmwareRelease(releases.target, {
     targetAddress: 2,
     confirmInstall: () => new Promise((resolve) => setTimeout(() => resolve(false), 5000)),
   });
-  expect(await end(controller.updateTargetFirmware(3, file('1.18.0')))).toBe('Загрузка прошивки уже выполняется');
+  expect(await end(controller.firmware.updateTargetFirmware(3, file('1.18.0')))).toBe(
+    'Загрузка прошивки уже выполняется',
+  );
   expect(await end(slow)).toBe(false);
   await expectFree();
 });

@@ -75,7 +75,7 @@ export class ReleaseInstallation {
 
   private choose(release: TargetFirmwareRelease, { targetAddress, confirmInstall }: ReleaseOrder): PinnedDevice {
     if (this.current) throw new TargetHubBusyException('Загрузка прошивки сейчас недоступна');
-    if (!this.installers.offers.canInstall(release, targetAddress)) {
+    if (!this.installers.offers.canInstallFirmwareRelease(release, targetAddress)) {
       throw new TargetHubException('Список обновлений изменился. Выберите прошивку заново');
     }
     if (targetAddress !== undefined && !confirmInstall) {

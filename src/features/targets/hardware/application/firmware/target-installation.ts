@@ -33,7 +33,7 @@ export class TargetInstallation {
     const { installation } = this;
     await this.hub.door.audited({ kind: 'targetFirmware', address, details: versionsOf(device, release) }, async () => {
       installation.requireFree(device);
-      if (!this.offers.takesFirmware(address)) {
+      if (!this.offers.supportsTargetOta(address)) {
         throw new TargetHubException('Эта мишень не поддерживает обновление по RS-485');
       }
       const order = { holder: `прошивка мишени №${address}`, stage: 'Проверяю пакет TFW1…' };

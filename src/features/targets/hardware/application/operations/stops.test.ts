@@ -33,8 +33,8 @@ afterEach(async () => {
 const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
   'the targets are read anew': ({ controller }) => controller.refreshInventory(),
   'another target takes its firmware': ({ controller }) =>
-    controller.updateTargetFirmware(2, targetPackage('1.18.0', 20_000)),
-  'the hub takes its firmware': ({ controller }) => controller.updateHubFirmware(hubImage('2.2.0')),
+    controller.firmware.updateTargetFirmware(2, targetPackage('1.18.0', 20_000)),
+  'the hub takes its firmware': ({ controller }) => controller.firmware.updateHubFirmware(hubImage('2.2.0')),
   'every target has something to tell': ({ range }) => {
     for (const board of range.hub.bus.targets.slice(0, 79)) board.drive.hit();
   },

@@ -188,7 +188,7 @@ function CurrentDevice({ hub, progress }: { hub: TargetHub; progress: BatchProgr
   const { items, currentIndex, remainingSeconds } = progress;
   const current = items[currentIndex];
   const preparing = current ? 'Подготавливаю обновление…' : 'Подготавливаю список устройств…';
-  const status = hub.firmwareDownloadText?.trim() || hub.otaStageText?.trim() || preparing;
+  const status = hub.firmware.release?.text?.trim() || hub.firmware.transfer?.stage.trim() || preparing;
   return (
     <Box>
       <Typography sx={{ fontWeight: 700 }}>{current?.offer.title ?? 'Подготовка'}</Typography>

@@ -1,4 +1,5 @@
 import { ChangeNotifier } from '@/core/state';
+import { hubCapabilities } from '@/platform/hub-wire';
 import type { TargetHub } from '../../../hardware/application/target-hub';
 import type { FirmwareOffer } from './firmware-batch';
 
@@ -49,7 +50,7 @@ export class BatchProgress extends ChangeNotifier {
   constructor(hub: TargetHub, offers: readonly FirmwareOffer[]) {
     super();
     this.hub = hub;
-    this.hubTiming = hub.supportsFastHubOta ? timings.fastHub : timings.slowHub;
+    this.hubTiming = hub.session?.offers(hubCapabilities.fastFirmware) ? timings.fastHub : timings.slowHub;
     this.shown = offers.map((offer) => ({ offer, outcome: 'pending' }));
     this.stopFollowing = hub.listen(() => this.follow());
   }
@@ -140,12 +141,12 @@ export class BatchProgress extends ChangeNotifier {
   }
 
   private measuredPart({ offer }: BatchItem): number {
-    const { firmwareDownloadProgress, otaProgress, firmwareDownloadInProgress } = this.hub;
+    const { release, transfer } = this.hub.firmware;
     const timing = this.timingOf(offer);
     const whole = wholeSeconds(timing);
-    if (firmwareDownloadProgress !== undefined) return (timing.download * limited(firmwareDownloadProgress)) / whole;
-    if (otaProgress !== undefined) return (timing.download + transferSeconds(timing, otaProgress)) / whole;
-    return firmwareDownloadInProgress ? timing.download / whole : 0;
+    if (release?.progress !== undefined) return (timing.download * limited(release.progress)) / whole;
+    if (transfer) return (timing.download + transferSeconds(timing, transfer.fraction)) / whole;
+    return release ? timing.download / whole : 0;
   }
 
   /** As long as others of its kind took in this batch. */
@@ -184,19 +185,19 @@ export const stageNames = [
 
 /** Which of the stages the device is in, and how much of it is done where that is known. */
 export function stageOf(hub: TargetHub, status: string): { readonly stage: number; readonly part?: number } {
-  const { otaProgress, firmwareDownloadProgress } = hub;
-  const stage = stageNumber(status.toLowerCase(), otaProgress);
-  if (stage === 0) return { stage, part: firmwareDownloadProgress && limited(firmwareDownloadProgress) };
+  const { release, transfer } = hub.firmware;
+  const stage = stageNumber(status.toLowerCase(), transfer?.fraction);
+  if (stage === 0) return { stage, part: release?.progress && limited(release.progress) };
   if (stage !== 1) return { stage };
   const percent = /(\d{1,3})%/.exec(status)?.[1];
-  const part = percent === undefined ? otaProgress : Number(percent) / 100;
+  const part = percent === undefined ? transfer?.fraction : Number(percent) / 100;
   return { stage, part: part && limited(part) };
 }
 
-function stageNumber(status: string, otaProgress: number | undefined): number {
+function stageNumber(status: string, transferred: number | undefined): number {
   if (/подтвержден|установлена/.test(status)) return 3;
   if (/переподключ|перезапуска|ожидаю запуск/.test(status)) return 2;
-  if (status.includes('проверяю') && (otaProgress ?? 0) >= 0.94) return 3;
+  if (status.includes('проверяю') && (transferred ?? 0) >= 0.94) return 3;
   if (/crc|trial slot/.test(status)) return 3;
-  return otaProgress !== undefined || /передач|загрузчик|slot/.test(status) ? 1 : 0;
+  return transferred !== undefined || /передач|загрузчик|slot/.test(status) ? 1 : 0;
 }

@@ -26,10 +26,10 @@ const release = (kind: 'target' | 'hub', version: string) =>
 /** Two targets and their hub, all with an older version. */
 function outdatedHub(): FakeTargetHub {
   const hub = new FakeTargetHub([1, 2].map((address) => targetNode({ address })));
-  hub.targetFirmwareUpdate.mockImplementation((address) =>
+  hub.firmware.offers.targetFirmwareUpdate.mockImplementation((address) =>
     hub.nodes.get(address)?.online ? release('target', '1.5.0') : undefined,
   );
-  hub.show({ firmwareCatalogCheckedAt: instantFromMs(1), hubFirmwareUpdate: release('hub', '2.2.0') });
+  hub.show({ offers: { checkedAt: instantFromMs(1), hubFirmwareUpdate: release('hub', '2.2.0') } });
   return hub;
 }
 
@@ -49,12 +49,12 @@ it.each<
   ['all succeed', () => {}, { installed: [1, 2, undefined], outcomes: 'completed completed completed', failures: [] }],
   [
     'a target fails',
-    (hub) => hub.installFirmwareRelease.mockRejectedValueOnce(refusal),
+    (hub) => hub.firmware.installFirmwareRelease.mockRejectedValueOnce(refusal),
     { installed: [1, 2], outcomes: 'failed completed skipped', failures: ['Мишень №1-1-1: Нет ответа'] },
   ],
   [
     'an installation does not take place',
-    (hub) => hub.installFirmwareRelease.mockResolvedValueOnce(false),
+    (hub) => hub.firmware.installFirmwareRelease.mockResolvedValueOnce(false),
     { installed: [1, 2], outcomes: 'failed completed skipped', failures: ['Мишень №1-1-1: обновление не выполнено'] },
   ],
   [
@@ -70,7 +70,7 @@ it.each<
     'a target was updated elsewhere',
     (hub) => {
       hub.showTargets([updated, targetNode({ address: 2 })]);
-      hub.targetFirmwareUpdate.mockReturnValueOnce(undefined);
+      hub.firmware.offers.targetFirmwareUpdate.mockReturnValueOnce(undefined);
     },
     { installed: [2, undefined], outcomes: 'completed completed completed', failures: [] },
   ],
@@ -86,7 +86,7 @@ it.each<
   [
     'the hub is replaced after the first target',
     (hub) =>
-      hub.installFirmwareRelease.mockImplementationOnce(async () => {
+      hub.firmware.installFirmwareRelease.mockImplementationOnce(async () => {
         hub.show({ session: { ...hubSession(), peripheral: { remoteId: bleId('C4:5B:BE:00:10:02'), rssi: -50 } } });
         return true;
       }),
@@ -102,7 +102,7 @@ it.each<
   const progress = new BatchProgress(hub, batch.offers);
   happen(hub);
   await installBatch(hub, batch, progress);
-  expect(hub.installFirmwareRelease.mock.calls.map(([, order]) => order?.targetAddress)).toEqual(installed);
+  expect(hub.firmware.installFirmwareRelease.mock.calls.map(([, order]) => order?.targetAddress)).toEqual(installed);
   expect(progress.items.map(({ outcome }) => outcome).join(' ')).toBe(outcomes);
   expect(progress.failures).toEqual(failures);
 });
@@ -111,12 +111,12 @@ it('a link that is back soon costs one target its update, and whoever ends the b
   const hub = outdatedHub();
   const batch = batchOf(hub);
   const progress = new BatchProgress(hub, batch.offers);
-  hub.installFirmwareRelease.mockImplementationOnce(async () => {
+  hub.firmware.installFirmwareRelease.mockImplementationOnce(async () => {
     hub.show({ session: undefined, phase: 'reconnecting' });
     setTimeout(() => hub.show({ session: hubSession(), phase: 'ready' }), 100_000);
     throw refusal;
   });
-  hub.installFirmwareRelease.mockImplementationOnce(async () => {
+  hub.firmware.installFirmwareRelease.mockImplementationOnce(async () => {
     progress.stopAfterCurrent();
     return true;
   });
@@ -150,17 +150,17 @@ it('estimates follow the steps of an update, never go back and learn from the de
   if (!first || !second) throw new Error('Two targets are needed');
   const progress = new BatchProgress(hub, [first, second]);
   progress.start(first);
-  hub.show({ firmwareDownloadInProgress: true, firmwareDownloadProgress: 0.5 });
+  hub.show({ firmware: { release: { address: 1, progress: 0.5 } } });
   expect(progress.overall).toBeCloseTo(1.5 / 90);
   expect(progress.remainingSeconds).toBe(89);
-  hub.show({ firmwareDownloadProgress: undefined, otaProgress: 0.5 });
+  hub.show({ firmware: { release: { address: 1 }, transfer: { fraction: 0.5, stage: '' } } });
   expect(progress.overall).toBeCloseTo((3 + 4 + (34 * 0.47) / 0.92) / 90);
   const { overall } = progress;
-  hub.show({ otaProgress: undefined });
+  hub.show({ firmware: { transfer: undefined } });
   expect(progress.overall).toBe(overall);
 
   vi.advanceTimersByTime(70_000);
-  hub.show({ firmwareDownloadInProgress: false });
+  hub.show({ firmware: { release: undefined } });
   progress.end(first, 'completed');
   expect(progress.overall).toBeCloseTo(0.5);
   expect(progress.remainingSeconds).toBe(70);
@@ -179,9 +179,9 @@ it.each([
   ['Проверяю CRC и активирую trial slot…', 0.96, 3, undefined],
   ['Проверяю безопасное состояние…', 0, 1, 0],
   ['Обновление 1.5.0 подтверждено', 1, 3, undefined],
-])('the stage of "%s"', (status, otaProgress, stage, part) => {
+])('the stage of "%s"', (status, fraction, stage, part) => {
   const hub = new FakeTargetHub();
-  hub.show({ otaProgress });
+  hub.show({ firmware: { transfer: fraction === undefined ? undefined : { fraction, stage: status } } });
   expect(stageOf(hub, status)).toEqual({ stage, part });
 });
 

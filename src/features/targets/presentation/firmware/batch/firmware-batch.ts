@@ -26,8 +26,8 @@ export function availableBatch(
   wanted: (offer: FirmwareOffer) => boolean = () => true,
 ): FirmwareBatch | undefined {
   const { session } = hub;
-  const isChecked =
-    !hub.firmwareCatalogCheck && hub.firmwareCatalogCheckedAt !== undefined && !hub.firmwareCatalogError;
+  const { runningCheck, checkedAt, error } = hub.firmware.offers;
+  const isChecked = !runningCheck && checkedAt !== undefined && !error;
   if (!session || !isChecked || !isHubIdle(hub) || hub.maintenanceGate.held) return undefined;
   const offers = [...targetOffers(hub), ...hubOffer(hub)].filter(wanted);
   if (offers.length === 0) return undefined;
@@ -52,12 +52,13 @@ export function isStillAvailable(hub: TargetHub, { session, signature, offers }:
 function targetOffers(hub: TargetHub): FirmwareOffer[] {
   return hub.orderedTargets.flatMap((node) => {
     const { address, uidHex: uid, firmwareVersion: currentVersion } = node.identity;
-    const release = hub.targetFirmwareUpdate(address);
+    const release = hub.firmware.offers.targetFirmwareUpdate(address);
     return release ? [{ address, uid, title: targetTitle(node), currentVersion, release }] : [];
   });
 }
 
-function hubOffer({ session, hubFirmwareUpdate: release }: TargetHub): FirmwareOffer[] {
+function hubOffer({ session, firmware }: TargetHub): FirmwareOffer[] {
+  const release = firmware.offers.hubFirmwareUpdate;
   if (!release) return [];
   const currentVersion = session?.firmwareRevision ?? 'неизвестна';
   return [{ address: undefined, uid: undefined, title: 'Блок управления Target Hub', currentVersion, release }];

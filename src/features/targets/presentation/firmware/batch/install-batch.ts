@@ -50,14 +50,16 @@ async function install(hub: TargetHub, batch: FirmwareBatch, offer: FirmwareOffe
   const identity = address === undefined ? undefined : hub.nodes.get(address)?.identity;
   if (identity?.uidHex !== uid) throw new TargetHubException('плата на адресе RS-485 изменилась');
 
-  const update = address === undefined ? hub.hubFirmwareUpdate : hub.targetFirmwareUpdate(address);
+  const { firmware } = hub;
+  const update =
+    address === undefined ? firmware.offers.hubFirmwareUpdate : firmware.offers.targetFirmwareUpdate(address);
   if (!update) {
     const installed = address === undefined ? hub.session?.firmwareRevision : identity?.firmwareVersion;
     if (isAtLeast(installed, release.version)) return;
     throw new TargetHubException('обновление больше недоступно');
   }
   const order = address === undefined ? {} : { targetAddress: address, confirmInstall: async () => true };
-  if (!(await hub.installFirmwareRelease(update, order))) throw new TargetHubException('обновление не выполнено');
+  if (!(await firmware.installFirmwareRelease(update, order))) throw new TargetHubException('обновление не выполнено');
 }
 
 function isAtLeast(installed: string | undefined, wanted: string): boolean {
