@@ -196,7 +196,7 @@ export class LocationTargets {
 
   /** The console is in front again: perhaps the hub is, too. */
   resume(): void {
-    if (!this.hub.session) unawaited(this.hub.retryNow(), 'look for the target hub again');
+    if (!this.hub.link.session) unawaited(this.hub.link.retryNow(), 'look for the target hub again');
   }
 
   /** Completes when the radio is free for another location's hub. */

@@ -228,7 +228,7 @@ class Evening {
       // What it has not told by then, or told a moment before, is lost with its power and its clock.
       'the hub starts anew': async () => {
         await passTime(10_000);
-        if (tablet.location.targets.hub.phase !== 'ready') return;
+        if (tablet.location.targets.hub.link.phase !== 'ready') return;
         tablet.hub?.restart();
         await passTime(100);
       },
@@ -237,10 +237,10 @@ class Evening {
         for (const target of this.targets) target.switchPower(true);
       },
       'a target is lowered': () => {
-        tablet.location.targets.hub.runTargetCommand(random.between(1, 5), 17).catch(() => undefined);
+        tablet.location.targets.hub.targets.commands.runTargetCommand(random.between(1, 5), 17).catch(() => undefined);
       },
       'somebody looks for the targets': () => {
-        tablet.location.targets.hub.refreshInventory().catch(() => undefined);
+        tablet.location.targets.hub.targets.refreshInventory().catch(() => undefined);
       },
     };
     const name = this.one(Object.keys(troubles));

@@ -26,7 +26,7 @@ const hung = () => (tablet.hub?.bus.targets ?? []).filter(({ address }) => addre
 
 function nextPlace() {
   const { hub, management } = tablet.location.targets;
-  return freePlace(management.layout, hub.hubFleetInfo?.serialNumber, hub.orderedTargets) ?? expect.fail();
+  return freePlace(management.layout, hub.link.fleetInfo?.serialNumber, hub.targets.ordered) ?? expect.fail();
 }
 
 /** What a technician does to the places of targets. */
@@ -35,7 +35,7 @@ const deeds: Readonly<Record<string, (hub: TargetHubController, random: SeedRand
   'gives a target another address': (hub, random) =>
     hub.changeTargetAddress(oneOf(random, hung()).address, hub.suggestFreeTargetAddress() ?? 0),
   'numbers a shelf': (hub, random) => {
-    const onShelf = hub.orderedTargets.filter(({ placement }) => placement?.cabinet === 1 && placement.shelf === 1);
+    const onShelf = hub.targets.ordered.filter(({ placement }) => placement?.cabinet === 1 && placement.shelf === 1);
     const order = onShelf.map(({ identity }) => identity.address).sort(() => random.next() - 0.5);
     if (order.length === 0) return Promise.resolve();
     const places = order.map(

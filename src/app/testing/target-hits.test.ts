@@ -119,7 +119,7 @@ describe('a hit counts also when', () => {
     await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
     tablet.hub?.radio.moveInRange(true);
     // In short steps: the clocks are compared by how long the radio takes.
-    while (tablet.location.targets.hub.phase !== 'ready') await passTime(1);
+    while (tablet.location.targets.hub.link.phase !== 'ready') await passTime(1);
     await settled(3);
     expect(results()).toEqual(duelAtThreeTargets);
   });
@@ -155,7 +155,7 @@ describe('a hit counts also when', () => {
       await passTime(3000);
       await happens();
       await tablet.atLocation('loc_arena');
-      while (tablet.location.targets.hub.phase !== 'ready') await passTime(1);
+      while (tablet.location.targets.hub.link.phase !== 'ready') await passTime(1);
     });
     await settled(3);
     expect(results()).toEqual(duelAtThreeTargets);
@@ -270,8 +270,8 @@ describe('hits are settled', () => {
 
 it('test cycles leave nothing behind but what the server was told', async () => {
   const { hub } = tablet.location.targets;
-  void hub.runTargetCycles(2, 3000);
-  await until(() => hub.nodes.get(2)?.status?.operation === 'cycle', 'the test series');
+  void hub.targets.commands.runTargetCycles(2, 3000);
+  await until(() => hub.targets.nodes.get(2)?.status?.operation === 'cycle', 'the test series');
   await passTime(60_000);
   expect(tablet.hub?.bus.targets[1]?.drive.cycles.completed).toBeGreaterThan(50);
   expect(hub.journal.evidence.fallCount).toBeLessThan(10);
@@ -284,6 +284,6 @@ it('the targets of the last day can be moved after a start without the server', 
   await until(() => tablet.screen === 'shell', 'the console');
   await tablet.withHub();
   const { hub } = tablet.location.targets;
-  void hub.runTargetCommand(2, 17);
+  void hub.targets.commands.runTargetCommand(2, 17);
   await until(() => tablet.hub?.bus.targets[1]?.drive.raised === false, 'the target to fall');
 });

@@ -63,7 +63,7 @@ export class WholeConsole {
   /** Somebody switches the location's hub on; completes when the console knows its targets. */
   async withHub(): Promise<VirtualHub> {
     this.hub ??= seedHub();
-    await until(() => this.location.targets.hub.phase === 'ready', 'the target hub');
+    await until(() => this.location.targets.hub.link.phase === 'ready', 'the target hub');
     return this.hub;
   }
 

@@ -13,7 +13,7 @@ export interface UntoldBoard extends PlacedBoard {
 }
 
 interface UntoldPlacesInit {
-  readonly hub: Watchable & Pick<TargetHub, 'phase' | 'busyTargetAddress' | 'hubFleetInfo' | 'orderedTargets'>;
+  readonly hub: Watchable & Pick<TargetHub, 'link' | 'targets'>;
   readonly structure: Pick<TargetManagementController, 'bindHardware'>;
   readonly store: Pick<UntoldPlaceStore, 'read' | 'write'>;
 }
@@ -44,7 +44,7 @@ export class UntoldPlaces extends ChangeNotifier {
 
   /** What the operator should know of: not those that are being placed or told at this moment. */
   get open(): readonly UntoldBoard[] {
-    const isAtWork = this.pass.busy || this.init.hub.busyTargetAddress !== undefined;
+    const isAtWork = this.pass.busy || this.init.hub.targets.busyAddress !== undefined;
     return [...this.boards.values()].filter(({ failure }) => failure !== undefined || !isAtWork);
   }
 
@@ -92,9 +92,9 @@ export class UntoldPlaces extends ChangeNotifier {
 
   /** None while a board is being placed, or the hub is still looking for them. */
   private get settledTargets(): readonly TargetNode[] {
-    const { phase, busyTargetAddress, orderedTargets } = this.init.hub;
-    if (phase !== 'ready' || busyTargetAddress !== undefined) return [];
-    return orderedTargets.filter(({ online }) => online);
+    const { link, targets } = this.init.hub;
+    if (link.phase !== 'ready' || targets.busyAddress !== undefined) return [];
+    return targets.ordered.filter(({ online }) => online);
   }
 
   /** Another board hangs in its place, and nobody sees this one any more. */
@@ -119,7 +119,7 @@ export class UntoldPlaces extends ChangeNotifier {
     const { cabinet, shelf, position } = node.placement;
     return [
       {
-        hubSerialNumber: this.init.hub.hubFleetInfo?.serialNumber ?? '',
+        hubSerialNumber: this.init.hub.link.fleetInfo?.serialNumber ?? '',
         hardwareUid: node.identity.uidHex,
         rs485Address: node.identity.address,
         cabinetNumber: cabinet,

@@ -17,20 +17,21 @@ const hubFirmware = hubImage('2.2.0');
 const deeds: Readonly<
   Record<string, (hub: TargetHubController, address: number, random: SeedRandom) => Promise<unknown>>
 > = {
-  raise: (hub, address) => hub.runTargetCommand(address, 16),
-  lower: (hub, address) => hub.runTargetCommand(address, 17),
-  stop: (hub, address) => hub.runTargetCommand(address, 19),
-  cycle: (hub, address, random) => hub.runTargetCycles(address, random.between(1, 20)),
-  set: (hub, address, random) => hub.updateTargetConfiguration(address, 'motorMaxSpeedSps', random.between(300, 1200)),
-  read: (hub, address) => hub.readTargetSettings(address),
-  search: (hub) => hub.refreshInventory(),
-  findSpeed: (hub, address) => hub.autoCalibrateTargetMotorSpeed(address, () => {}),
-  findMagnets: (hub, address) => hub.autoCalibrateTargetHall(address, () => {}),
-  showSteps: (hub, address) => hub.jogTargetMotorSetting(address, 'lowerBatchSteps', 1),
+  raise: (hub, address) => hub.targets.commands.runTargetCommand(address, 16),
+  lower: (hub, address) => hub.targets.commands.runTargetCommand(address, 17),
+  stop: (hub, address) => hub.targets.commands.runTargetCommand(address, 19),
+  cycle: (hub, address, random) => hub.targets.commands.runTargetCycles(address, random.between(1, 20)),
+  set: (hub, address, random) =>
+    hub.targets.settings.updateTargetConfiguration(address, 'motorMaxSpeedSps', random.between(300, 1200)),
+  read: (hub, address) => hub.targets.settings.readTargetSettings(address),
+  search: (hub) => hub.targets.refreshInventory(),
+  findSpeed: (hub, address) => hub.targets.speed.autoCalibrateTargetMotorSpeed(address, () => {}),
+  findMagnets: (hub, address) => hub.targets.hall.autoCalibrateTargetHall(address, () => {}),
+  showSteps: (hub, address) => hub.targets.steps.jogTargetMotorSetting(address, 'lowerBatchSteps', 1),
   readdress: (hub, address, random) => hub.changeTargetAddress(address, random.between(1, 8)),
   place: (hub, address, random) =>
     hub.setPlacement(address, new TargetPlacement({ cabinet: 1, shelf: 1, position: random.between(1, 8) })),
-  play: (hub) => hub.demonstration.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings),
+  play: (hub) => hub.demonstration.startSequentialTargetDemo([...hub.targets.nodes.keys()], defaultTargetDemoSettings),
   stopPlaying: (hub) => hub.demonstration.stopSequentialTargetDemo(),
   updateTarget: (hub, address) => hub.firmware.updateTargetFirmware(address, targetFirmware),
   updateHub: (hub) => hub.firmware.updateHubFirmware(hubFirmware),
@@ -67,12 +68,12 @@ it.each(seedsToPlay({ usual: 6 }))(
       }
     }
     endTroubles(range);
-    while (controller.demonstration.isRunning || controller.phase !== 'ready') {
+    while (controller.demonstration.isRunning || controller.link.phase !== 'ready') {
       await outcome(controller.demonstration.stopSequentialTargetDemo());
       await vi.advanceTimersByTimeAsync(500);
     }
     const shown = () =>
-      controller.orderedTargets
+      controller.targets.ordered
         .map(({ identity, online, status, placement }) =>
           [identity.address, online ? status?.raised : 'offline', status?.operation, placement?.key].join(' '),
         )
@@ -83,12 +84,12 @@ it.each(seedsToPlay({ usual: 6 }))(
           [address, drive.raised, drive.operation, location && new TargetPlacement(location).key].join(' '),
         )
         .sort();
-    const reached = console.until(() => controller.phase === 'ready' && `${shown()}` === `${real()}`, 300_000);
+    const reached = console.until(() => controller.link.phase === 'ready' && `${shown()}` === `${real()}`, 300_000);
     await reached.catch((error) => {
       throw new Error(`${error.message}; shown ${shown()}, real ${real()}; ${log.join(', ')}`);
     });
     expect(await outcome(Promise.all(done))).toHaveLength(done.length);
-    await console.until(() => controller.busyTargetAddress === undefined);
+    await console.until(() => controller.targets.busyAddress === undefined);
     expect([controller.firmware.transfer?.fraction, console.gate.held]).toEqual([undefined, false]);
     await outcome(console.end());
   },

@@ -56,24 +56,24 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   },
   'find the speed': ({ range }, random) => {
     const board = oneOf(random, hung(range));
-    return (hub) => hub.autoCalibrateTargetMotorSpeed(board.address, () => {});
+    return (hub) => hub.targets.speed.autoCalibrateTargetMotorSpeed(board.address, () => {});
   },
   'find the magnets': ({ range }, random) => {
     const board = oneOf(random, hung(range));
-    return (hub) => hub.autoCalibrateTargetHall(board.address, () => {});
+    return (hub) => hub.targets.hall.autoCalibrateTargetHall(board.address, () => {});
   },
   'show a number of steps': ({ range }, random) => {
     const board = oneOf(random, hung(range));
-    return (hub) => hub.positionTargetMotorSetting(board.address, 'lowerBatchSteps', 20);
+    return (hub) => hub.targets.steps.positionTargetMotorSetting(board.address, 'lowerBatchSteps', 20);
   },
   'change a setting': ({ range }, random) => {
     const board = oneOf(random, hung(range));
     const speed = random.between(300, 1200);
-    return (hub) => hub.updateTargetConfiguration(board.address, 'motorLowerSpeedSps', speed);
+    return (hub) => hub.targets.settings.updateTargetConfiguration(board.address, 'motorLowerSpeedSps', speed);
   },
   'run cycles': ({ range }, random) => {
     const board = oneOf(random, hung(range));
-    return (hub) => hub.runTargetCycles(board.address, 500);
+    return (hub) => hub.targets.commands.runTargetCycles(board.address, 500);
   },
   'update a target': ({ range }, random) => {
     const board = oneOf(random, hung(range));
@@ -82,7 +82,7 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   'update the hub': () => (hub) => hub.firmware.updateHubFirmware(hubFirmware),
   'show the targets': () => async (hub) => {
     if (!hub.demonstration.isRunning)
-      await hub.demonstration.startSequentialTargetDemo([...hub.nodes.keys()], defaultTargetDemoSettings);
+      await hub.demonstration.startSequentialTargetDemo([...hub.targets.nodes.keys()], defaultTargetDemoSettings);
   },
 };
 
@@ -143,7 +143,7 @@ class Evening {
   async requireTruth(): Promise<void> {
     const { controller, range } = this.console;
     const shown = () =>
-      [...controller.nodes]
+      [...controller.targets.nodes]
         .map(([address, { online, placement, status }]) => {
           const { operation, raised } = status ?? {};
           return [address, online, placement?.key, operation === 'none' ? raised : operation].join(' ');
@@ -157,9 +157,9 @@ class Evening {
         })
         .sort();
     await this.console.until(() => range.hub.bus.targets.every((board) => board.online));
-    const isTrue = () => controller.phase === 'ready' && `${shown()}` === `${real()}`;
+    const isTrue = () => controller.link.phase === 'ready' && `${shown()}` === `${real()}`;
     await this.console.until(isTrue, 180_000).catch(() => {
-      throw new Error(`${controller.phase}: shown ${shown()}, real ${real()}`);
+      throw new Error(`${controller.link.phase}: shown ${shown()}, real ${real()}`);
     });
   }
 
@@ -170,11 +170,11 @@ class Evening {
     for (let presses = 0; presses < 2; presses += 1) {
       if (controller.demonstration.isRunning) await outcome(controller.demonstration.stopSequentialTargetDemo());
       const moving = hung(range).filter(({ drive }) => drive.busy);
-      for (const { address } of moving) await outcome(controller.runTargetCommand(address, 19));
+      for (const { address } of moving) await outcome(controller.targets.commands.runTargetCommand(address, 19));
       await this.requireTruth();
     }
     expect([controller.demonstration.isRunning, ...hung(range).map(({ drive }) => drive.busy)]).not.toContain(true);
-    await this.console.until(() => controller.targetsWithTrialSettings.length === 0, 30_000);
+    await this.console.until(() => controller.targets.withTrialSettings.length === 0, 30_000);
     if (controller.unfinishedShelf) expect(await outcome(controller.finishShelf())).toBeUndefined();
     await this.requireTruth();
   }

@@ -19,7 +19,7 @@ afterEach(async () => {
 });
 
 const addresses = (online = true) =>
-  console.controller.orderedTargets
+  console.controller.targets.ordered
     .filter((target) => target.online === online)
     .map(({ identity }) => identity.address);
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -28,9 +28,9 @@ describe('the connection', () => {
   it('finds the hub of the location and reads its targets', async () => {
     console = await ConsoleHub.open();
     const { controller } = console;
-    expect(controller.hubFleetInfo?.serialNumber).toBe('KTH-0001');
+    expect(controller.link.fleetInfo?.serialNumber).toBe('KTH-0001');
     expect(addresses()).toEqual([1, 2, 3, 4, 5]);
-    const places = controller.orderedTargets.map(({ placement }) => placement?.key);
+    const places = controller.targets.ordered.map(({ placement }) => placement?.key);
     expect(places).toEqual(['1:1:1', '1:1:2', '1:1:3', '1:2:1', '1:2:2']);
     expect(controller.lastError).toBeUndefined();
   });
@@ -40,9 +40,9 @@ describe('the connection', () => {
     const { controller, range } = console;
     for (const lose of [() => range.hub.radio.dropLink(), () => range.hub.restart()]) {
       lose();
-      await console.until(() => controller.phase !== 'ready');
+      await console.until(() => controller.link.phase !== 'ready');
       expect([addresses(), addresses(false).length]).toEqual([[], 5]);
-      await console.until(() => controller.phase === 'ready');
+      await console.until(() => controller.link.phase === 'ready');
       expect(addresses()).toEqual([1, 2, 3, 4, 5]);
     }
   });
@@ -50,14 +50,14 @@ describe('the connection', () => {
   it('is renewed when the hub no longer answers, not when a target does not', async () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;
-    const { session } = controller;
+    const { session } = controller.link;
     range.target(3).loseReplies = 5;
-    expect(await outcome(controller.runTargetCommand(3, 16))).toMatch(/^Target 3 command 0x10 failed/);
-    expect(controller.session).toBe(session);
+    expect(await outcome(controller.targets.commands.runTargetCommand(3, 16))).toMatch(/^Target 3 command 0x10 failed/);
+    expect(controller.link.session).toBe(session);
     const deaf = vi.spyOn(range.hub.channel, 'receive').mockImplementation(() => undefined);
-    expect(await outcome(controller.runTargetCommand(2, 16))).toBe('timeout');
+    expect(await outcome(controller.targets.commands.runTargetCommand(2, 16))).toBe('timeout');
     deaf.mockRestore();
-    await console.until(() => controller.phase === 'ready' && controller.session !== session);
+    await console.until(() => controller.link.phase === 'ready' && controller.link.session !== session);
   });
 
   it('waits for the structure of the targets, which may be loaded anew while the hub is there', async () => {
@@ -66,13 +66,13 @@ describe('the connection', () => {
     structure.isLoaded = false;
     controller.start();
     await pass(5000);
-    expect([controller.phase, String(controller.lastError)]).toEqual([
+    expect([controller.link.phase, String(controller.lastError)]).toEqual([
       'failed',
       expect.stringContaining('Ожидание загрузки структуры мишеней этой точки.'),
     ]);
     structure.isLoaded = true;
     controller.notifyHubBindingChanged();
-    await console.until(() => controller.phase === 'ready');
+    await console.until(() => controller.link.phase === 'ready');
   });
 
   it("passes over another location's hub until the structure names it", async () => {
@@ -85,8 +85,8 @@ describe('the connection', () => {
     await pass(60_000);
     expect(console.range.hub.radio.connected).toBe(false);
     structure.hubSerials = ['KTH-0001'];
-    await controller.retryNow();
-    await console.until(() => controller.phase === 'ready');
+    await controller.link.retryNow();
+    await console.until(() => controller.link.phase === 'ready');
   });
 
   it.each([
@@ -99,14 +99,14 @@ describe('the connection', () => {
     connect.mockRejectedValueOnce(reason);
     controller.start();
     await pass(60_000);
-    expect([connect.mock.calls.length, controller.phase, controller.lastError]).toEqual([1, 'failed', reason]);
+    expect([connect.mock.calls.length, controller.link.phase, controller.lastError]).toEqual([1, 'failed', reason]);
     vi.spyOn(range.client, 'chooseHub').mockReturnValue(sleep(20_000));
-    const retry = controller.retryNow();
+    const retry = controller.link.retryNow();
     await pass(19_000);
     expect(connect).toHaveBeenCalledOnce();
     await pass(2000);
     await retry;
-    await console.until(() => controller.phase === 'ready');
+    await console.until(() => controller.link.phase === 'ready');
   });
 
   it('gives the radio to the update of a board', async () => {
@@ -116,10 +116,10 @@ describe('the connection', () => {
     await pass(60_000);
     expect(console.range.hub.radio.connected).toBe(false);
     console.boards.areUpdating = false;
-    await console.until(() => console.controller.phase === 'ready');
+    await console.until(() => console.controller.link.phase === 'ready');
     console.boards.areUpdating = true;
     const refusal = 'Bluetooth занят обновлением прошивки привода. Повторите позже';
-    expect(await outcome(console.controller.runTargetCommand(1, 16))).toBe(refusal);
+    expect(await outcome(console.controller.targets.commands.runTargetCommand(1, 16))).toBe(refusal);
   });
 });
 
@@ -129,10 +129,10 @@ describe('the inventory', () => {
     const { controller, range } = console;
     range.target(2).loseReplies = 1000;
     controller.start();
-    await console.until(() => controller.phase === 'ready');
+    await console.until(() => controller.link.phase === 'ready');
     expect([addresses(), addresses(false)]).toEqual([[1, 3, 4, 5], [2]]);
     range.target(2).loseReplies = 0;
-    await outcome(controller.refreshInventory());
+    await outcome(controller.targets.refreshInventory());
     expect(addresses()).toEqual([1, 2, 3, 4, 5]);
   });
 
@@ -149,7 +149,7 @@ describe('the inventory', () => {
       return reply && new TargetFrame({ ...reply, ...said });
     };
     controller.start();
-    await console.until(() => controller.phase === 'ready');
+    await console.until(() => controller.link.phase === 'ready');
     expect([addresses(), addresses(false)]).toEqual([[1, 2, 4, 5], [3]]);
   });
 
@@ -157,17 +157,17 @@ describe('the inventory', () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;
     range.target(4).switchPower(false);
-    await console.until(() => controller.nodes.get(4)?.online === false);
+    await console.until(() => controller.targets.nodes.get(4)?.online === false);
     range.target(4).switchPower(true);
-    await console.until(() => controller.nodes.get(4)?.online === true);
+    await console.until(() => controller.targets.nodes.get(4)?.online === true);
 
     range.target(5).switchPower(false);
     const fresh = newTarget(9);
     fresh.switchPower(true);
     fresh.address = 5;
     range.hub.bus.connect(fresh);
-    const uid = () => controller.nodes.get(5)?.identity.uidHex;
-    await console.until(() => uid()?.endsWith('9') === true && controller.nodes.get(5)?.online === true);
+    const uid = () => controller.targets.nodes.get(5)?.identity.uidHex;
+    await console.until(() => uid()?.endsWith('9') === true && controller.targets.nodes.get(5)?.online === true);
   });
 
   it('is read target by target behind a hub that only passes frames on', async () => {
@@ -176,10 +176,10 @@ describe('the inventory', () => {
     structure.hubSerials = [];
     range.hub.fit('relayOnly');
     controller.start();
-    await console.until(() => controller.phase === 'ready', 300_000);
+    await console.until(() => controller.link.phase === 'ready', 300_000);
     expect(addresses()).toEqual([1, 2, 3, 4, 5]);
     range.target(2).drive.hit();
-    await console.until(() => controller.nodes.get(2)?.status?.raised === false);
+    await console.until(() => controller.targets.nodes.get(2)?.status?.raised === false);
   });
 });
 
@@ -187,10 +187,12 @@ describe('an operation', () => {
   it('moves a target, is recorded, and refuses a second one', async () => {
     console = await ConsoleHub.open();
     const { controller, audits } = console;
-    const lowered = controller.runTargetCommand(2, 17);
-    expect(await outcome(controller.runTargetCommand(3, 17))).toBe('Another target command is in progress');
+    const lowered = controller.targets.commands.runTargetCommand(2, 17);
+    expect(await outcome(controller.targets.commands.runTargetCommand(3, 17))).toBe(
+      'Another target command is in progress',
+    );
     expect(await outcome(lowered)).toBeUndefined();
-    await console.until(() => controller.nodes.get(2)?.status?.raised === false);
+    await console.until(() => controller.targets.nodes.get(2)?.status?.raised === false);
     expect(audits.map(({ kind, result, address }) => [kind, result, address])).toEqual([
       ['lower', 'failed', 3],
       ['lower', 'completed', 2],
@@ -208,9 +210,11 @@ describe('an operation', () => {
     };
     for (let front = 1; front <= 30; front += 1) {
       const isOn = front % 2 === 0;
-      await afterNews(front, () => controller.setLighting(2, new TargetLighting({ front, red: 0, green: 0, blue: 0 })));
-      await afterNews(front, () => controller.setStatusIndicationEnabled(2, isOn));
-      const { lighting, identity } = controller.nodes.get(2) ?? {};
+      await afterNews(front, () =>
+        controller.targets.commands.setLighting(2, new TargetLighting({ front, red: 0, green: 0, blue: 0 })),
+      );
+      await afterNews(front, () => controller.targets.commands.setStatusIndicationEnabled(2, isOn));
+      const { lighting, identity } = controller.targets.nodes.get(2) ?? {};
       expect([lighting?.front, identity?.statusIndicationEnabled]).toEqual([front, isOn]);
     }
   });
@@ -219,26 +223,28 @@ describe('an operation', () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;
     range.hub.channel.loseResults = 1;
-    const broken = controller.runTargetCommand(2, 17);
+    const broken = controller.targets.commands.runTargetCommand(2, 17);
     await pass(50);
-    expect(controller.busyTargetAddress).toBe(2);
+    expect(controller.targets.busyAddress).toBe(2);
     range.hub.radio.dropLink();
     expect(await outcome(broken)).toBe('Target Hub disconnected');
-    expect(controller.busyTargetAddress).toBeUndefined();
-    await console.until(() => controller.phase === 'ready');
-    expect(await outcome(controller.runTargetCommand(2, 16))).toBeUndefined();
+    expect(controller.targets.busyAddress).toBeUndefined();
+    await console.until(() => controller.link.phase === 'ready');
+    expect(await outcome(controller.targets.commands.runTargetCommand(2, 16))).toBeUndefined();
   });
 
   it('is possible on a target that was found while the others are still looked for', async () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;
     range.target(5).loseReplies = 4;
-    const refresh = outcome(controller.refreshInventory());
-    await console.until(() => controller.phase === 'discovering' && controller.targetVerifiedForQuickCommands(1));
-    expect(controller.targetVerifiedForQuickCommands(5)).toBe(false);
-    expect(await outcome(controller.runTargetCommand(1, 17))).toBeUndefined();
+    const refresh = outcome(controller.targets.refreshInventory());
+    await console.until(
+      () => controller.link.phase === 'discovering' && controller.targets.commands.targetVerifiedForQuickCommands(1),
+    );
+    expect(controller.targets.commands.targetVerifiedForQuickCommands(5)).toBe(false);
+    expect(await outcome(controller.targets.commands.runTargetCommand(1, 17))).toBeUndefined();
     await refresh;
-    await console.until(() => controller.nodes.get(1)?.status?.raised === false);
+    await console.until(() => controller.targets.nodes.get(1)?.status?.raised === false);
     await console.until(() => addresses().length === 5);
   });
 });
@@ -247,9 +253,9 @@ describe('the settings of a target', () => {
   it('are read, and changed only as the target confirms it', async () => {
     console = await ConsoleHub.open();
     const { controller, audits } = console;
-    const changed = outcome(controller.updateTargetConfiguration(3, 'motorMaxSpeedSps', 700));
+    const changed = outcome(controller.targets.settings.updateTargetConfiguration(3, 'motorMaxSpeedSps', 700));
     expect(await changed).toMatchObject({});
-    const settings = controller.readTargetSettings(3);
+    const settings = controller.targets.settings.readTargetSettings(3);
     await outcome(settings);
     expect((await settings).configuration.value('motorMaxSpeedSps')).toBe(700);
     const details = { field: 'motorMaxSpeedSps', field_label: 'Основная скорость', value: 700, unit: 'шаг/с' };
@@ -266,13 +272,15 @@ describe('the settings of a target', () => {
   ])('stay with %s', async (_, happens, refusal) => {
     console = await ConsoleHub.open();
     happens(console);
-    expect(await outcome(console.controller.updateTargetConfiguration(3, 'motorMaxSpeedSps', 700))).toBe(refusal);
+    expect(
+      await outcome(console.controller.targets.settings.updateTargetConfiguration(3, 'motorMaxSpeedSps', 700)),
+    ).toBe(refusal);
   });
 
   it('are not read from another session than the one that was opened', async () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;
-    const read = outcome(controller.readTargetSensors(3));
+    const read = outcome(controller.targets.settings.readTargetSensors(3));
     range.hub.radio.dropLink();
     expect(await read).toBe('Подключение изменилось. Откройте мишень заново.');
   });

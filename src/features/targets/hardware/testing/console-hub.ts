@@ -62,7 +62,7 @@ export class ConsoleHub {
   static async open(options?: Options): Promise<ConsoleHub> {
     const console = new ConsoleHub(options);
     console.controller.start();
-    await console.until(() => console.controller.phase === 'ready');
+    await console.until(() => console.controller.link.phase === 'ready');
     return console;
   }
 
@@ -79,7 +79,7 @@ export class ConsoleHub {
   async until(state: () => boolean, withinMs = 60_000): Promise<void> {
     for (let passedMs = 0; !state(); passedMs += 10) {
       if (passedMs >= withinMs)
-        throw new Error(`Not reached; phase ${this.controller.phase}, ${this.controller.lastError}`);
+        throw new Error(`Not reached; phase ${this.controller.link.phase}, ${this.controller.lastError}`);
       await vi.advanceTimersByTimeAsync(10);
     }
   }

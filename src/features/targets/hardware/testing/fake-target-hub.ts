@@ -10,7 +10,9 @@ import type { ShownDemonstration } from '../application/demonstration/hub-demons
 import type { OfferedFirmware } from '../application/firmware/firmware-offers';
 import type { ShownFirmware } from '../application/firmware/hub-firmware';
 import { HitEvidence } from '../application/hits/evidence';
-import type { ShownHubSession, TargetHub, TargetOfTrial } from '../application/target-hub';
+import type { ShownHubSession, ShownLink } from '../application/hub/hub-connection';
+import type { ShownTargets } from '../application/operations/hub-targets';
+import type { TargetHub } from '../application/target-hub';
 import {
   type TargetFirmwareRelease,
   type TargetHubConnectionPhase,
@@ -26,19 +28,86 @@ type Operation = {
 
 /** What the fake shows; change it with `show`. */
 class ShownState extends ChangeNotifier {
-  phase: TargetHubConnectionPhase = 'ready';
-  session: ShownHubSession | undefined = hubSession();
-  hubFleetInfo: HubFleetInfo | undefined = { bootId: 7, serialNumber: 'KTH-0001' };
   lastError: unknown = undefined;
-  nodes: ReadonlyMap<number, TargetNode> = new Map();
-  busyTargetAddress: number | undefined = undefined;
   unfinishedShelf: TargetPlacement | undefined = undefined;
-  targetsWithTrialSettings: readonly TargetOfTrial[] = [];
+}
+
+type Commands = ShownTargets['commands'];
+type Settings = ShownTargets['settings'];
+type Hall = ShownTargets['hall'];
+
+const done = async () => undefined;
+
+/** The result belongs to the test. */
+function unscripted(name: string): () => Promise<never> {
+  return async () => {
+    throw new Error(`The test gives no result for ${name}.`);
+  };
 }
 
 interface Changes extends Partial<Omit<ShownState, keyof ChangeNotifier>> {
+  readonly link?: Partial<FakeLink>;
+  readonly targets?: Partial<Pick<FakeTargets, 'nodes' | 'busyAddress' | 'withTrialSettings'>>;
   readonly firmware?: Partial<Pick<FakeFirmware, 'release' | 'transfer'>>;
   readonly offers?: Partial<FakeOffers>;
+}
+
+class FakeLink implements ShownLink {
+  phase: TargetHubConnectionPhase = 'ready';
+  session: ShownHubSession | undefined = hubSession();
+  fleetInfo: HubFleetInfo | undefined = { bootId: 7, serialNumber: 'KTH-0001' };
+  readonly retryNow = vi.fn<ShownLink['retryNow']>(done);
+}
+
+class FakeTargets implements ShownTargets {
+  nodes: ReadonlyMap<number, TargetNode> = new Map();
+  busyAddress: number | undefined = undefined;
+  withTrialSettings: ShownTargets['withTrialSettings'] = [];
+  readonly refreshInventory = vi.fn<ShownTargets['refreshInventory']>(done);
+  readonly commands = {
+    targetVerifiedForQuickCommands: vi.fn<Commands['targetVerifiedForQuickCommands']>(
+      (address) => this.nodes.get(address)?.online ?? false,
+    ),
+    runTargetCommand: vi.fn<Commands['runTargetCommand']>(done),
+    runTargetCycles: vi.fn<Commands['runTargetCycles']>(done),
+    setLighting: vi.fn<Commands['setLighting']>(done),
+    setTestLeds: vi.fn<Commands['setTestLeds']>(done),
+    setStatusIndicationEnabled: vi.fn<Commands['setStatusIndicationEnabled']>(done),
+  };
+  readonly settings = {
+    readTargetStatus: vi.fn<Settings['readTargetStatus']>(
+      async (address) => this.node(address).status ?? targetStatus(),
+    ),
+    readTargetSensors: vi.fn<Settings['readTargetSensors']>(unscripted('readTargetSensors')),
+    readTargetSettings: vi.fn<Settings['readTargetSettings']>(unscripted('readTargetSettings')),
+    readTargetLifetimeStatistics: vi.fn<Settings['readTargetLifetimeStatistics']>(
+      unscripted('readTargetLifetimeStatistics'),
+    ),
+    updateTargetConfiguration: vi.fn<Settings['updateTargetConfiguration']>(unscripted('updateTargetConfiguration')),
+  };
+  readonly steps = {
+    positionTargetMotorSetting: vi.fn<ShownTargets['steps']['positionTargetMotorSetting']>(done),
+    jogTargetMotorSetting: vi.fn<ShownTargets['steps']['jogTargetMotorSetting']>(done),
+  };
+  readonly speed = {
+    autoCalibrateTargetMotorSpeed: vi.fn<ShownTargets['speed']['autoCalibrateTargetMotorSpeed']>(
+      unscripted('autoCalibrateTargetMotorSpeed'),
+    ),
+  };
+  readonly hall = {
+    autoCalibrateTargetHall: vi.fn<Hall['autoCalibrateTargetHall']>(unscripted('autoCalibrateTargetHall')),
+    captureTargetHallCalibration: vi.fn<Hall['captureTargetHallCalibration']>(
+      unscripted('captureTargetHallCalibration'),
+    ),
+  };
+
+  get ordered(): readonly TargetNode[] {
+    return [...this.nodes.values()];
+  }
+
+  node(address: number): TargetNode {
+    return this.nodes.get(address) ?? targetNode({ address });
+  }
 }
 
 class FakeOffers implements OfferedFirmware {
@@ -47,7 +116,7 @@ class FakeOffers implements OfferedFirmware {
   checkedAt: Instant | undefined = undefined;
   hubFirmwareReleases: readonly TargetFirmwareRelease[] = [];
   hubFirmwareUpdate: TargetFirmwareRelease | undefined = undefined;
-  readonly checkFirmwareUpdates = vi.fn<OfferedFirmware['checkFirmwareUpdates']>(async () => undefined);
+  readonly checkFirmwareUpdates = vi.fn<OfferedFirmware['checkFirmwareUpdates']>(done);
   readonly targetFirmwareReleases = vi.fn<OfferedFirmware['targetFirmwareReleases']>(() => []);
   readonly targetFirmwareUpdate = vi.fn<OfferedFirmware['targetFirmwareUpdate']>(() => undefined);
   readonly supportsTargetOta = vi.fn<OfferedFirmware['supportsTargetOta']>(() => true);
@@ -59,8 +128,8 @@ class FakeFirmware implements ShownFirmware {
   release: ShownFirmware['release'] = undefined;
   transfer: ShownFirmware['transfer'] = undefined;
   readonly installFirmwareRelease = vi.fn<ShownFirmware['installFirmwareRelease']>(async () => true);
-  readonly updateTargetFirmware = vi.fn<ShownFirmware['updateTargetFirmware']>(async () => undefined);
-  readonly updateHubFirmware = vi.fn<ShownFirmware['updateHubFirmware']>(async () => undefined);
+  readonly updateTargetFirmware = vi.fn<ShownFirmware['updateTargetFirmware']>(done);
+  readonly updateHubFirmware = vi.fn<ShownFirmware['updateHubFirmware']>(done);
 
   get isAtWork(): boolean {
     return this.release !== undefined || this.transfer !== undefined;
@@ -75,13 +144,13 @@ class FakeDemonstration implements ShownDemonstration {
   error: unknown = undefined;
   supportsExhibition = true;
   supportsRandomRange = true;
-  readonly startSequentialTargetDemo = vi.fn<ShownDemonstration['startSequentialTargetDemo']>(async () => undefined);
-  readonly stopSequentialTargetDemo = vi.fn<ShownDemonstration['stopSequentialTargetDemo']>(async () => undefined);
+  readonly startSequentialTargetDemo = vi.fn<ShownDemonstration['startSequentialTargetDemo']>(done);
+  readonly stopSequentialTargetDemo = vi.fn<ShownDemonstration['stopSequentialTargetDemo']>(done);
 }
 
 /**
  * A target hub for the tests of screens: it shows what it is told to, and its operations are `vi.fn`s that succeed.
- * `hub.runTargetCommand.mockRejectedValueOnce(...)` has one fail.
+ * `hub.targets.commands.runTargetCommand.mockRejectedValueOnce(...)` has one fail.
  */
 export class FakeTargetHub extends ShownState implements TargetHub {
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
@@ -89,32 +158,11 @@ export class FakeTargetHub extends ShownState implements TargetHub {
   readonly maintenanceGate = new EquipmentMaintenanceGate();
 
   readonly externalBleBusy = operation('externalBleBusy', () => false);
-  readonly retryNow = operation('retryNow', async () => undefined);
-  readonly refreshInventory = operation('refreshInventory', async () => undefined);
-  readonly targetVerifiedForQuickCommands = operation('targetVerifiedForQuickCommands', (address) =>
-    this.isOnline(address),
-  );
-  readonly runTargetCommand = operation('runTargetCommand', async () => undefined);
-  readonly runTargetCycles = operation('runTargetCycles', async () => undefined);
-  readonly setLighting = operation('setLighting', async () => undefined);
-  readonly setTestLeds = operation('setTestLeds', async () => undefined);
-  readonly setStatusIndicationEnabled = operation('setStatusIndicationEnabled', async () => undefined);
-  readonly readTargetStatus = operation(
-    'readTargetStatus',
-    async (address) => this.node(address).status ?? targetStatus(),
-  );
-  readonly readTargetSensors = unscripted('readTargetSensors');
-  readonly readTargetSettings = unscripted('readTargetSettings');
-  readonly readTargetLifetimeStatistics = unscripted('readTargetLifetimeStatistics');
-  readonly updateTargetConfiguration = unscripted('updateTargetConfiguration');
-  readonly positionTargetMotorSetting = operation('positionTargetMotorSetting', async () => undefined);
-  readonly jogTargetMotorSetting = operation('jogTargetMotorSetting', async () => undefined);
-  readonly autoCalibrateTargetMotorSpeed = unscripted('autoCalibrateTargetMotorSpeed');
-  readonly autoCalibrateTargetHall = unscripted('autoCalibrateTargetHall');
-  readonly captureTargetHallCalibration = unscripted('captureTargetHallCalibration');
-  readonly provisionFactoryTarget = operation('provisionFactoryTarget', async (address) => this.node(address));
+  readonly link = new FakeLink();
+  readonly targets = new FakeTargets();
+  readonly provisionFactoryTarget = operation('provisionFactoryTarget', async (address) => this.targets.node(address));
   readonly provisionTarget = operation('provisionTarget', async () => undefined);
-  readonly changeTargetAddress = operation('changeTargetAddress', async (_, address) => this.node(address));
+  readonly changeTargetAddress = operation('changeTargetAddress', async (_, address) => this.targets.node(address));
   readonly suggestFreeTargetAddress = operation('suggestFreeTargetAddress', () => 1);
   readonly setPlacement = operation('setPlacement', async () => undefined);
   readonly prepareTargetsForAutoNumbering = operation('prepareTargetsForAutoNumbering', async () => undefined);
@@ -128,11 +176,9 @@ export class FakeTargetHub extends ShownState implements TargetHub {
     this.showTargets(targets);
   }
 
-  get orderedTargets(): readonly TargetNode[] {
-    return [...this.nodes.values()];
-  }
-
-  show({ firmware, offers, ...changes }: Changes): void {
+  show({ link, targets, firmware, offers, ...changes }: Changes): void {
+    Object.assign(this.link, link);
+    Object.assign(this.targets, targets);
     Object.assign(this.firmware, firmware);
     Object.assign(this.firmware.offers, offers);
     Object.assign(this, changes);
@@ -140,28 +186,12 @@ export class FakeTargetHub extends ShownState implements TargetHub {
   }
 
   showTargets(targets: readonly TargetNode[]): void {
-    this.show({ nodes: new Map(targets.map((target) => [target.identity.address, target])) });
-  }
-
-  private isOnline(address: number): boolean {
-    return this.nodes.get(address)?.online ?? false;
-  }
-
-  private node(address: number): TargetNode {
-    return this.nodes.get(address) ?? targetNode({ address });
+    this.show({ targets: { nodes: new Map(targets.map((target) => [target.identity.address, target])) } });
   }
 }
 
 function operation<K extends Operation>(_: K, result: TargetHub[K]) {
   return vi.fn<TargetHub[K]>(result);
-}
-
-/** Its result belongs to the test. */
-function unscripted<K extends Operation>(name: K) {
-  const missing = async () => {
-    throw new Error(`The test gives no result for ${name}.`);
-  };
-  return vi.fn<TargetHub[K]>(missing as unknown as TargetHub[K]);
 }
 
 export function hubSession(sessionFlags = 0x3ffff): ShownHubSession {

@@ -61,17 +61,17 @@ function held<T>() {
 it('a target is stopped while another command still runs, and nothing else can be started meanwhile', async () => {
   const hub = await open(detailsHub());
   const raising = held<void>();
-  hub.runTargetCommand.mockReturnValueOnce(raising.work);
+  hub.targets.commands.runTargetCommand.mockReturnValueOnce(raising.work);
   await at('target-1-raise').click();
   await expect.element(at('target-1-lower')).toBeDisabled();
   await expect.element(at('target-1-front-light')).toBeDisabled();
   await at('target-1-stop').click();
-  expect(hub.runTargetCommand.mock.calls).toEqual([
+  expect(hub.targets.commands.runTargetCommand.mock.calls).toEqual([
     [1, 16],
     [1, 19],
   ]);
 
-  hub.runTargetCommand.mockRejectedValueOnce(new TargetHubException('Мишень №1 не в сети'));
+  hub.targets.commands.runTargetCommand.mockRejectedValueOnce(new TargetHubException('Мишень №1 не в сети'));
   await at('target-1-stop').click();
   await expect.element(problem()).toHaveTextContent('Не удалось остановить мишень: Мишень №1 не в сети');
   await expect.element(at('target-1-stop')).toBeEnabled();
@@ -85,7 +85,7 @@ it('while the hub plays with its targets one of them can only be stopped', async
   await expect.element(at('target-1-raise')).toBeDisabled();
   await expect.element(at('target-1-front-light')).toBeDisabled();
   await at('target-1-stop').click();
-  expect(hub.runTargetCommand).toHaveBeenCalledExactlyOnceWith(1, 19);
+  expect(hub.targets.commands.runTargetCommand).toHaveBeenCalledExactlyOnceWith(1, 19);
 });
 
 it('nothing is sent to another board that answers at the address', async () => {
@@ -100,32 +100,41 @@ it('nothing is sent to another board that answers at the address', async () => {
 it('a command that a new connection overtook is neither called done nor repeated', async () => {
   const hub = await open(detailsHub());
   const lowering = held<void>();
-  hub.runTargetCommand.mockReturnValueOnce(lowering.work);
+  hub.targets.commands.runTargetCommand.mockReturnValueOnce(lowering.work);
   await at('target-1-lower').click();
-  hub.show({ session: undefined, phase: 'reconnecting' });
+  hub.show({ link: { session: undefined, phase: 'reconnecting' } });
   await expect.element(page.getByText('Восстановление связи…')).toBeVisible();
-  hub.show({ session: hubSession(), phase: 'ready' });
+  hub.show({ link: { session: hubSession(), phase: 'ready' } });
   lowering.resolve();
   await expect.element(problem()).toHaveTextContent('Команда не повторена; проверьте состояние мишени.');
-  expect(hub.runTargetCommand).toHaveBeenCalledTimes(1);
+  expect(hub.targets.commands.runTargetCommand).toHaveBeenCalledTimes(1);
 });
 
 it('each light is switched without touching the others', async () => {
   const lighting = new TargetLighting({ front: 120, red: 255, green: 255, blue: 255 });
   const hub = await open(detailsHub(targetNode({ lighting, status: targetStatus({ redLed: true }) })));
   await at('target-1-backlight-white').click();
-  expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 120, red: 0, green: 0, blue: 0 }));
+  expect(hub.targets.commands.setLighting).toHaveBeenLastCalledWith(
+    1,
+    new TargetLighting({ front: 120, red: 0, green: 0, blue: 0 }),
+  );
   await at('target-1-backlight-blue').click();
-  expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 120, red: 0, green: 0, blue: 255 }));
+  expect(hub.targets.commands.setLighting).toHaveBeenLastCalledWith(
+    1,
+    new TargetLighting({ front: 120, red: 0, green: 0, blue: 255 }),
+  );
   await at('target-1-led-green').click();
-  expect(hub.setTestLeds).toHaveBeenLastCalledWith(1, { override: true, green: true, red: true });
+  expect(hub.targets.commands.setTestLeds).toHaveBeenLastCalledWith(1, { override: true, green: true, red: true });
   await at('target-1-led-auto').click();
-  expect(hub.setTestLeds).toHaveBeenCalledTimes(1);
+  expect(hub.targets.commands.setTestLeds).toHaveBeenCalledTimes(1);
 
   hub.showTargets([targetNode({ firmwareMinor: 16, firmwarePatch: 15, statusIndicationEnabled: false })]);
   await expect.element(at('target-1-led-green')).toBeDisabled();
   await at('target-1-front-light').click();
-  expect(hub.setLighting).toHaveBeenLastCalledWith(1, new TargetLighting({ front: 255, red: 0, green: 0, blue: 0 }));
+  expect(hub.targets.commands.setLighting).toHaveBeenLastCalledWith(
+    1,
+    new TargetLighting({ front: 255, red: 0, green: 0, blue: 0 }),
+  );
 });
 
 it('a series of test cycles is started with a number that the target can count', async () => {
@@ -136,13 +145,13 @@ it('a series of test cycles is started with a number that the target can count',
   await expect.element(page.getByText('Введите число от 1 до 50 000')).toBeVisible();
   await button('1000').click();
   await at('target-1-cycle-start').click();
-  await expect.poll(() => hub.runTargetCycles.mock.calls).toEqual([[1, 1000]]);
+  await expect.poll(() => hub.targets.commands.runTargetCycles.mock.calls).toEqual([[1, 1000]]);
 
   await at('target-1-cycle').click();
-  hub.show({ busyTargetAddress: 2 });
+  hub.show({ targets: { busyAddress: 2 } });
   await at('target-1-cycle-start').click();
   await expect.element(at('target-operation-error')).toHaveTextContent('Линия RS-485 занята. Команда не выполнена');
-  expect(hub.runTargetCycles).toHaveBeenCalledTimes(1);
+  expect(hub.targets.commands.runTargetCycles).toHaveBeenCalledTimes(1);
 });
 
 it('the calibration of the drive stays on the screen until its stop is accepted', async () => {
@@ -150,24 +159,24 @@ it('the calibration of the drive stays on the screen until its stop is accepted'
   await at('target-details-tab-settings').click();
   await button('Калибровать').click();
   const calibrating = held<TargetMotorSpeedCalibrationStatus>();
-  hub.autoCalibrateTargetMotorSpeed.mockReturnValueOnce(calibrating.work);
+  hub.targets.speed.autoCalibrateTargetMotorSpeed.mockReturnValueOnce(calibrating.work);
   await at('target-speed-calibration-start').click();
   overlays.back();
-  hub.runTargetCommand.mockRejectedValueOnce(new TargetHubException('Связь прервалась'));
+  hub.targets.commands.runTargetCommand.mockRejectedValueOnce(new TargetHubException('Связь прервалась'));
   await at('target-dialog-stop').click();
   await expect
     .element(at('target-speed-calibration'))
     .toHaveTextContent('Не удалось остановить калибровку: Связь прервалась');
   const stopping = held<void>();
-  hub.runTargetCommand.mockReturnValueOnce(stopping.work);
+  hub.targets.commands.runTargetCommand.mockReturnValueOnce(stopping.work);
   await at('target-dialog-stop').click();
   // It may have changed more than the speed before it was stopped.
-  hub.readTargetSettings.mockClear();
+  hub.targets.settings.readTargetSettings.mockClear();
   calibrating.reject(new TargetHubException('Калибровка остановлена'));
   await expect.element(at('target-speed-calibration-start')).toBeVisible();
   stopping.resolve();
   await expect.element(at('target-speed-calibration')).not.toBeInTheDocument();
-  await expect.poll(() => hub.readTargetSettings.mock.calls.length).toBeGreaterThan(0);
+  await expect.poll(() => hub.targets.settings.readTargetSettings.mock.calls.length).toBeGreaterThan(0);
 });
 
 it('a target that a lost link left calibrating can be stopped where its calibration is shown, and why stays to be read', async () => {
@@ -175,32 +184,34 @@ it('a target that a lost link left calibrating can be stopped where its calibrat
   await at('target-details-tab-settings').click();
   await button('Калибровать').click();
   const calibrating = held<TargetMotorSpeedCalibrationStatus>();
-  hub.autoCalibrateTargetMotorSpeed.mockReturnValueOnce(calibrating.work);
+  hub.targets.speed.autoCalibrateTargetMotorSpeed.mockReturnValueOnce(calibrating.work);
   await at('target-speed-calibration-start').click();
-  hub.show({ session: undefined, phase: 'reconnecting' });
+  hub.show({ link: { session: undefined, phase: 'reconnecting' } });
   calibrating.reject(new TargetHubException('Target Hub переподключился'));
   const dialog = at('target-speed-calibration');
   await expect.element(dialog).toHaveTextContent('проверьте состояние мишени');
   hub.showTargets([targetNode({ status: targetStatus({ operation: 'motorSpeedCalibration', motorEnabled: true }) })]);
-  hub.show({ session: hubSession(), phase: 'ready' });
+  hub.show({ link: { session: hubSession(), phase: 'ready' } });
   await expect.element(at('target-dialog-stop')).toBeEnabled();
   await expect.element(dialog).toHaveTextContent('проверьте состояние мишени');
 });
 
 it('says that a broken calibration has left its settings, and that a broken sensor keeps it from the next', async () => {
   const hub = detailsHub();
-  const readSensors = hub.readTargetSensors.getMockImplementation();
-  const readSettings = hub.readTargetSettings.getMockImplementation();
+  const readSensors = hub.targets.settings.readTargetSensors.getMockImplementation();
+  const readSettings = hub.targets.settings.readTargetSettings.getMockImplementation();
   const hall = { valid: false, state: 0, adc: 0 };
-  hub.readTargetSensors.mockImplementation(async (address) => ({ ...(await readSensors?.(address)), hall }) as never);
-  hub.readTargetSettings.mockImplementation(async (address) => {
+  hub.targets.settings.readTargetSensors.mockImplementation(
+    async (address) => ({ ...(await readSensors?.(address)), hall }) as never,
+  );
+  hub.targets.settings.readTargetSettings.mockImplementation(async (address) => {
     const settings = await readSettings?.(address);
     return { ...settings, sensors: { ...settings?.sensors, hall } } as never;
   });
   await open(hub);
-  hub.show({ targetsWithTrialSettings: [{ uid: targetNode().identity.uidHex, place: '1-1-1' }] });
+  hub.show({ targets: { withTrialSettings: [{ uid: targetNode().identity.uidHex, place: '1-1-1' }] } });
   await expect.element(at('target-details')).toHaveTextContent('Прежние настройки вернутся сами');
-  hub.show({ targetsWithTrialSettings: [] });
+  hub.show({ targets: { withTrialSettings: [] } });
   await expect.element(at('target-details')).not.toHaveTextContent('Прежние настройки');
   await at('target-details-tab-sensors').click();
   await at('target-1-auto-calibrate').click();
@@ -210,7 +221,10 @@ it('says that a broken calibration has left its settings, and that a broken sens
 
 it('the new firmware of a target shows how far it is, whoever began it', async () => {
   const hub = await open(detailsHub());
-  hub.show({ busyTargetAddress: 1, firmware: { transfer: { fraction: 0.4, stage: 'Передача firmware · 40%' } } });
+  hub.show({
+    targets: { busyAddress: 1 },
+    firmware: { transfer: { fraction: 0.4, stage: 'Передача firmware · 40%' } },
+  });
   await expect.element(at('target-details')).toHaveTextContent('Передача firmware · 40%');
   // It restarts into it.
   hub.showTargets([]);
@@ -225,11 +239,13 @@ it('a setting that was not saved stays on the screen, and the search limit is no
   await at('target-number-save').click();
   await expect.element(page.getByText('Допустимо 0…10000')).toBeVisible();
   await userEvent.fill(at('target-number-field'), '250');
-  hub.updateTargetConfiguration.mockRejectedValueOnce(new TargetHubException('Мишень не подтвердила новые настройки.'));
+  hub.targets.settings.updateTargetConfiguration.mockRejectedValueOnce(
+    new TargetHubException('Мишень не подтвердила новые настройки.'),
+  );
   await at('target-number-save').click();
   await expect.element(at('target-number-error')).toHaveTextContent('Не удалось сохранить значение.');
-  hub.updateTargetConfiguration.mockResolvedValueOnce(configuration.updating('raiseFastSteps', 250));
-  await expect.poll(() => hub.readTargetSensors.mock.calls.length).toBeGreaterThan(0);
+  hub.targets.settings.updateTargetConfiguration.mockResolvedValueOnce(configuration.updating('raiseFastSteps', 250));
+  await expect.poll(() => hub.targets.settings.readTargetSensors.mock.calls.length).toBeGreaterThan(0);
   await at('target-number-save').click();
   await expect.element(at('target-number-dialog')).not.toBeInTheDocument();
   await expect.element(at('target-setting-raiseFastSteps')).toHaveTextContent('250 шагов');
@@ -239,7 +255,7 @@ it('a setting that was not saved stays on the screen, and the search limit is no
   await at('target-number-save').click();
   await button('Оставить защиту').click();
   await expect.element(at('target-number-field')).toHaveValue('0');
-  expect(hub.updateTargetConfiguration).toHaveBeenCalledTimes(2);
+  expect(hub.targets.settings.updateTargetConfiguration).toHaveBeenCalledTimes(2);
 });
 
 it('a number of steps is tried, corrected and saved', async () => {
@@ -251,24 +267,26 @@ it('a number of steps is tried, corrected and saved', async () => {
   await button('Добавить и выполнить один шаг вперёд').click();
   await button('Добавить и выполнить один шаг вперёд').click();
   await expect.element(page.getByText('поправка +1')).toBeVisible();
-  hub.updateTargetConfiguration.mockResolvedValueOnce(configuration.updating('hallExtraStepsAfterFirst', 21));
+  hub.targets.settings.updateTargetConfiguration.mockResolvedValueOnce(
+    configuration.updating('hallExtraStepsAfterFirst', 21),
+  );
   await button('Сохранить').click();
   await expect.element(at('target-step-tuning')).not.toBeInTheDocument();
-  expect(hub.positionTargetMotorSetting).toHaveBeenCalledWith(1, 'hallExtraStepsAfterFirst', 19);
-  expect(hub.jogTargetMotorSetting).toHaveBeenCalledTimes(2);
-  expect(hub.updateTargetConfiguration).toHaveBeenCalledWith(1, 'hallExtraStepsAfterFirst', 21);
+  expect(hub.targets.steps.positionTargetMotorSetting).toHaveBeenCalledWith(1, 'hallExtraStepsAfterFirst', 19);
+  expect(hub.targets.steps.jogTargetMotorSetting).toHaveBeenCalledTimes(2);
+  expect(hub.targets.settings.updateTargetConfiguration).toHaveBeenCalledWith(1, 'hallExtraStepsAfterFirst', 21);
 });
 
 it('a Hall calibration goes on where it was left, begins anew after its end, and can be begun anew', async () => {
   const hub = detailsHub();
   let stageFlags = 7;
-  const settings = await hub.readTargetSettings(1);
-  hub.readTargetSettings.mockImplementation(async () => ({
+  const settings = await hub.targets.settings.readTargetSettings(1);
+  hub.targets.settings.readTargetSettings.mockImplementation(async () => ({
     ...settings,
-    sensors: await hub.readTargetSensors(1),
+    sensors: await hub.targets.settings.readTargetSensors(1),
     hallCalibration: { ...calibration, stageFlags },
   }));
-  hub.captureTargetHallCalibration.mockImplementation(async (_, command) => {
+  hub.targets.hall.captureTargetHallCalibration.mockImplementation(async (_, command) => {
     stageFlags = { 9: 1, 10: 3, 11: 15 }[command] ?? 0;
     return { ...calibration, stageFlags };
   });
@@ -283,7 +301,9 @@ it('a Hall calibration goes on where it was left, begins anew after its end, and
   await at('target-1-capture-position-1').click();
   await at('target-1-capture-position-2').click();
   await expect.element(at('target-1-calibration-success')).toBeVisible();
-  expect(hub.captureTargetHallCalibration.mock.calls.map(([, command]) => command)).toEqual([9, 10, 9, 10, 11]);
+  expect(hub.targets.hall.captureTargetHallCalibration.mock.calls.map(([, command]) => command)).toEqual([
+    9, 10, 9, 10, 11,
+  ]);
 });
 
 it('after a lost connection to the server only the place is told again, not written again', async () => {

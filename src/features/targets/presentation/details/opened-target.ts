@@ -1,6 +1,7 @@
 import { logLine } from '@/core/log';
 import { Broadcast, ChangeNotifier, Pace, type Watchable } from '@/core/state';
 import { targetCommands } from '@/platform/hub-wire';
+import type { ShownHubSession } from '../../hardware/application/hub/hub-connection';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import {
   TargetCommandException,
@@ -60,7 +61,7 @@ export class OpenedTarget extends ChangeNotifier {
   private readonly hubRemoteId: string | undefined;
   private readonly hubSerial: string | undefined;
   private presentAddress: number;
-  private seenSession: TargetHub['session'];
+  private seenSession: ShownHubSession | undefined;
   private seenUid: string | undefined;
   private isShown = false;
   private operationRuns = false;
@@ -71,10 +72,10 @@ export class OpenedTarget extends ChangeNotifier {
     this.hub = hub;
     this.access = access;
     this.presentAddress = address;
-    this.hubRemoteId = hub.session?.peripheral.remoteId;
-    this.hubSerial = hub.hubFleetInfo?.serialNumber;
+    this.hubRemoteId = hub.link.session?.peripheral.remoteId;
+    this.hubSerial = hub.link.fleetInfo?.serialNumber;
     this.uid = this.node?.identity.uidHex;
-    this.seenSession = hub.session;
+    this.seenSession = hub.link.session;
     this.seenUid = this.uid;
   }
 
@@ -104,7 +105,7 @@ export class OpenedTarget extends ChangeNotifier {
   }
 
   get node(): TargetNode | undefined {
-    return this.hub.nodes.get(this.presentAddress);
+    return this.hub.targets.nodes.get(this.presentAddress);
   }
 
   get isBusy(): boolean {
@@ -117,13 +118,13 @@ export class OpenedTarget extends ChangeNotifier {
   }
 
   get identityState(): TargetIdentityState {
-    const { session, phase, hubFleetInfo } = this.hub;
+    const { session, phase, fleetInfo } = this.hub.link;
     const untilReady = phase === 'ready' ? 'changed' : 'recovering';
     if (this.hubRemoteId === undefined || this.uid?.length !== uidLength) return 'changed';
     if (!session) return 'recovering';
     if (session.peripheral.remoteId !== this.hubRemoteId) return 'changed';
-    if (this.hubSerial !== undefined && hubFleetInfo?.serialNumber !== this.hubSerial) {
-      return hubFleetInfo ? 'changed' : untilReady;
+    if (this.hubSerial !== undefined && fleetInfo?.serialNumber !== this.hubSerial) {
+      return fleetInfo ? 'changed' : untilReady;
     }
     const identity = this.node?.identity;
     if (!identity?.uidHex) return untilReady;
@@ -149,7 +150,7 @@ export class OpenedTarget extends ChangeNotifier {
 
   /** It can be asked for its settings and readings. */
   get isReadable(): boolean {
-    return this.isReachable && this.hub.phase === 'ready';
+    return this.isReachable && this.hub.link.phase === 'ready';
   }
 
   get canControl(): boolean {
@@ -178,7 +179,7 @@ export class OpenedTarget extends ChangeNotifier {
    * alone.
    */
   get canStop(): boolean {
-    return this.hub.session !== undefined && this.identityState !== 'changed';
+    return this.hub.link.session !== undefined && this.identityState !== 'changed';
   }
 
   /**
@@ -194,7 +195,7 @@ export class OpenedTarget extends ChangeNotifier {
       if (this.isOnline && hasRight) this.showError({ text: targetErrorText(new TargetHubBusyException()) });
       return false;
     }
-    const { session } = this.hub;
+    const { session } = this.hub.link;
     this.operationRuns = true;
     this.showError(undefined);
     try {
@@ -202,7 +203,7 @@ export class OpenedTarget extends ChangeNotifier {
       this.requireSame(session);
       return true;
     } catch (error) {
-      const isRepeatable = options.retrySafe && this.hub.session === session;
+      const isRepeatable = options.retrySafe && this.hub.link.session === session;
       const retry = isRepeatable ? () => this.perform(work, options) : undefined;
       this.explain(error, session, { retry, isStillTrue: options.isStillTrue });
       return false;
@@ -215,7 +216,7 @@ export class OpenedTarget extends ChangeNotifier {
   /** At once, also while an operation runs. False when the target may still be moving. */
   async stop(failure = 'Не удалось остановить мишень'): Promise<boolean> {
     try {
-      await this.hub.runTargetCommand(this.address, targetCommands.stop);
+      await this.hub.targets.commands.runTargetCommand(this.address, targetCommands.stop);
       return true;
     } catch (error) {
       this.showError({ text: `${failure}: ${targetErrorText(error)}` });
@@ -242,25 +243,25 @@ export class OpenedTarget extends ChangeNotifier {
   }
 
   private get isReachable(): boolean {
-    const { busyTargetAddress, firmware, maintenanceGate } = this.hub;
-    const isHubTaken = busyTargetAddress !== undefined || firmware.isAtWork || this.isInDemo;
+    const { targets, firmware, maintenanceGate } = this.hub;
+    const isHubTaken = targets.busyAddress !== undefined || firmware.isAtWork || this.isInDemo;
     const isRadioTaken = maintenanceGate.held || this.access.boardFirmwareBusyNow() || this.hub.externalBleBusy();
     return this.isOnline && !isHubTaken && !isRadioTaken;
   }
 
   private mayRun({ configure }: { configure: boolean }): boolean {
     if (configure) return this.isReadable && this.access.canConfigureNow();
-    const isReady = this.hub.phase === 'ready' || this.hub.phase === 'discovering';
-    const isAnswering = isReady && this.hub.targetVerifiedForQuickCommands(this.address);
+    const isReady = this.hub.link.phase === 'ready' || this.hub.link.phase === 'discovering';
+    const isAnswering = isReady && this.hub.targets.commands.targetVerifiedForQuickCommands(this.address);
     return this.isReachable && isAnswering && this.access.canControlNow();
   }
 
-  private requireSame(session: TargetHub['session']): void {
-    if (this.hub.session !== session) throw new TargetHubException(restarted);
+  private requireSame(session: ShownHubSession | undefined): void {
+    if (this.hub.link.session !== session) throw new TargetHubException(restarted);
     if (!this.isVerified) throw new TargetHubException('Подключение изменилось. Откройте мишень заново.');
   }
 
-  private explain(error: unknown, session: TargetHub['session'], more: Omit<OperationError, 'text'>): void {
+  private explain(error: unknown, session: ShownHubSession | undefined, more: Omit<OperationError, 'text'>): void {
     if (error instanceof TargetCommandException) {
       logLine(`Target ${this.address} command failed: ${error}`);
       const isOfLink = isLinkLost(error);
@@ -269,13 +270,13 @@ export class OpenedTarget extends ChangeNotifier {
         ...(isOfLink && { passesAtMs: performance.now() + readWithinMs }),
       });
     } else {
-      this.showError({ text: this.hub.session === session ? targetErrorText(error) : restarted, ...more });
+      this.showError({ text: this.hub.link.session === session ? targetErrorText(error) : restarted, ...more });
     }
   }
 
   /** Targets that move tell of themselves many times a second. */
   private follow(pace: Pace): void {
-    const { session } = this.hub;
+    const { session } = this.hub.link;
     const uid = this.node?.identity.uidHex;
     if (session !== this.seenSession || uid !== this.seenUid) {
       // Why the last operation broke off stands until the next one; only its repeat belonged to the old link.

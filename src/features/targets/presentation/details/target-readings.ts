@@ -99,8 +99,8 @@ export class TargetReadings extends ChangeNotifier {
     if (this.isReadingLifetime || !target.isOpen || !target.isReadable) return;
     this.isReadingLifetime = true;
     this.notify();
-    const { session } = target.hub;
-    const text = await target.hub.readTargetLifetimeStatistics(target.address).then(
+    const { session } = target.hub.link;
+    const text = await target.hub.targets.settings.readTargetLifetimeStatistics(target.address).then(
       ({ completedCycles }) => String(completedCycles),
       (error) =>
         error instanceof TargetCommandException && error.targetStatus === unknownCommand
@@ -108,7 +108,7 @@ export class TargetReadings extends ChangeNotifier {
           : 'Не удалось прочитать счётчик циклов',
     );
     this.isReadingLifetime = false;
-    if (target.isVerified && target.hub.session === session) this.lifetimeCycles = text;
+    if (target.isVerified && target.hub.link.session === session) this.lifetimeCycles = text;
     this.notify();
   }
 
@@ -141,12 +141,12 @@ export class TargetReadings extends ChangeNotifier {
   private async read(): Promise<() => void> {
     const { hub, address } = this.target;
     if (!this.needsSettings) {
-      const sensors = await hub.readTargetSensors(address);
+      const sensors = await hub.targets.settings.readTargetSensors(address);
       return () => {
         this.sensors = sensors;
       };
     }
-    const { configuration, hallCalibration, sensors } = await hub.readTargetSettings(address);
+    const { configuration, hallCalibration, sensors } = await hub.targets.settings.readTargetSettings(address);
     return () => {
       this.needsSettings = false;
       Object.assign(this, { configuration, hallCalibration, sensors });

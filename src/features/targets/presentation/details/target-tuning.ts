@@ -37,18 +37,20 @@ export class TargetTuning extends ChangeNotifier {
 
   async save(field: TargetConfigField, value: number): Promise<boolean> {
     const isSaved = await this.configure(async ({ hub, address }) => {
-      this.readings.learn({ configuration: await hub.updateTargetConfiguration(address, field, value) });
+      this.readings.learn({
+        configuration: await hub.targets.settings.updateTargetConfiguration(address, field, value),
+      });
     });
     void this.readings.refresh();
     return isSaved;
   }
 
   position(field: TargetConfigField, steps: number): Promise<boolean> {
-    return this.move(({ hub, address }) => hub.positionTargetMotorSetting(address, field, steps));
+    return this.move(({ hub, address }) => hub.targets.steps.positionTargetMotorSetting(address, field, steps));
   }
 
   stepFurther(field: TargetConfigField): Promise<boolean> {
-    return this.move(({ hub, address }) => hub.jogTargetMotorSetting(address, field, 1));
+    return this.move(({ hub, address }) => hub.targets.steps.jogTargetMotorSetting(address, field, 1));
   }
 
   async calibrateSpeed(
@@ -56,7 +58,7 @@ export class TargetTuning extends ChangeNotifier {
   ): Promise<TargetMotorSpeedCalibrationStatus | undefined> {
     let result: TargetMotorSpeedCalibrationStatus | undefined;
     const isDone = await this.configure(async ({ hub, address }) => {
-      result = await hub.autoCalibrateTargetMotorSpeed(address, onProgress);
+      result = await hub.targets.speed.autoCalibrateTargetMotorSpeed(address, onProgress);
     });
     // It changes the time of stabilisation as well, also when it fails later.
     this.readAgain();
@@ -67,7 +69,7 @@ export class TargetTuning extends ChangeNotifier {
     this.showHallProgress(undefined);
     const isDone = await this.configure(async ({ hub, address }) => {
       const progress = (status: TargetHallAutoCalibrationStatus) => this.showHallProgress(status);
-      this.readings.learn({ hallCalibration: await hub.autoCalibrateTargetHall(address, progress) });
+      this.readings.learn({ hallCalibration: await hub.targets.hall.autoCalibrateTargetHall(address, progress) });
     });
     this.readAgain();
     return isDone;
@@ -75,7 +77,7 @@ export class TargetTuning extends ChangeNotifier {
 
   async captureHall(stage: HallCapture): Promise<boolean> {
     const isDone = await this.configure(async ({ hub, address }) => {
-      this.readings.learn({ hallCalibration: await hub.captureTargetHallCalibration(address, stage) });
+      this.readings.learn({ hallCalibration: await hub.targets.hall.captureTargetHallCalibration(address, stage) });
     });
     this.readAgain();
     return isDone;

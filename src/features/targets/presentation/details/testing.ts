@@ -21,18 +21,18 @@ export const calibration: TargetHallCalibration = {
 /** A hub whose target answers what its sheet asks. */
 export function detailsHub(target: TargetNode = targetNode()): FakeTargetHub {
   const hub = new FakeTargetHub([target]);
-  const status = () => hub.nodes.get(1)?.status ?? targetStatus();
+  const status = () => hub.targets.nodes.get(1)?.status ?? targetStatus();
   const sensors = () => ({
     status: status(),
     hall: { valid: true, state: 2, adc: 3080 },
     readAt: instantFromMs(Date.now()),
   });
-  hub.readTargetSensors.mockImplementation(async () => sensors());
-  hub.readTargetSettings.mockImplementation(async () => ({
+  hub.targets.settings.readTargetSensors.mockImplementation(async () => sensors());
+  hub.targets.settings.readTargetSettings.mockImplementation(async () => ({
     configuration,
     hallCalibration: calibration,
     sensors: sensors(),
   }));
-  hub.readTargetLifetimeStatistics.mockResolvedValue({ completedCycles: 123_456 });
+  hub.targets.settings.readTargetLifetimeStatistics.mockResolvedValue({ completedCycles: 123_456 });
   return hub;
 }

@@ -72,14 +72,14 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
             hasGamesNow={props.hasGamesNow}
             places={targetPlaces}
             freePlace={() =>
-              freePlace(targetManagement.layout, hub.hubFleetInfo?.serialNumber, targetHub.orderedTargets)
+              freePlace(targetManagement.layout, hub.link.fleetInfo?.serialNumber, targetHub.targets.ordered)
             }
           />
         ) : (
           <TargetManagementScreen
             controller={targetManagement}
-            hubSerial={hub.hubFleetInfo?.serialNumber}
-            hardwareTargets={hub.orderedTargets}
+            hubSerial={hub.link.fleetInfo?.serialNumber}
+            hardwareTargets={hub.targets.ordered}
             demo={demoOf(props)}
             demoSettingsStore={props.demoSettingsStore}
             onOpenHardwareTarget={(node) => unawaited(openTarget(props, node), 'show a target')}
@@ -94,10 +94,10 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
 function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps): HubDemo {
   const { demonstration } = hub;
   return {
-    isConnected: hub.session !== undefined,
-    isReady: hub.phase === 'ready',
-    sequentialDemoSupported: hub.session?.offers(hubCapabilities.sequentialDemo) ?? false,
-    timingSupported: hub.session?.offers(hubCapabilities.demoTiming) ?? false,
+    isConnected: hub.link.session !== undefined,
+    isReady: hub.link.phase === 'ready',
+    sequentialDemoSupported: hub.link.session?.offers(hubCapabilities.sequentialDemo) ?? false,
+    timingSupported: hub.link.session?.offers(hubCapabilities.demoTiming) ?? false,
     randomRangeSupported: demonstration.supportsRandomRange,
     exhibitionSupported: demonstration.supportsExhibition,
     demoRunning: demonstration.isRunning,
@@ -106,8 +106,8 @@ function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps
     demoStatusText: demonstration.statusText,
     demoError: demonstration.error,
     onStartDemo: async (settings) => {
-      const serial = hub.hubFleetInfo?.serialNumber;
-      const addresses = targetDemoAddressesForStructure(serial, hub.orderedTargets, targetManagement.layout);
+      const serial = hub.link.fleetInfo?.serialNumber;
+      const addresses = targetDemoAddressesForStructure(serial, hub.targets.ordered, targetManagement.layout);
       await demonstration.startSequentialTargetDemo(addresses, settings);
     },
     onStopDemo: () => demonstration.stopSequentialTargetDemo(),
@@ -118,8 +118,8 @@ function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps
 async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenProps): Promise<void> {
   const isOccupied = fleet.firmwareUpdateInProgress || hub.firmware.isAtWork || hub.demonstration.isRunning;
   if (isOccupied) return;
-  if (!hub.session) await hub.retryNow();
-  else if (hub.phase === 'ready' && hub.busyTargetAddress === undefined) await hub.refreshInventory();
+  if (!hub.link.session) await hub.link.retryNow();
+  else if (hub.link.phase === 'ready' && hub.targets.busyAddress === undefined) await hub.targets.refreshInventory();
 }
 
 const unplaced = 'Структура на сервере не подтверждает место этой мишени. Управлять ею можно на вкладке «TARGET HUB».';
@@ -129,7 +129,7 @@ function openTarget(
   node: TargetNode,
 ): Promise<void> {
   const { address, uidHex: uid } = node.identity;
-  const opened = { uid, hubSerial: hubSerial(hub.hubFleetInfo?.serialNumber) };
+  const opened = { uid, hubSerial: hubSerial(hub.link.fleetInfo?.serialNumber) };
   const canControlNow = () => canControlBoundTarget(targetManagement, hub, uid);
   const access: TargetAccess = {
     canControlNow,

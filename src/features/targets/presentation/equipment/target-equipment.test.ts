@@ -58,11 +58,12 @@ it('an open target loses its rights when another board or hub takes its place', 
   const node = targetNode({ address: 1 });
   const uid = node.identity.uidHex;
   const management = { canSendCommands: true, canConfigure: true, layout: structure({ number: 1 }) };
-  const control = (nodes = [node]) => canControlBoundTarget(management, { hubFleetInfo, orderedTargets: nodes }, uid);
+  const control = (nodes = [node]) =>
+    canControlBoundTarget(management, { link: { fleetInfo: hubFleetInfo }, targets: { ordered: nodes } }, uid);
   const configure = (nodes = [node], serialNumber = 'KTH-0001') =>
     canConfigureHardwareTarget(
       management,
-      { hubFleetInfo: { ...hubFleetInfo, serialNumber }, orderedTargets: nodes },
+      { link: { fleetInfo: { ...hubFleetInfo, serialNumber } }, targets: { ordered: nodes } },
       { uid, hubSerial: 'KTH-0001' },
     );
   expect([control(), configure()]).toEqual([true, true]);

@@ -4,14 +4,17 @@ import type { TargetHub } from '../../hardware/application/target-hub';
 import { hubSerial, type TargetNode } from '../../hardware/domain';
 
 type Management = Pick<TargetManagementController, 'canSendCommands' | 'canConfigure' | 'layout'>;
-type Hub = Pick<TargetHub, 'hubFleetInfo' | 'orderedTargets'>;
+interface Hub {
+  readonly link: Pick<TargetHub['link'], 'fleetInfo'>;
+  readonly targets: Pick<TargetHub['targets'], 'ordered'>;
+}
 
 const sameUid = (node: TargetNode, uid: string) => node.identity.uidHex.toUpperCase() === uid.toUpperCase();
 
 /** The board may be moved: it hangs at a place of the structure, and everybody agrees at which, under any address. */
 export function canControlBoundTarget(management: Management, hub: Hub, uid: string): boolean {
   if (!management.canSendCommands) return false;
-  const index = new StructureIndex(hub.hubFleetInfo?.serialNumber, hub.orderedTargets);
+  const index = new StructureIndex(hub.link.fleetInfo?.serialNumber, hub.targets.ordered);
   return placesOf(management.layout).some((place) => {
     const node = place.target.status === 'active' ? index.resolve(place).localControlTarget : undefined;
     return node !== undefined && sameUid(node, uid);
@@ -25,8 +28,8 @@ export function canConfigureHardwareTarget(
   opened: { readonly uid: string; readonly hubSerial: string },
 ): boolean {
   if (!management.canConfigure || opened.hubSerial === '') return false;
-  if (hubSerial(hub.hubFleetInfo?.serialNumber) !== opened.hubSerial) return false;
-  const nodes = hub.orderedTargets;
+  if (hubSerial(hub.link.fleetInfo?.serialNumber) !== opened.hubSerial) return false;
+  const nodes = hub.targets.ordered;
   const [node, ...twins] = nodes.filter((one) => sameUid(one, opened.uid));
   if (!node || twins.length > 0) return false;
   const place = node.placement?.key;

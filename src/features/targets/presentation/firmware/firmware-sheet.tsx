@@ -48,7 +48,7 @@ export function TargetFirmwareSheet({ device, onlyUpdates, onInstall, onChooseFi
           <Button
             data-testid={`${deviceId}-firmware-file`}
             startIcon={<FileIcon />}
-            disabled={!device.mayInstall || hub.phase !== 'ready'}
+            disabled={!device.mayInstall || hub.link.phase !== 'ready'}
             onClick={onChooseFile}
           >
             Выбрать файл вручную

@@ -60,7 +60,7 @@ it('the hub gets the chosen file after a yes to its version, unless the link is 
   await told('Прошивка Target Hub обновлена и проверена');
   expect(hub.firmware.updateHubFirmware.mock.calls).toEqual([[file]]);
 
-  await choose(file, undefined, () => hub.show({ session: hubSession() }));
+  await choose(file, undefined, () => hub.show({ link: { session: hubSession() } }));
   await told('Подключение изменилось. Выберите прошивку заново');
   expect(hub.firmware.updateHubFirmware).toHaveBeenCalledTimes(1);
 });

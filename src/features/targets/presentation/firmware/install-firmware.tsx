@@ -100,7 +100,7 @@ async function installHubFile(device: OpenedDevice, files: FilePicker): Promise<
   requireSame();
   const isWanted = await confirmDialog({
     title: `Установить ${version} на Target Hub?`,
-    text: hubUpdateInstructions(device.hub, version),
+    text: hubUpdateInstructions(device.hub.link.session, version),
     confirm: 'Установить',
   });
   if (!isWanted) return;
@@ -112,7 +112,7 @@ async function installHubFile(device: OpenedDevice, files: FilePicker): Promise<
 /** From here on the hub restarts into new firmware without a hand on its button. */
 const firstUnattended = TargetCatalogVersion.tryParse('2.1.2');
 
-function hubUpdateInstructions({ session }: TargetHub, version: string): string {
+function hubUpdateInstructions(session: TargetHub['link']['session'], version: string): string {
   const instructions = session?.offers(hubCapabilities.unattendedUpdate)
     ? 'Target Hub перезапустится автоматически. Приложение восстановит связь и проверит версию. Оставьте питание включённым и телефон рядом; нажимать кнопки на плате не нужно.'
     : 'Текущая прошивка требует физического подтверждения обновления. Для обновлений без кнопок сначала установите новую прошивку Target Hub через USB — это нужно только один раз.';

@@ -1,4 +1,5 @@
 import { hubCapabilities } from '@/platform/hub-wire';
+import type { ShownHubSession } from '../../hardware/application/hub/hub-connection';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import type { TargetFirmwareRelease, TargetNode } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
@@ -10,23 +11,25 @@ export class OpenedDevice {
   /** None: the hub itself. */
   readonly address: number | undefined;
   private readonly access: TargetAccess;
-  private readonly session: TargetHub['session'];
+  private readonly session: ShownHubSession | undefined;
   private readonly uid: string | undefined;
 
   constructor(hub: TargetHub, access: TargetAccess, address?: number) {
     this.hub = hub;
     this.access = access;
     this.address = address;
-    this.session = hub.session;
+    this.session = hub.link.session;
     this.uid = this.node?.identity.uidHex;
   }
 
   get isSame(): boolean {
-    return this.session !== undefined && this.session === this.hub.session && this.uid === this.node?.identity.uidHex;
+    return (
+      this.session !== undefined && this.session === this.hub.link.session && this.uid === this.node?.identity.uidHex
+    );
   }
 
   get installedVersion(): string | undefined {
-    return this.address === undefined ? this.hub.session?.firmwareRevision : this.node?.identity.firmwareVersion;
+    return this.address === undefined ? this.hub.link.session?.firmwareRevision : this.node?.identity.firmwareVersion;
   }
 
   get releases(): readonly TargetFirmwareRelease[] {
@@ -37,7 +40,7 @@ export class OpenedDevice {
 
   get canUpdate(): boolean {
     if (this.address !== undefined) return this.hub.firmware.offers.supportsTargetOta(this.address);
-    return this.hub.session?.offers(hubCapabilities.firmwareUpdate) ?? false;
+    return this.hub.link.session?.offers(hubCapabilities.firmwareUpdate) ?? false;
   }
 
   get mayConfigure(): boolean {
@@ -46,7 +49,7 @@ export class OpenedDevice {
 
   get mayInstall(): boolean {
     const { hub, address } = this;
-    const isPhaseRight = hub.phase === 'ready' || (address !== undefined && hub.phase === 'discovering');
+    const isPhaseRight = hub.link.phase === 'ready' || (address !== undefined && hub.link.phase === 'discovering');
     const isReachable = address === undefined || this.node?.online === true;
     return this.isSame && this.mayConfigure && !this.isBusy && isPhaseRight && this.canUpdate && isReachable;
   }
@@ -58,7 +61,7 @@ export class OpenedDevice {
   private get isBusy(): boolean {
     const { hub, access } = this;
     return (
-      hub.busyTargetAddress !== undefined ||
+      hub.targets.busyAddress !== undefined ||
       hub.firmware.isAtWork ||
       hub.maintenanceGate.held ||
       access.boardFirmwareBusyNow()
@@ -66,6 +69,6 @@ export class OpenedDevice {
   }
 
   private get node(): TargetNode | undefined {
-    return this.address === undefined ? undefined : this.hub.nodes.get(this.address);
+    return this.address === undefined ? undefined : this.hub.targets.nodes.get(this.address);
   }
 }

@@ -12,7 +12,8 @@ const mostMatches = 5;
 
 /** Whether the hub's clock and the pairing of shots with falls work, for whoever has to find out why not. */
 export function HubDiagnosticsSection({ hub }: { hub: TargetHub }) {
-  const { session, journal } = hub;
+  const { journal } = hub;
+  const { session } = hub.link;
   return (
     <Accordion disableGutters slotProps={{ transition: { unmountOnExit: true } }}>
       <AccordionSummary expandIcon={<ExpandMoreIcon />}>Диагностика</AccordionSummary>

@@ -11,13 +11,13 @@ export interface FirmwareActions {
 }
 
 export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { readonly hub: TargetHub }) {
-  const { session } = hub;
+  const { session } = hub.link;
   return (
     <TargetDeviceCard
       testId="target-hub-card"
       kind="hub"
       title="Target Hub"
-      serialNumber={hub.hubFleetInfo?.serialNumber}
+      serialNumber={hub.link.fleetInfo?.serialNumber}
       firmwareVersion={session?.firmwareRevision}
       statusText={phaseText(hub)}
       isOnline={session !== undefined}

@@ -110,7 +110,9 @@ it('a new target is written first and then told to the server, which alone is re
 it('a shelf is numbered in the order in which its targets are lowered', async () => {
   const hub = await show(new FakeTargetHub([1, 2, 3].map((address) => targetNode({ address }))));
   const lowered = new Set<number>();
-  hub.readTargetStatus.mockImplementation(async (address) => targetStatus({ raised: !lowered.has(address) }));
+  hub.targets.settings.readTargetStatus.mockImplementation(async (address) =>
+    targetStatus({ raised: !lowered.has(address) }),
+  );
   await button('Автоматическая нумерация мишеней').click();
   await at('target-auto-numbering-shelf-plus').click();
   await at('target-auto-numbering-start').click();
@@ -119,7 +121,7 @@ it('a shelf is numbered in the order in which its targets are lowered', async ()
   const counted = at('target-auto-numbering-captured');
   lowered.add(3);
   await expect.element(counted).toHaveTextContent('1');
-  hub.readTargetStatus.mockRejectedValueOnce(new TargetHubException('Нет ответа'));
+  hub.targets.settings.readTargetStatus.mockRejectedValueOnce(new TargetHubException('Нет ответа'));
   lowered.add(1);
   await expect.element(counted).toHaveTextContent('2');
 
@@ -179,9 +181,9 @@ it('new firmware is offered once, installed on all after a yes, and a failure st
   expect(overlays.list).toEqual([]);
   hub.show({});
   await expect.element(at('firmware-updates')).toHaveTextContent('Мишень №1-1-2Текущая 1.4.0 → доступна 1.5.0');
-  hub.show({ busyTargetAddress: 1 });
+  hub.show({ targets: { busyAddress: 1 } });
   await expect.element(button('Обновить все')).toBeDisabled();
-  hub.show({ busyTargetAddress: undefined });
+  hub.show({ targets: { busyAddress: undefined } });
 
   let fail = (_: Error) => {};
   hub.firmware.installFirmwareRelease.mockReturnValueOnce(

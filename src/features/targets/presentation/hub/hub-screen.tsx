@@ -63,8 +63,8 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
     }
   };
   const pull = async () => {
-    if (!hub.session) await run(() => hub.retryNow());
-    else if (mayBegin) await run(() => hub.refreshInventory());
+    if (!hub.link.session) await run(() => hub.link.retryNow());
+    else if (mayBegin) await run(() => hub.targets.refreshInventory());
   };
   /** What keeps the server from it stands above the screen. */
   const isTold = (uid: string) =>
@@ -117,7 +117,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
             title="Повторить опрос"
             icon={<RefreshIcon />}
             isEnabled={mayBegin}
-            onClick={() => void run(() => hub.refreshInventory(), 'Опрос мишеней запущен')}
+            onClick={() => void run(() => hub.targets.refreshInventory(), 'Опрос мишеней запущен')}
           />
         </Box>
         <HubCard
@@ -134,25 +134,25 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
           isEnabled={mayBegin && access.canConfigureNow()}
           onFinish={() => void run(() => hub.finishShelf(), 'Нумерация полки завершена')}
         />
-        {hub.targetsWithTrialSettings.map(({ uid, place }) => (
+        {hub.targets.withTrialSettings.map(({ uid, place }) => (
           <Alert key={uid} severity="warning" variant="outlined">
             {`Мишень${place && ` №${place}`}. ${trialSettingsText}`}
           </Alert>
         ))}
-        <LinkError hub={hub} onRetry={() => void run(() => hub.retryNow())} />
+        <LinkError hub={hub} onRetry={() => void run(() => hub.link.retryNow())} />
         <Typography variant="h3" component="h2">
           Мишени
         </Typography>
-        {hub.orderedTargets.length === 0 ? (
+        {hub.targets.ordered.length === 0 ? (
           <EmptyCard
             icon={<RadarIcon />}
             title={
-              hub.phase === 'ready' ? 'Подключённых мишеней пока нет' : 'Ищу Kelo Target и опрашиваю линию RS-485…'
+              hub.link.phase === 'ready' ? 'Подключённых мишеней пока нет' : 'Ищу Kelo Target и опрашиваю линию RS-485…'
             }
           />
         ) : (
           <Box sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(168px, 1fr))', gap: 1 }}>
-            {hub.orderedTargets.map((node) => (
+            {hub.targets.ordered.map((node) => (
               <HubTargetCard
                 key={node.identity.address}
                 hub={hub}
@@ -215,7 +215,8 @@ function UnfinishedShelf({ hub: { unfinishedShelf: place }, isEnabled, onFinish 
 }
 
 function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
-  const { lastError, session } = hub;
+  const { lastError } = hub;
+  const { session } = hub.link;
   // A hub restarts into its new firmware: its card shows how far that is.
   const isExpected = !session && firmwareProgress(hub, undefined) !== undefined;
   if (!lastError || lastError instanceof TargetCommandException || isExpected) return null;

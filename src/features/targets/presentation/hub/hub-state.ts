@@ -13,17 +13,17 @@ const phases: Readonly<Record<TargetHubConnectionPhase, string>> = {
 };
 
 /** The hub is still looking for its first target. */
-export function isDiscovering({ phase, orderedTargets }: TargetHub): boolean {
-  return phase === 'discovering' && orderedTargets.length === 0;
+export function isDiscovering({ link, targets }: TargetHub): boolean {
+  return link.phase === 'discovering' && targets.ordered.length === 0;
 }
 
 export function phaseText(hub: TargetHub): string {
-  return phases[hub.phase === 'discovering' && !isDiscovering(hub) ? 'ready' : hub.phase];
+  return phases[hub.link.phase === 'discovering' && !isDiscovering(hub) ? 'ready' : hub.link.phase];
 }
 
 /** Nothing is being done to the hub or its targets, something may be begun. */
 export function isHubIdle(hub: TargetHub): boolean {
-  return hub.phase === 'ready' && hub.busyTargetAddress === undefined && !hub.firmware.isAtWork;
+  return hub.link.phase === 'ready' && hub.targets.busyAddress === undefined && !hub.firmware.isAtWork;
 }
 
 export interface FirmwareProgress {
@@ -38,7 +38,7 @@ export function firmwareProgress(hub: TargetHub, address: number | undefined): F
   if (release && release.address === address) {
     return { part: release.progress ?? transfer?.fraction, text: release.text ?? transfer?.stage };
   }
-  const isInstalling = transfer && hub.busyTargetAddress === address;
+  const isInstalling = transfer && hub.targets.busyAddress === address;
   return isInstalling ? { part: transfer.fraction, text: transfer.stage } : undefined;
 }
 
@@ -56,8 +56,8 @@ export function isSameVersion(a: string, b: string | undefined): boolean {
 export const trialSettingsText =
   'Калибровка прервалась. Прежние настройки вернутся сами, когда мишень будет на связи и остановится.';
 
-export function hasTrialSettings({ targetsWithTrialSettings }: TargetHub, uid: string | undefined): boolean {
-  return targetsWithTrialSettings.some((target) => target.uid === uid);
+export function hasTrialSettings({ targets }: TargetHub, uid: string | undefined): boolean {
+  return targets.withTrialSettings.some((target) => target.uid === uid);
 }
 
 export function targetTitle({ placement }: TargetNode): string {

@@ -53,13 +53,15 @@ export class ShelfNumbering extends ChangeNotifier {
   async start(shelf: { readonly cabinet: number; readonly shelf: number }): Promise<void> {
     await this.during('preparing', async () => {
       const plan = new TargetAutoNumberingPlan(shelf);
-      const targets = this.hub.orderedTargets;
+      const targets = this.hub.targets.ordered;
       if (targets.some(({ online }) => !online)) {
         throw new TargetHubException('Для нумерации все обнаруженные мишени должны быть на связи.');
       }
       const usable = targets
         .map(({ identity }) => identity)
-        .filter(({ address, uidHex }) => uidHex !== '' && this.hub.targetVerifiedForQuickCommands(address));
+        .filter(
+          ({ address, uidHex }) => uidHex !== '' && this.hub.targets.commands.targetVerifiedForQuickCommands(address),
+        );
       if (usable.length === 0) throw new TargetHubException('Нет доступных мишеней для нумерации.');
       await this.hub.prepareTargetsForAutoNumbering(usable.map(({ address }) => address));
       this.expected = new Map(usable.map(({ address, uidHex }) => [address, uidHex]));
@@ -72,13 +74,13 @@ export class ShelfNumbering extends ChangeNotifier {
   async stop(): Promise<boolean> {
     const isMoving = ({ status }: TargetNode) => Number(status !== undefined && status.operation !== 'none');
     // While they are read anew nobody knows which of them answer.
-    const targets = this.hub.orderedTargets.filter(({ online }) => online || this.hub.phase !== 'ready');
+    const targets = this.hub.targets.ordered.filter(({ online }) => online || this.hub.link.phase !== 'ready');
     const stops = targets
       .toSorted((a, b) => isMoving(b) - isMoving(a))
       .map(
         ({ identity }) =>
           () =>
-            this.hub.runTargetCommand(identity.address, targetCommands.stop),
+            this.hub.targets.commands.runTargetCommand(identity.address, targetCommands.stop),
       );
     const failures = await tryAll(stops, 'parallel');
     if (failures.length > 0) this.showError(`Не удалось остановить мишени: ${targetErrorText(failures[0])}`);
@@ -181,7 +183,7 @@ export class ShelfNumbering extends ChangeNotifier {
 
   private async statusOf(address: number): Promise<TargetStatus> {
     this.present(address);
-    const status = await this.hub.readTargetStatus(address);
+    const status = await this.hub.targets.settings.readTargetStatus(address);
     if (status.fault !== 'none') {
       throw new TargetHubException(`Мишень RS-485 №${address} сообщает ошибку.`);
     }
@@ -189,7 +191,7 @@ export class ShelfNumbering extends ChangeNotifier {
   }
 
   private present(address: number) {
-    const node = this.hub.nodes.get(address);
+    const node = this.hub.targets.nodes.get(address);
     if (node?.online && node.identity.uidHex === this.expected.get(address)) return node;
     throw new InventoryChanged();
   }

@@ -23,7 +23,9 @@ it('plays until the operator stops it; meanwhile nobody else moves a target', as
   expect(await outcome(demonstration.startSequentialTargetDemo([1, 1, 2], settings))).toBeUndefined();
   expect(demonstration.isRunning).toBe(true);
   await console.until(() => /^(Подъём|Все мишени подняты|Опускание)/.test(demonstration.statusText ?? ''));
-  expect(await outcome(controller.runTargetCommand(3, 16))).toBe('Another target command is in progress');
+  expect(await outcome(controller.targets.commands.runTargetCommand(3, 16))).toBe(
+    'Another target command is in progress',
+  );
   expect(await outcome(demonstration.startSequentialTargetDemo([1], settings))).toBe('Демо мишеней уже запущено');
   expect(await outcome(demonstration.stopSequentialTargetDemo())).toBeUndefined();
   expect([demonstration.isRunning, demonstration.isBusy]).toEqual([false, false]);
@@ -55,9 +57,9 @@ it('goes on without the tablet, which finds it running and can stop it', async (
   const { demonstration } = console.controller;
   await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
   range.hub.radio.dropLink();
-  await console.until(() => controller.phase !== 'ready');
+  await console.until(() => controller.link.phase !== 'ready');
   expect(demonstration.isRunning).toBe(false);
-  await console.until(() => controller.phase === 'ready');
+  await console.until(() => controller.link.phase === 'ready');
   expect(demonstration.isRunning).toBe(true);
   await pass(2000);
   expect(await outcome(demonstration.stopSequentialTargetDemo())).toBeUndefined();
@@ -83,9 +85,9 @@ it('plays with as many targets as the hub can be told', async () => {
     Object.assign(board, { address, location: { cabinet: 2, shelf: 1, position: address } });
     range.hub.bus.connect(board);
   }
-  await outcome(controller.refreshInventory());
+  await outcome(controller.targets.refreshInventory());
   expect(
-    await outcome(demonstration.startSequentialTargetDemo([...controller.nodes.keys()], settings)),
+    await outcome(demonstration.startSequentialTargetDemo([...controller.targets.nodes.keys()], settings)),
   ).toBeUndefined();
   expect(demonstration.statusText).toContain('первые 125 мишеней');
 });

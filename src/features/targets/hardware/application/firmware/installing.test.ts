@@ -51,7 +51,7 @@ afterEach(async () => {
 
 const file = (version: string) => files.get(version) ?? new Uint8Array();
 const end = (work: Promise<unknown>) => outcome(work, 300_000);
-const shownVersion = (address: number) => console.controller.nodes.get(address)?.identity.firmwareVersion;
+const shownVersion = (address: number) => console.controller.targets.nodes.get(address)?.identity.firmwareVersion;
 const audits = () =>
   console.audits.map(({ kind, result, auditDetails: { previous_version: from, new_version: to } }) =>
     [kind, result, from, to].join(' ').trim(),
@@ -75,14 +75,11 @@ function restartHub(): void {
 /** Nothing keeps the hub, its targets or other equipment from work. */
 async function expectFree() {
   const { controller } = console;
-  await console.until(() => controller.phase === 'ready', 200_000);
-  expect(controller).toMatchObject({
-    busyTargetAddress: undefined,
-  });
-  expect(controller.firmware.isAtWork).toBe(false);
+  await console.until(() => controller.link.phase === 'ready', 200_000);
+  expect([controller.targets.busyAddress, controller.firmware.isAtWork]).toEqual([undefined, false]);
   expect(console.gate.held).toBe(false);
-  expect(await end(controller.runTargetCommand(2, 17))).toBeUndefined();
-  await console.until(() => controller.nodes.get(2)?.status?.operation === 'none');
+  expect(await end(controller.targets.commands.runTargetCommand(2, 17))).toBeUndefined();
+  await console.until(() => controller.targets.nodes.get(2)?.status?.operation === 'none');
 }
 
 it('offers what is newer than the device, and installs nothing else', async () => {
@@ -134,7 +131,7 @@ describe('a target', () => {
     expect(await end(controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toMatch(
       /^Подключение Target Hub изменилось/,
     );
-    await console.until(() => controller.nodes.get(2)?.online === true, 200_000);
+    await console.until(() => controller.targets.nodes.get(2)?.online === true, 200_000);
     await expectFree();
     expect(await end(controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();
     expect(audits().filter((one) => one.startsWith('targetFirmware'))).toEqual([
@@ -160,7 +157,7 @@ describe('a target', () => {
     Object.assign(other, { address: 2 });
     expect(await end(firmware.updateTargetFirmware(2, file('1.18.0')))).toMatch(/другая мишень или новая версия/);
     expect([other.flash.running, other.flash.version.minor]).toEqual(['application', 17]);
-    expect(controller.busyTargetAddress).toBeUndefined();
+    expect(controller.targets.busyAddress).toBeUndefined();
   });
 });
 
@@ -170,7 +167,7 @@ describe('the hub', () => {
     const stages = new Set<string | undefined>();
     controller.listen(() => stages.add(controller.firmware.transfer?.stage));
     expect(await end(controller.firmware.installFirmwareRelease(releases.hub))).toBe(true);
-    expect([range.hub.flash.version, controller.session?.firmwareRevision]).toEqual(['2.2.0', '2.2.0']);
+    expect([range.hub.flash.version, controller.link.session?.firmwareRevision]).toEqual(['2.2.0', '2.2.0']);
     expect(audits()).toEqual(['hubFirmware completed 2.1.26 2.2.0']);
     expect([...stages]).toContain('Прошивка 2.2.0 установлена и проверена');
     expect([...stages].some((stage) => stage?.startsWith('Быстрая передача · '))).toBe(true);

@@ -60,6 +60,17 @@ function isForOperator(reason: unknown): boolean {
   return reason instanceof TargetHubChoiceException;
 }
 
+/** What screens may know of a session. A reconnect gives another object: compare it to notice one. */
+export type ShownHubSession = Pick<
+  TargetHubSession,
+  'peripheral' | 'info' | 'sessionFlags' | 'offers' | 'firmwareRevision' | 'hardwareRevision' | 'modelNumber'
+>;
+
+/** What screens see and use of the link. */
+export interface ShownLink extends Pick<HubConnection, 'phase' | 'fleetInfo' | 'retryNow'> {
+  readonly session: ShownHubSession | undefined;
+}
+
 /** Keeps one session with the location's hub, for as long as it is wanted. */
 export class HubConnection {
   private readonly parts: ConnectionParts;
@@ -99,6 +110,7 @@ export class HubConnection {
     return this.link?.session;
   }
 
+  /** None on hubs that do not speak the fleet protocol. */
   get fleetInfo(): HubFleetInfo | undefined {
     return this.link?.fleetInfo;
   }
@@ -114,6 +126,7 @@ export class HubConnection {
     this.seek();
   }
 
+  /** The operator's wish to connect again: nothing happens while a session is open. */
   async retryNow(): Promise<void> {
     const { options, news } = this.parts;
     if (this.isDisposed || this.link) return;

@@ -92,7 +92,7 @@ export class CalibratedTarget extends SettingsTarget {
     let state = first;
     while (isGoingOn(state)) {
       if (performance.now() - start > withinMs) {
-        await this.commands.run(this.address, targetCommands.stop);
+        await this.commands.runTargetCommand(this.address, targetCommands.stop);
         throw new TargetHubException(late);
       }
       await sleep(everyMs);
@@ -110,7 +110,7 @@ export class CalibratedTarget extends SettingsTarget {
   private async leaveStill(): Promise<void> {
     try {
       this.requireUnchanged();
-      await this.commands.run(this.address, targetCommands.stop);
+      await this.commands.runTargetCommand(this.address, targetCommands.stop);
     } catch (error) {
       logFailure('stop a target whose calibration failed', error, '[TargetHub] ');
     }

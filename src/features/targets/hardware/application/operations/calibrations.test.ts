@@ -17,19 +17,21 @@ afterEach(async () => {
 });
 
 const settingsOf = async (address: number) => {
-  const { configuration } = (await outcome(console.controller.readTargetSettings(address))) as TargetSettingsData;
+  const { configuration } = (await outcome(
+    console.controller.targets.settings.readTargetSettings(address),
+  )) as TargetSettingsData;
   return [configuration.value('hallStabilizeMs'), configuration.value('cycleAfterRaiseWaitMs')];
 };
 
 it('finds the speed and the shortest wait of a target, and gives it back its own pause', async () => {
   const [, pause] = await settingsOf(2);
   const seen = new Set<string>();
-  const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => seen.add(stage));
+  const work = console.controller.targets.speed.autoCalibrateTargetMotorSpeed(2, ({ stage }) => seen.add(stage));
   expect(await outcome(work)).toMatchObject({ state: 'complete' });
   const { selectedStabilizationMs } = await work;
   expect([...seen]).toEqual(['speed', 'stabilizationSearch', 'stabilizationVerify']);
   expect(await settingsOf(2)).toEqual([selectedStabilizationMs, pause]);
-  expect(console.controller.busyTargetAddress).toBeUndefined();
+  expect(console.controller.targets.busyAddress).toBeUndefined();
 });
 
 it.each(['speed', 'stabilizationSearch', 'stabilizationVerify'])(
@@ -38,8 +40,8 @@ it.each(['speed', 'stabilizationSearch', 'stabilizationVerify'])(
     const before = await settingsOf(2);
     console.range.hub.radio.faults.answerDelayMs = 60;
     let stop: Promise<void> | undefined;
-    const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
-      if (stage === when) stop ??= sleep(260).then(() => console.controller.runTargetCommand(2, 19));
+    const work = console.controller.targets.speed.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
+      if (stage === when) stop ??= sleep(260).then(() => console.controller.targets.commands.runTargetCommand(2, 19));
     });
     expect(await outcome(work)).toBe('Калибровка скорости остановлена.');
     await outcome(stop as Promise<void>);
@@ -62,7 +64,7 @@ it.each([
   const before = await settingsOf(2);
   const target = console.range.target(2);
   let isLosing = false;
-  const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
+  const work = console.controller.targets.speed.autoCalibrateTargetMotorSpeed(2, ({ stage }) => {
     if (stage !== 'stabilizationSearch' || isLosing) return;
     isLosing = true;
     setTimeout(() => Object.assign(target, { loseReplies }), 300);
@@ -85,7 +87,7 @@ it.each([
 ])('a target has its own settings again after %s in the middle of its trials', async (_, happens) => {
   const before = await settingsOf(2);
   let isReached = false;
-  const work = console.controller.autoCalibrateTargetMotorSpeed(2, ({ testStabilizationMs }) => {
+  const work = console.controller.targets.speed.autoCalibrateTargetMotorSpeed(2, ({ testStabilizationMs }) => {
     isReached ||= testStabilizationMs === 150;
   });
   const end = outcome(work);
@@ -94,21 +96,21 @@ it.each([
   await happens();
   expect(await end).toEqual(expect.any(String));
   const uid = console.range.target(2).uid;
-  await console.until(() => console.controller.phase === 'ready');
-  expect(console.controller.targetsWithTrialSettings).toEqual([{ uid: hexUpper(uid), place: '1-1-2' }]);
-  await console.until(() => console.controller.targetsWithTrialSettings.length === 0, 10_000);
+  await console.until(() => console.controller.link.phase === 'ready');
+  expect(console.controller.targets.withTrialSettings).toEqual([{ uid: hexUpper(uid), place: '1-1-2' }]);
+  await console.until(() => console.controller.targets.withTrialSettings.length === 0, 10_000);
   expect(await settingsOf(2)).toEqual(before);
 });
 
 it('calibrates the magnetic sensor by itself, and point by point by hand', async () => {
   const { controller } = console;
-  expect(await outcome(controller.autoCalibrateTargetHall(1, () => {}))).toMatchObject({ stageFlags: 15 });
-  expect(await outcome(controller.captureTargetHallCalibration(1, 11))).toMatch(/по порядку|поднимите/);
+  expect(await outcome(controller.targets.hall.autoCalibrateTargetHall(1, () => {}))).toMatchObject({ stageFlags: 15 });
+  expect(await outcome(controller.targets.hall.captureTargetHallCalibration(1, 11))).toMatch(/по порядку|поднимите/);
 });
 
 it('shows on the target where a setting of steps brings it', async () => {
   const { controller } = console;
-  expect(await outcome(controller.positionTargetMotorSetting(1, 'lowerBatchSteps', 20))).toBeUndefined();
-  expect(await outcome(controller.jogTargetMotorSetting(1, 'lowerBatchSteps', 1))).toBeUndefined();
-  expect(await outcome(controller.jogTargetMotorSetting(1, 'lowerBatchSteps', 2))).toMatch(/must be 1/);
+  expect(await outcome(controller.targets.steps.positionTargetMotorSetting(1, 'lowerBatchSteps', 20))).toBeUndefined();
+  expect(await outcome(controller.targets.steps.jogTargetMotorSetting(1, 'lowerBatchSteps', 1))).toBeUndefined();
+  expect(await outcome(controller.targets.steps.jogTargetMotorSetting(1, 'lowerBatchSteps', 2))).toMatch(/must be 1/);
 });

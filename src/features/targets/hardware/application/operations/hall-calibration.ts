@@ -41,7 +41,7 @@ export class HallCalibration {
   }
 
   /** The target finds its magnets by itself. */
-  calibrate(
+  autoCalibrateTargetHall(
     address: number,
     onProgress: (status: TargetHallAutoCalibrationStatus) => void,
   ): Promise<TargetHallCalibration> {
@@ -74,8 +74,11 @@ export class HallCalibration {
     });
   }
 
-  /** Somebody has put the target into the position that belongs to the command. */
-  capture(address: number, command: number): Promise<TargetHallCalibration> {
+  /**
+   * Somebody has put the target into the position that belongs to the command: 9 takes the neutral one, 10 the raised and
+   * locked one, 11 the raised and free one.
+   */
+  captureTargetHallCalibration(address: number, command: number): Promise<TargetHallCalibration> {
     const point = points.get(command);
     const details = { stage: point?.stage ?? 'unknown' };
     return this.hub.door.audited({ kind: 'hallCalibration', address, details }, async () => {

@@ -28,7 +28,10 @@ export class MotorSpeedCalibration {
     this.owed = owed;
   }
 
-  run(address: number, onProgress: OnSpeedProgress): Promise<TargetMotorSpeedCalibrationStatus> {
+  autoCalibrateTargetMotorSpeed(
+    address: number,
+    onProgress: OnSpeedProgress,
+  ): Promise<TargetMotorSpeedCalibrationStatus> {
     const details = { stage: 'motor_speed_automatic' };
     return this.hub.door.audited({ kind: 'configuration', address, details }, async () => {
       const target = new CalibratedTarget(this.hub, this.commands, address);

@@ -30,13 +30,15 @@ export class MotorSteps {
     this.commands = commands;
   }
 
-  async position(address: number, field: TargetConfigField, steps: number): Promise<void> {
+  /** Moves the motor to where a setting of steps would bring it. */
+  async positionTargetMotorSetting(address: number, field: TargetConfigField, steps: number): Promise<void> {
     const mode = positionModes[field];
     if (mode === undefined) throw new ArgumentError('has no position of its own', 'field', field);
     await this.move(address, { stage: 'position', field, steps }, { mode, steps });
   }
 
-  async jog(address: number, field: TargetConfigField, delta: number): Promise<void> {
+  /** One step further; `delta` can only be 1. */
+  async jogTargetMotorSetting(address: number, field: TargetConfigField, delta: number): Promise<void> {
     if (delta !== 1) throw new ArgumentError('must be 1', 'delta', delta);
     if (positionModes[field] === undefined) throw new ArgumentError('has no position of its own', 'field', field);
     await this.move(address, { stage: 'jog', field, delta }, { mode: jogMode, steps: 1 });

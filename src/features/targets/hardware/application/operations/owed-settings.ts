@@ -1,12 +1,17 @@
 import { logFailure, unawaited } from '@/core/log';
 import { type OwedTargetSettings, type TargetConfiguration, trialFields } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
-import type { TargetOfTrial } from '../target-hub';
 import { SettingsTarget } from './target-settings';
 
 const lookEveryMs = 1000;
 /** In a trial the target stays up for so long that one sees whether it falls. */
 export const trialHoldMs = 1000;
+
+export interface TargetOfTrial {
+  readonly uid: string;
+  /** Like 1-2-3; empty for a target without one. */
+  readonly place: string;
+}
 
 /**
  * The operator's settings of targets that still have those of a trial, because something broke their calibration off. Each

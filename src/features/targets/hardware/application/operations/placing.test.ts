@@ -16,7 +16,7 @@ afterEach(async () => {
 });
 
 const at = (cabinet: number, shelf: number, position: number) => new TargetPlacement({ cabinet, shelf, position });
-const placeOf = (address: number) => console.controller.nodes.get(address)?.placement?.key;
+const placeOf = (address: number) => console.controller.targets.nodes.get(address)?.placement?.key;
 const results = () => console.audits.map(({ kind, result }) => `${kind} ${result}`);
 
 it('takes a board from the factory into use, which keeps its address without power', async () => {
@@ -33,7 +33,7 @@ it('takes a board from the factory into use, which keeps its address without pow
   board.switchPower(true);
   expect([board.address, placeOf(6)]).toEqual([6, '1:3:1']);
   expect(results()).toEqual(['provision failed', 'provision failed', 'provision completed']);
-  expect(controller.busyTargetAddress).toBeUndefined();
+  expect(controller.targets.busyAddress).toBeUndefined();
 });
 
 it('a new board whose link broke half-way is finished by trying again, and by nothing else', async () => {
@@ -45,9 +45,9 @@ it('a new board whose link broke half-way is finished by trying again, and by no
   await console.until(() => board.address === 6);
   range.hub.radio.dropLink();
   expect(await first).toEqual(expect.any(String));
-  await console.until(() => controller.phase === 'ready');
+  await console.until(() => controller.link.phase === 'ready');
   expect(await outcome(controller.provisionFactoryTarget(7, at(1, 3, 1)))).toMatchObject({ placement: at(1, 3, 1) });
-  expect([board.address, board.serial]).toEqual([7, controller.nodes.get(7)?.identity.serialNumber]);
+  expect([board.address, board.serial]).toEqual([7, controller.targets.nodes.get(7)?.identity.serialNumber]);
   expect(await outcome(controller.provisionFactoryTarget(8, at(1, 3, 2)))).toMatch(/^Новая мишень .* не отвечает/);
 });
 
@@ -57,7 +57,11 @@ it('moves a target to another address, also when an answer is lost on the way', 
   expect(await outcome(controller.changeTargetAddress(5, 4))).toBe('RS-485 адрес 4 уже занят другой мишенью');
   const moving = controller.changeTargetAddress(5, 9);
   expect(await outcome(moving)).toMatchObject({ identity: { address: 9 } });
-  expect([board.address, controller.nodes.has(5), controller.suggestFreeTargetAddress()]).toEqual([9, false, 5]);
+  expect([board.address, controller.targets.nodes.has(5), controller.suggestFreeTargetAddress()]).toEqual([
+    9,
+    false,
+    5,
+  ]);
 });
 
 it('numbers a whole shelf, or leaves it as it was', async () => {
@@ -75,17 +79,17 @@ it('numbers a whole shelf, or leaves it as it was', async () => {
   expect(await outcome(controller.applyAutoNumberingShelf(shelf(1, 2, 3)))).toMatch(
     /^Нумерация (не записана|записана не)/,
   );
-  expect(controller.busyTargetAddress).toBeUndefined();
+  expect(controller.targets.busyAddress).toBeUndefined();
 });
 
 it('raises no more targets for a numbering once somebody has stopped one', async () => {
   const { controller, range } = console;
-  for (const address of [1, 2, 3, 4, 5]) await outcome(controller.runTargetCommand(address, 17));
+  for (const address of [1, 2, 3, 4, 5]) await outcome(controller.targets.commands.runTargetCommand(address, 17));
   await vi.advanceTimersByTimeAsync(1000);
   for (const hasBegun of [() => true, () => range.target(1).drive.busy]) {
     const raising = outcome(controller.prepareTargetsForAutoNumbering([1, 2, 3, 4, 5]));
     await console.until(hasBegun);
-    expect(await outcome(controller.runTargetCommand(1, 19))).toBeUndefined();
+    expect(await outcome(controller.targets.commands.runTargetCommand(1, 19))).toBeUndefined();
     expect(await raising).toBe('Подъём мишеней остановлен.');
   }
   await vi.advanceTimersByTimeAsync(1000);

@@ -5,7 +5,9 @@ import type { TargetHubSession, TargetLighting, TargetNode, TargetOperationAudit
 import type { HubParts } from '../hub/hub-parts';
 import { lightingAfter } from '../hub/target-nodes';
 import { isPassing } from '../hub/target-reader';
-import type { TargetButtonCommand } from '../target-hub';
+
+/** The commands that a target's buttons send: raise 16, lower 17, stop 19, clear fault 20. */
+export type TargetButtonCommand = 16 | 17 | 19 | 20;
 
 const mostCycles = 50_000;
 /** How long each try to stop a target waits for an answer. */
@@ -28,12 +30,17 @@ export class QuickCommands {
     this.hub = hub;
   }
 
+  /** Its buttons may be used, also while the hub still looks for the others. */
+  targetVerifiedForQuickCommands(address: number): boolean {
+    return this.hub.door.isVerified(address);
+  }
+
   /** How often somebody has stopped the target. A procedure that moves it again and again ends when the number grows. */
   stopsOf(address: number): number {
     return this.stops.get(address) ?? 0;
   }
 
-  run(address: number, command: TargetButtonCommand): Promise<void> {
+  runTargetCommand(address: number, command: TargetButtonCommand): Promise<void> {
     if (command === targetCommands.stop) return this.stop(address);
     return this.hub.door.audited({ kind: auditKinds[command], address }, () =>
       this.move(address, (session) => session.command(address, command)),
@@ -54,7 +61,8 @@ export class QuickCommands {
     );
   }
 
-  async cycle(address: number, count: number): Promise<void> {
+  /** 1 to 50000 times up and down. */
+  async runTargetCycles(address: number, count: number): Promise<void> {
     requireInRange(count, 1, mostCycles, 'count');
     const payload = CycleCount.encode(count);
     await this.hub.door.audited({ kind: 'cycle', address, details: { cycles: count } }, () =>

@@ -90,9 +90,9 @@ it.each(seedsToPlay({ usual: 4 }))(
 
       endTroubles(range);
       const shown = () =>
-        [...controller.nodes].map(([address, { online, placement }]) => [address, online, placement?.key]);
+        [...controller.targets.nodes].map(([address, { online, placement }]) => [address, online, placement?.key]);
       const real = () => hung(bus.targets).map((board) => [board.address, true, placeOf(board)]);
-      const isShown = () => controller.phase === 'ready' && `${shown().sort()}` === `${real().sort()}`;
+      const isShown = () => controller.link.phase === 'ready' && `${shown().sort()}` === `${real().sort()}`;
       await console.until(isShown, 120_000).catch(() => expect(shown().sort(), log.join(', ')).toEqual(real().sort()));
       for (let i = 0; places.open.length > 0 && i < 50; i++) await outcome(places.tell());
       if (places.open.length > 0)
@@ -101,7 +101,7 @@ it.each(seedsToPlay({ usual: 4 }))(
             JSON.stringify([
               places.open,
               shown(),
-              controller.busyTargetAddress,
+              controller.targets.busyAddress,
               bus.targets.map((b) => [hexUpper(b.uid), b.address, b.location]),
             ]),
         );
@@ -109,7 +109,7 @@ it.each(seedsToPlay({ usual: 4 }))(
         if (placeOf(board)) expect(server.get(hexUpper(board.uid)), log.join(', ')).toBe(record(board));
       }
     }
-    await console.until(() => controller.busyTargetAddress === undefined);
+    await console.until(() => controller.targets.busyAddress === undefined);
     await outcome(console.end());
   },
 );

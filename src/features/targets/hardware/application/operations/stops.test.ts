@@ -23,7 +23,7 @@ beforeEach(async () => {
   range.hub.watch.rescan();
   await vi.advanceTimersByTimeAsync(100);
   controller.start();
-  await console.until(() => controller.phase === 'ready');
+  await console.until(() => controller.link.phase === 'ready');
 });
 afterEach(async () => {
   await outcome(console.end());
@@ -31,7 +31,7 @@ afterEach(async () => {
 });
 
 const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
-  'the targets are read anew': ({ controller }) => controller.refreshInventory(),
+  'the targets are read anew': ({ controller }) => controller.targets.refreshInventory(),
   'another target takes its firmware': ({ controller }) =>
     controller.firmware.updateTargetFirmware(2, targetPackage('1.18.0', 20_000)),
   'the hub takes its firmware': ({ controller }) => controller.firmware.updateHubFirmware(hubImage('2.2.0')),
@@ -40,7 +40,7 @@ const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
   },
   'an answer gets lost': ({ controller, range }) => {
     range.hub.channel.loseResults = 1;
-    return controller.readTargetSensors(2);
+    return controller.targets.settings.readTargetSensors(2);
   },
   'its own answer gets lost': ({ range }) => Object.assign(range.hub.channel, { loseResults: 1 }),
   'the radio is used for a board': ({ boards }) => Object.assign(boards, { areUpdating: true }),
@@ -50,12 +50,12 @@ const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
 it.each(Object.keys(situations))('a moving target stands still within a second while %s', async (name) => {
   const { controller, range } = console;
   const { drive } = range.target(80);
-  await outcome(controller.runTargetCycles(80, 3000));
+  await outcome(controller.targets.commands.runTargetCycles(80, 3000));
   Promise.resolve(situations[name]?.(console)).catch(() => undefined);
   await vi.advanceTimersByTimeAsync(300);
-  await console.until(() => controller.session !== undefined);
+  await console.until(() => controller.link.session !== undefined);
   expect(drive.busy).toBe(true);
-  const stopped = controller.runTargetCommand(80, 19);
+  const stopped = controller.targets.commands.runTargetCommand(80, 19);
   await console.until(() => !drive.busy, 1000);
   expect(await outcome(stopped)).toBeUndefined();
   await vi.advanceTimersByTimeAsync(5000);
@@ -66,10 +66,11 @@ it.each(Object.keys(situations))('a moving target stands still within a second w
 it('a movement that still waits for its turn does not begin after the stop', async () => {
   const { controller, range } = console;
   const { drive } = range.target(80);
-  for (let address = 1; address < 80; address += 1) controller.readTargetStatus(address).catch(() => undefined);
-  const cycles = outcome(controller.runTargetCycles(80, 3000));
+  for (let address = 1; address < 80; address += 1)
+    controller.targets.settings.readTargetStatus(address).catch(() => undefined);
+  const cycles = outcome(controller.targets.commands.runTargetCycles(80, 3000));
   await vi.advanceTimersByTimeAsync(10);
-  expect(await outcome(controller.runTargetCommand(80, 19))).toBeUndefined();
+  expect(await outcome(controller.targets.commands.runTargetCommand(80, 19))).toBeUndefined();
   expect(await cycles).toBe('Мишень остановлена.');
   expect(drive.cycles.requested).toBe(0);
 });
@@ -79,13 +80,13 @@ it('a demonstration of all targets ends within a second while they are read anew
   range.hub.bus.targets.forEach((board, index) => {
     board.location = { cabinet: 1, shelf: 1 + Math.floor(index / 20), position: 1 + (index % 20) };
   });
-  await outcome(controller.refreshInventory());
+  await outcome(controller.targets.refreshInventory());
   await outcome(
-    controller.demonstration.startSequentialTargetDemo([...controller.nodes.keys()], defaultTargetDemoSettings),
+    controller.demonstration.startSequentialTargetDemo([...controller.targets.nodes.keys()], defaultTargetDemoSettings),
   );
   range.hub.watch.rescan();
   await vi.advanceTimersByTimeAsync(300);
-  expect([controller.demonstration.isRunning, controller.phase]).toEqual([true, 'discovering']);
+  expect([controller.demonstration.isRunning, controller.link.phase]).toEqual([true, 'discovering']);
   const stopped = outcome(controller.demonstration.stopSequentialTargetDemo());
   await console.until(() => !range.hub.show.status.running, 1000);
   expect(await stopped).toBeUndefined();

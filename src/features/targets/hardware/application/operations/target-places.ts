@@ -134,7 +134,8 @@ export class TargetPlaces {
     }
     for (const address of addresses) {
       goOn();
-      if (!this.hub.nodes.get(address)?.status?.raised) await this.commands.run(address, targetCommands.raise);
+      if (!this.hub.nodes.get(address)?.status?.raised)
+        await this.commands.runTargetCommand(address, targetCommands.raise);
     }
     await this.allRaised(new Set(addresses), goOn);
   }
@@ -157,7 +158,7 @@ export class TargetPlaces {
   }
 
   private async faultless(address: number): Promise<TargetStatus> {
-    const status = await this.settings.readStatus(address);
+    const status = await this.settings.readTargetStatus(address);
     if (status.fault === 'none') return status;
     throw new TargetHubException(`Мишень RS-485 №${address} имеет ошибку`);
   }

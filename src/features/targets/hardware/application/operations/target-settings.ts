@@ -35,18 +35,18 @@ export class TargetSettings {
     this.owed = owed;
   }
 
-  async readStatus(address: number): Promise<TargetStatus> {
+  async readTargetStatus(address: number): Promise<TargetStatus> {
     const status = await this.read(address, (target) => this.status(target));
     this.hub.nodes.heardStatus(address, status);
     this.hub.news.changed();
     return status;
   }
 
-  readSensors(address: number): Promise<TargetSensorSnapshot> {
+  readTargetSensors(address: number): Promise<TargetSensorSnapshot> {
     return this.read(address, (target) => this.sensors(target));
   }
 
-  readSettings(address: number): Promise<TargetSettingsData> {
+  readTargetSettings(address: number): Promise<TargetSettingsData> {
     return this.read(address, async (target) => {
       const { targets } = target.session;
       const configuration = await target.ask(() => targets.getConfiguration(address));
@@ -56,11 +56,12 @@ export class TargetSettings {
     });
   }
 
-  readLifetimeStatistics(address: number): Promise<TargetLifetimeStatistics> {
+  readTargetLifetimeStatistics(address: number): Promise<TargetLifetimeStatistics> {
     return this.read(address, (target) => target.ask(() => target.session.targets.getLifetimeStatistics(address)));
   }
 
-  update(address: number, field: TargetConfigField, value: number): Promise<TargetConfiguration> {
+  /** Gives the configuration that the target holds now. */
+  updateTargetConfiguration(address: number, field: TargetConfigField, value: number): Promise<TargetConfiguration> {
     const { label, unit } = targetConfigWords[field];
     const details = { field, field_label: label, value, ...(unit && { unit }) };
     return this.hub.door.audited({ kind: 'configuration', address, details }, async () => {

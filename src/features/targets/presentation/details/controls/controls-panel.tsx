@@ -42,7 +42,7 @@ export function TargetControlsPanel({ node, details }: TargetControlsPanelProps)
         node={node}
         isLive={isLive}
         initialCount={readings.configuration?.value('defaultCycleCount') ?? 10}
-        onStart={(count) => run((hub) => hub.runTargetCycles(address, count))}
+        onStart={(count) => run((hub) => hub.targets.commands.runTargetCycles(address, count))}
       />
       {status?.operation === 'cycle' && (
         <CycleProgress address={address} status={status} configuration={readings.configuration} />
@@ -58,7 +58,7 @@ export function TargetControlsPanel({ node, details }: TargetControlsPanelProps)
               size="small"
               startIcon={<RefreshIcon />}
               disabled={!isLive}
-              onClick={() => run((hub) => hub.runTargetCommand(address, targetCommands.clearFault))}
+              onClick={() => run((hub) => hub.targets.commands.runTargetCommand(address, targetCommands.clearFault))}
             >
               Сброс ошибки
             </Button>

@@ -37,7 +37,7 @@ export function TargetLights({ node, isLive, run }: TargetLightsProps) {
   const light = (changes: Partial<Pick<TargetLighting, 'front' | 'red' | 'green' | 'blue'>>) => {
     const { front, red, green, blue } = shown;
     const wanted = new TargetLighting({ front, red, green, blue, ...changes });
-    run((hub) => hub.setLighting(identity.address, wanted));
+    run((hub) => hub.targets.commands.setLighting(identity.address, wanted));
   };
   return (
     <>
@@ -94,7 +94,7 @@ function Indicators({ node: { identity, status }, isLive, run }: TargetLightsPro
   const isEnabled = isLive && status !== undefined && (!hasSwitch || statusIndicationEnabled);
   const isKnown = status !== undefined;
   const { greenLed: green = false, redLed: red = false, ledOverride = false } = status ?? {};
-  const set = (leds: TestLeds) => run((hub) => hub.setTestLeds(address, leds));
+  const set = (leds: TestLeds) => run((hub) => hub.targets.commands.setTestLeds(address, leds));
   return (
     <>
       <Lights title="Индикаторы" testId={`${testId}-indicators`}>
@@ -141,7 +141,7 @@ function Indicators({ node: { identity, status }, isLive, run }: TargetLightsPro
               data-testid={`${testId}-status-indication`}
               checked={statusIndicationEnabled}
               disabled={!isLive || !isKnown}
-              onChange={(_, isOn) => run((hub) => hub.setStatusIndicationEnabled(address, isOn))}
+              onChange={(_, isOn) => run((hub) => hub.targets.commands.setStatusIndicationEnabled(address, isOn))}
             />
           }
           label={

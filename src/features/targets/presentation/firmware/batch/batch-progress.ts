@@ -50,7 +50,7 @@ export class BatchProgress extends ChangeNotifier {
   constructor(hub: TargetHub, offers: readonly FirmwareOffer[]) {
     super();
     this.hub = hub;
-    this.hubTiming = hub.session?.offers(hubCapabilities.fastFirmware) ? timings.fastHub : timings.slowHub;
+    this.hubTiming = hub.link.session?.offers(hubCapabilities.fastFirmware) ? timings.fastHub : timings.slowHub;
     this.shown = offers.map((offer) => ({ offer, outcome: 'pending' }));
     this.stopFollowing = hub.listen(() => this.follow());
   }

@@ -27,7 +27,7 @@ const release = (kind: 'target' | 'hub', version: string) =>
 function outdatedHub(): FakeTargetHub {
   const hub = new FakeTargetHub([1, 2].map((address) => targetNode({ address })));
   hub.firmware.offers.targetFirmwareUpdate.mockImplementation((address) =>
-    hub.nodes.get(address)?.online ? release('target', '1.5.0') : undefined,
+    hub.targets.nodes.get(address)?.online ? release('target', '1.5.0') : undefined,
   );
   hub.show({ offers: { checkedAt: instantFromMs(1), hubFirmwareUpdate: release('hub', '2.2.0') } });
   return hub;
@@ -87,7 +87,8 @@ it.each<
     'the hub is replaced after the first target',
     (hub) =>
       hub.firmware.installFirmwareRelease.mockImplementationOnce(async () => {
-        hub.show({ session: { ...hubSession(), peripheral: { remoteId: bleId('C4:5B:BE:00:10:02'), rssi: -50 } } });
+        const peripheral = { remoteId: bleId('C4:5B:BE:00:10:02'), rssi: -50 };
+        hub.show({ link: { session: { ...hubSession(), peripheral } } });
         return true;
       }),
     {
@@ -112,8 +113,8 @@ it('a link that is back soon costs one target its update, and whoever ends the b
   const batch = batchOf(hub);
   const progress = new BatchProgress(hub, batch.offers);
   hub.firmware.installFirmwareRelease.mockImplementationOnce(async () => {
-    hub.show({ session: undefined, phase: 'reconnecting' });
-    setTimeout(() => hub.show({ session: hubSession(), phase: 'ready' }), 100_000);
+    hub.show({ link: { session: undefined, phase: 'reconnecting' } });
+    setTimeout(() => hub.show({ link: { session: hubSession(), phase: 'ready' } }), 100_000);
     throw refusal;
   });
   hub.firmware.installFirmwareRelease.mockImplementationOnce(async () => {
@@ -140,7 +141,7 @@ it('a batch may start only while the same devices of the same session need it', 
   hub.showTargets([targetNode(), targetNode({ address: 2, online: false })]);
   expect(isStillAvailable(hub, batch)).toBe(false);
   hub.showTargets([1, 2].map((address) => targetNode({ address })));
-  hub.show({ session: hubSession() });
+  hub.show({ link: { session: hubSession() } });
   expect(isStillAvailable(hub, batch)).toBe(false);
 });
 

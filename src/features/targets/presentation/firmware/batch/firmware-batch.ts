@@ -1,3 +1,4 @@
+import type { ShownHubSession } from '../../../hardware/application/hub/hub-connection';
 import type { TargetHub } from '../../../hardware/application/target-hub';
 import type { TargetFirmwareRelease } from '../../../hardware/domain';
 import { isHubIdle, targetTitle } from '../../hub/hub-state';
@@ -13,7 +14,7 @@ export interface FirmwareOffer {
 }
 
 export interface FirmwareBatch {
-  readonly session: NonNullable<TargetHub['session']>;
+  readonly session: ShownHubSession;
   /** The targets in the order of their places, the hub last. */
   readonly offers: readonly FirmwareOffer[];
   /** Equal while the same devices need the same releases. */
@@ -25,19 +26,19 @@ export function availableBatch(
   hub: TargetHub,
   wanted: (offer: FirmwareOffer) => boolean = () => true,
 ): FirmwareBatch | undefined {
-  const { session } = hub;
+  const { session } = hub.link;
   const { runningCheck, checkedAt, error } = hub.firmware.offers;
   const isChecked = !runningCheck && checkedAt !== undefined && !error;
   if (!session || !isChecked || !isHubIdle(hub) || hub.maintenanceGate.held) return undefined;
   const offers = [...targetOffers(hub), ...hubOffer(hub)].filter(wanted);
   if (offers.length === 0) return undefined;
-  const serial = hub.hubFleetInfo?.serialNumber ?? session.peripheral.remoteId;
+  const serial = hub.link.fleetInfo?.serialNumber ?? session.peripheral.remoteId;
   return { session, offers, signature: [serial, ...offers.map(signatureOf)].join('|') };
 }
 
 /** One target alone, as its operator wishes; none when there is nothing newer for it any more. */
 export function batchOfTarget(hub: TargetHub, address: number): FirmwareBatch | undefined {
-  const { session } = hub;
+  const { session } = hub.link;
   const offers = targetOffers(hub).filter((offer) => offer.address === address);
   if (!session || offers.length === 0) return undefined;
   return { session, offers, signature: [session.peripheral.remoteId, ...offers.map(signatureOf)].join('|') };
@@ -46,21 +47,23 @@ export function batchOfTarget(hub: TargetHub, address: number): FirmwareBatch | 
 /** The operator may have thought about it for long. */
 export function isStillAvailable(hub: TargetHub, { session, signature, offers }: FirmwareBatch): boolean {
   const wanted = new Set(offers.map(signatureOf));
-  return hub.session === session && availableBatch(hub, (one) => wanted.has(signatureOf(one)))?.signature === signature;
+  return (
+    hub.link.session === session && availableBatch(hub, (one) => wanted.has(signatureOf(one)))?.signature === signature
+  );
 }
 
 function targetOffers(hub: TargetHub): FirmwareOffer[] {
-  return hub.orderedTargets.flatMap((node) => {
+  return hub.targets.ordered.flatMap((node) => {
     const { address, uidHex: uid, firmwareVersion: currentVersion } = node.identity;
     const release = hub.firmware.offers.targetFirmwareUpdate(address);
     return release ? [{ address, uid, title: targetTitle(node), currentVersion, release }] : [];
   });
 }
 
-function hubOffer({ session, firmware }: TargetHub): FirmwareOffer[] {
+function hubOffer({ link, firmware }: TargetHub): FirmwareOffer[] {
   const release = firmware.offers.hubFirmwareUpdate;
   if (!release) return [];
-  const currentVersion = session?.firmwareRevision ?? 'неизвестна';
+  const currentVersion = link.session?.firmwareRevision ?? 'неизвестна';
   return [{ address: undefined, uid: undefined, title: 'Блок управления Target Hub', currentVersion, release }];
 }
 

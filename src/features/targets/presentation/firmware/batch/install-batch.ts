@@ -41,20 +41,20 @@ async function untilHubIsBack(hub: TargetHub, batch: FirmwareBatch, progress: Ba
 }
 
 function isOtherHub(hub: TargetHub, { session }: FirmwareBatch): boolean {
-  return hub.session !== undefined && hub.session.peripheral.remoteId !== session.peripheral.remoteId;
+  return hub.link.session !== undefined && hub.link.session.peripheral.remoteId !== session.peripheral.remoteId;
 }
 
 async function install(hub: TargetHub, batch: FirmwareBatch, offer: FirmwareOffer): Promise<void> {
   const { address, uid, release } = offer;
   if (isOtherHub(hub, batch)) throw new TargetHubException('подключён другой Target Hub');
-  const identity = address === undefined ? undefined : hub.nodes.get(address)?.identity;
+  const identity = address === undefined ? undefined : hub.targets.nodes.get(address)?.identity;
   if (identity?.uidHex !== uid) throw new TargetHubException('плата на адресе RS-485 изменилась');
 
   const { firmware } = hub;
   const update =
     address === undefined ? firmware.offers.hubFirmwareUpdate : firmware.offers.targetFirmwareUpdate(address);
   if (!update) {
-    const installed = address === undefined ? hub.session?.firmwareRevision : identity?.firmwareVersion;
+    const installed = address === undefined ? hub.link.session?.firmwareRevision : identity?.firmwareVersion;
     if (isAtLeast(installed, release.version)) return;
     throw new TargetHubException('обновление больше недоступно');
   }
