@@ -31,9 +31,12 @@ function nextPlace() {
 
 /** What a technician does to the places of targets. */
 const deeds: Readonly<Record<string, (hub: TargetHubController, random: SeedRandom) => Promise<unknown>>> = {
-  'hangs a target elsewhere': (hub, random) => hub.setPlacement(oneOf(random, hung()).address, nextPlace()),
+  'hangs a target elsewhere': (hub, random) => hub.places.setPlacement(oneOf(random, hung()).address, nextPlace()),
   'gives a target another address': (hub, random) =>
-    hub.changeTargetAddress(oneOf(random, hung()).address, hub.suggestFreeTargetAddress() ?? 0),
+    hub.places.addresses.changeTargetAddress(
+      oneOf(random, hung()).address,
+      hub.places.addresses.suggestFreeTargetAddress() ?? 0,
+    ),
   'numbers a shelf': (hub, random) => {
     const onShelf = hub.targets.ordered.filter(({ placement }) => placement?.cabinet === 1 && placement.shelf === 1);
     const order = onShelf.map(({ identity }) => identity.address).sort(() => random.next() - 0.5);
@@ -41,14 +44,17 @@ const deeds: Readonly<Record<string, (hub: TargetHubController, random: SeedRand
     const places = order.map(
       (address, index) => [address, new TargetPlacement({ cabinet: 1, shelf: 1, position: index + 1 })] as const,
     );
-    return hub.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements: new Map(places) });
+    return hub.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements: new Map(places) });
   },
   'takes a board into use': (hub) => {
     const { bus } = tablet.hub ?? expect.fail();
     const isNew = ({ location }: VirtualTarget) => location === undefined;
     if (!bus.targets.some(isNew)) bus.connect(newTarget(bus.targets.length + 1));
     bus.targets.find(isNew)?.switchPower(true);
-    return hub.provisionFactoryTarget(hub.suggestFreeTargetAddress() ?? 0, nextPlace());
+    return hub.places.provisioning.provisionFactoryTarget(
+      hub.places.addresses.suggestFreeTargetAddress() ?? 0,
+      nextPlace(),
+    );
   },
 };
 
@@ -68,10 +74,10 @@ async function finishWork(): Promise<void> {
   await tablet.atLocation('loc_arena');
   const { bus } = await tablet.withHub();
   const { hub, places } = tablet.location.targets;
-  if (hub.unfinishedShelf) expect(await failureOf(hub.finishShelf())).toBeUndefined();
+  if (hub.places.unfinishedShelf) expect(await failureOf(hub.places.finishShelf())).toBeUndefined();
   if (bus.targets.some(({ location }) => location === undefined)) {
-    const address = hub.suggestFreeTargetAddress() ?? 0;
-    expect(await failureOf(hub.provisionFactoryTarget(address, nextPlace()))).toBeUndefined();
+    const address = hub.places.addresses.suggestFreeTargetAddress() ?? 0;
+    expect(await failureOf(hub.places.provisioning.provisionFactoryTarget(address, nextPlace()))).toBeUndefined();
   }
   const isUntold = ({ uid }: VirtualTarget) => places.isUntold(hexUpper(uid));
   await until(() => !bus.targets.some(isUntold), 'a server that knows all places');

@@ -49,11 +49,11 @@ it('a location whose targets the server could not name at first finds its hub la
 /** Each way of placing a board, for one that hangs in the first cabinet. */
 const at = (shelf: number, position: number) => new TargetPlacement({ cabinet: 2, shelf, position });
 const ways: Readonly<Record<string, (hub: TargetHubController) => Promise<unknown>>> = {
-  'is hung elsewhere': (hub) => hub.setPlacement(1, at(1, 1)),
-  'gets another address': (hub) => hub.changeTargetAddress(1, 9),
+  'is hung elsewhere': (hub) => hub.places.setPlacement(1, at(1, 1)),
+  'gets another address': (hub) => hub.places.addresses.changeTargetAddress(1, 9),
   'is numbered with its shelf': (hub) =>
-    hub.applyAutoNumberingShelf({ cabinet: 2, shelf: 1, placements: new Map([[1, at(1, 2)]]) }),
-  'is taken into use': (hub) => hub.provisionFactoryTarget(7, at(2, 2)),
+    hub.places.applyAutoNumberingShelf({ cabinet: 2, shelf: 1, placements: new Map([[1, at(1, 2)]]) }),
+  'is taken into use': (hub) => hub.places.provisioning.provisionFactoryTarget(7, at(2, 2)),
 };
 
 it.each(Object.keys(ways))(
@@ -91,7 +91,7 @@ it('a shelf whose numbering was cut off by a killed page is named at the next st
   const { bus, radio } = await tablet.withHub();
   radio.faults.answerDelayMs = 60;
   const placements = new Map([2, 3, 1].map((address, index) => [address, at(1, index + 1)]));
-  const numbering = tablet.location.targets.hub.applyAutoNumberingShelf({ cabinet: 2, shelf: 1, placements });
+  const numbering = tablet.location.targets.hub.places.applyAutoNumberingShelf({ cabinet: 2, shelf: 1, placements });
   numbering.catch(() => undefined);
   await until(() => bus.targets.some(({ location }) => location === undefined), 'a target without a place');
   await tablet.crash();
@@ -100,9 +100,9 @@ it('a shelf whose numbering was cut off by a killed page is named at the next st
   await tablet.atLocation('loc_arena');
   await tablet.withHub();
   const { hub } = tablet.location.targets;
-  expect(hub.unfinishedShelf).toMatchObject({ cabinet: 2, shelf: 1 });
-  await done(hub.finishShelf());
-  expect(hub.unfinishedShelf).toBeUndefined();
+  expect(hub.places.unfinishedShelf).toMatchObject({ cabinet: 2, shelf: 1 });
+  await done(hub.places.finishShelf());
+  expect(hub.places.unfinishedShelf).toBeUndefined();
   const places = [2, 3, 1].map((address) => bus.targets.find((target) => target.address === address)?.location);
   expect(places).toEqual([1, 2, 3].map((position) => ({ cabinet: 2, shelf: 1, position })));
 });

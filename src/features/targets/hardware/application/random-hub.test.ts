@@ -28,9 +28,9 @@ const deeds: Readonly<
   findSpeed: (hub, address) => hub.targets.speed.autoCalibrateTargetMotorSpeed(address, () => {}),
   findMagnets: (hub, address) => hub.targets.hall.autoCalibrateTargetHall(address, () => {}),
   showSteps: (hub, address) => hub.targets.steps.jogTargetMotorSetting(address, 'lowerBatchSteps', 1),
-  readdress: (hub, address, random) => hub.changeTargetAddress(address, random.between(1, 8)),
+  readdress: (hub, address, random) => hub.places.addresses.changeTargetAddress(address, random.between(1, 8)),
   place: (hub, address, random) =>
-    hub.setPlacement(address, new TargetPlacement({ cabinet: 1, shelf: 1, position: random.between(1, 8) })),
+    hub.places.setPlacement(address, new TargetPlacement({ cabinet: 1, shelf: 1, position: random.between(1, 8) })),
   play: (hub) => hub.demonstration.startSequentialTargetDemo([...hub.targets.nodes.keys()], defaultTargetDemoSettings),
   stopPlaying: (hub) => hub.demonstration.stopSequentialTargetDemo(),
   updateTarget: (hub, address) => hub.firmware.updateTargetFirmware(address, targetFirmware),

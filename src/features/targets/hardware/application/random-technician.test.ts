@@ -33,25 +33,25 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
     const board = bus.targets.find(({ address }) => address === 0) ?? newTarget(bus.targets.length + 1);
     if (!bus.targets.includes(board)) bus.connect(board);
     board.switchPower(true);
-    const address = controller.suggestFreeTargetAddress() ?? 0;
+    const address = controller.places.addresses.suggestFreeTargetAddress() ?? 0;
     const place = at(2, bus.targets.indexOf(board) + 1);
-    return (hub) => hub.provisionFactoryTarget(address, place);
+    return (hub) => hub.places.provisioning.provisionFactoryTarget(address, place);
   },
   'change an address': ({ controller, range }, random) => {
     const board = oneOf(random, hung(range));
-    const address = controller.suggestFreeTargetAddress() ?? 0;
-    return (hub) => hub.changeTargetAddress(board.address, address);
+    const address = controller.places.addresses.suggestFreeTargetAddress() ?? 0;
+    return (hub) => hub.places.addresses.changeTargetAddress(board.address, address);
   },
   'hang a target elsewhere': ({ range }, random) => {
     const board = oneOf(random, hung(range));
     const place = at(3, range.hub.bus.targets.indexOf(board) + 1);
-    return (hub) => hub.setPlacement(board.address, place);
+    return (hub) => hub.places.setPlacement(board.address, place);
   },
   'number a shelf': ({ range }) => {
     const boards = hung(range);
     return (hub) => {
       const placements = new Map(boards.map(({ address }, index) => [address, at(1, index + 1)]));
-      return hub.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
+      return hub.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
     };
   },
   'find the speed': ({ range }, random) => {
@@ -175,7 +175,7 @@ class Evening {
     }
     expect([controller.demonstration.isRunning, ...hung(range).map(({ drive }) => drive.busy)]).not.toContain(true);
     await this.console.until(() => controller.targets.withTrialSettings.length === 0, 30_000);
-    if (controller.unfinishedShelf) expect(await outcome(controller.finishShelf())).toBeUndefined();
+    if (controller.places.unfinishedShelf) expect(await outcome(controller.places.finishShelf())).toBeUndefined();
     await this.requireTruth();
   }
 

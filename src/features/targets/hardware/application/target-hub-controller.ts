@@ -1,6 +1,6 @@
 import { unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
-import type { TargetHubSession, TargetNode, TargetPlacement } from '../domain';
+import type { TargetHubSession } from '../domain';
 import { HubDemonstration } from './demonstration/hub-demonstration';
 import { HubFirmware } from './firmware/hub-firmware';
 import { assembleHub } from './hub/assemble-hub';
@@ -10,23 +10,19 @@ import { HubJournal } from './hub/hub-journal';
 import type { TargetHubOptions } from './hub/hub-options';
 import type { HubParts } from './hub/hub-parts';
 import { HubTargets } from './operations/hub-targets';
-import { TargetAddresses } from './operations/target-addresses';
 import { TargetPlaces } from './operations/target-places';
-import { TargetProvisioning } from './operations/target-provisioning';
-import type { ProvisionedTarget, TargetHub } from './target-hub';
+import type { TargetHub } from './target-hub';
 
 /** The one hub of a location, with its targets. */
 export class TargetHubController extends ChangeNotifier implements TargetHub {
+  readonly link: HubConnection;
+  readonly targets: HubTargets;
+  readonly places: TargetPlaces;
+  readonly firmware: HubFirmware;
+  readonly demonstration: HubDemonstration;
   readonly journal: HubJournal;
   private readonly hub: HubParts;
   private readonly events: HubEvents;
-  readonly link: HubConnection;
-  readonly targets: HubTargets;
-  private readonly addresses: TargetAddresses;
-  private readonly provisioning: TargetProvisioning;
-  private readonly places: TargetPlaces;
-  readonly demonstration: HubDemonstration;
-  readonly firmware: HubFirmware;
   private shutdownDone: Promise<void> | undefined;
 
   constructor(options: TargetHubOptions) {
@@ -41,10 +37,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     this.events = new HubEvents(this.hub, (fraction) => this.firmware.hubReceived(fraction));
     this.journal = new HubJournal(this.hub, () => this.events.hubScanRunning);
     this.targets = new HubTargets(this.hub);
-    this.addresses = new TargetAddresses(this.hub);
-    this.provisioning = new TargetProvisioning(this.hub, this.addresses);
-    const { commands, settings } = this.targets;
-    this.places = new TargetPlaces(this.hub, { addresses: this.addresses, commands, settings });
+    this.places = new TargetPlaces(this.hub, this.targets);
     this.demonstration = new HubDemonstration(this.hub);
     this.firmware = new HubFirmware(this.hub);
   }
@@ -52,7 +45,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   private ready(session: TargetHubSession): void {
     this.hub.clock.keepInStep(session);
     this.demonstration.follow();
-    unawaited(this.addresses.settleMoved(), 'settle a target that was being moved', logPrefix);
+    unawaited(this.places.addresses.settleMoved(), 'settle a target that was being moved', logPrefix);
     this.lookForFirmware();
   }
 
@@ -115,43 +108,5 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
 
   get maintenanceGate() {
     return this.hub.options.maintenanceGate;
-  }
-
-  // --- Addresses and places
-
-  provisionFactoryTarget(newAddress: number, placement: TargetPlacement): Promise<TargetNode> {
-    return this.provisioning.provisionFactory(newAddress, placement);
-  }
-
-  provisionTarget(target: ProvisionedTarget): Promise<void> {
-    return this.provisioning.provision(target);
-  }
-
-  changeTargetAddress(previousAddress: number, newAddress: number): Promise<TargetNode> {
-    return this.addresses.change(previousAddress, newAddress);
-  }
-
-  suggestFreeTargetAddress(options?: { readonly excludingAddress?: number }): number | undefined {
-    return this.addresses.suggestFree(options);
-  }
-
-  setPlacement(address: number, placement: TargetPlacement): Promise<void> {
-    return this.places.place(address, placement);
-  }
-
-  prepareTargetsForAutoNumbering(addresses: readonly number[]): Promise<void> {
-    return this.places.prepare(addresses);
-  }
-
-  applyAutoNumberingShelf(shelf: Parameters<TargetPlaces['number']>[0]): Promise<void> {
-    return this.places.number(shelf);
-  }
-
-  get unfinishedShelf(): TargetPlacement | undefined {
-    return this.places.unfinishedShelf;
-  }
-
-  finishShelf(): Promise<void> {
-    return this.places.finishShelf();
   }
 }

@@ -12,6 +12,7 @@ import type { ShownFirmware } from '../application/firmware/hub-firmware';
 import { HitEvidence } from '../application/hits/evidence';
 import type { ShownHubSession, ShownLink } from '../application/hub/hub-connection';
 import type { ShownTargets } from '../application/operations/hub-targets';
+import type { ShownPlaces } from '../application/operations/target-places';
 import type { TargetHub } from '../application/target-hub';
 import {
   type TargetFirmwareRelease,
@@ -22,19 +23,11 @@ import {
   TargetPlacement,
 } from '../domain';
 
-type Operation = {
-  [K in keyof TargetHub]: TargetHub[K] extends (...args: never[]) => unknown ? K : never;
-}[keyof TargetHub];
-
-/** What the fake shows; change it with `show`. */
-class ShownState extends ChangeNotifier {
-  lastError: unknown = undefined;
-  unfinishedShelf: TargetPlacement | undefined = undefined;
-}
-
 type Commands = ShownTargets['commands'];
 type Settings = ShownTargets['settings'];
 type Hall = ShownTargets['hall'];
+type Addresses = ShownPlaces['addresses'];
+type Provisioning = ShownPlaces['provisioning'];
 
 const done = async () => undefined;
 
@@ -45,7 +38,8 @@ function unscripted(name: string): () => Promise<never> {
   };
 }
 
-interface Changes extends Partial<Omit<ShownState, keyof ChangeNotifier>> {
+/** What `show` changes. */
+interface Changes {
   readonly link?: Partial<FakeLink>;
   readonly targets?: Partial<Pick<FakeTargets, 'nodes' | 'busyAddress' | 'withTrialSettings'>>;
   readonly firmware?: Partial<Pick<FakeFirmware, 'release' | 'transfer'>>;
@@ -110,6 +104,27 @@ class FakeTargets implements ShownTargets {
   }
 }
 
+class FakePlaces implements ShownPlaces {
+  unfinishedShelf: TargetPlacement | undefined = undefined;
+  readonly addresses;
+  readonly provisioning;
+  readonly setPlacement = vi.fn<ShownPlaces['setPlacement']>(done);
+  readonly prepareTargetsForAutoNumbering = vi.fn<ShownPlaces['prepareTargetsForAutoNumbering']>(done);
+  readonly applyAutoNumberingShelf = vi.fn<ShownPlaces['applyAutoNumberingShelf']>(done);
+  readonly finishShelf = vi.fn<ShownPlaces['finishShelf']>(done);
+
+  constructor(targets: FakeTargets) {
+    this.addresses = {
+      changeTargetAddress: vi.fn<Addresses['changeTargetAddress']>(async (_, address) => targets.node(address)),
+      suggestFreeTargetAddress: vi.fn<Addresses['suggestFreeTargetAddress']>(() => 1),
+    };
+    this.provisioning = {
+      provisionFactoryTarget: vi.fn<Provisioning['provisionFactoryTarget']>(async (address) => targets.node(address)),
+      provisionTarget: vi.fn<Provisioning['provisionTarget']>(done),
+    };
+  }
+}
+
 class FakeOffers implements OfferedFirmware {
   error: unknown = undefined;
   runningCheck: Promise<void> | undefined = undefined;
@@ -152,22 +167,15 @@ class FakeDemonstration implements ShownDemonstration {
  * A target hub for the tests of screens: it shows what it is told to, and its operations are `vi.fn`s that succeed.
  * `hub.targets.commands.runTargetCommand.mockRejectedValueOnce(...)` has one fail.
  */
-export class FakeTargetHub extends ShownState implements TargetHub {
+export class FakeTargetHub extends ChangeNotifier implements TargetHub {
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
   readonly journal = { clockUncertaintyUs: undefined, discardedCount: 0, evidence: new HitEvidence() };
   readonly maintenanceGate = new EquipmentMaintenanceGate();
-
-  readonly externalBleBusy = operation('externalBleBusy', () => false);
+  lastError: unknown = undefined;
+  readonly externalBleBusy = vi.fn<TargetHub['externalBleBusy']>(() => false);
   readonly link = new FakeLink();
   readonly targets = new FakeTargets();
-  readonly provisionFactoryTarget = operation('provisionFactoryTarget', async (address) => this.targets.node(address));
-  readonly provisionTarget = operation('provisionTarget', async () => undefined);
-  readonly changeTargetAddress = operation('changeTargetAddress', async (_, address) => this.targets.node(address));
-  readonly suggestFreeTargetAddress = operation('suggestFreeTargetAddress', () => 1);
-  readonly setPlacement = operation('setPlacement', async () => undefined);
-  readonly prepareTargetsForAutoNumbering = operation('prepareTargetsForAutoNumbering', async () => undefined);
-  readonly applyAutoNumberingShelf = operation('applyAutoNumberingShelf', async () => undefined);
-  readonly finishShelf = operation('finishShelf', async () => undefined);
+  readonly places = new FakePlaces(this.targets);
   readonly firmware = new FakeFirmware();
   readonly demonstration = new FakeDemonstration();
 
@@ -176,22 +184,17 @@ export class FakeTargetHub extends ShownState implements TargetHub {
     this.showTargets(targets);
   }
 
-  show({ link, targets, firmware, offers, ...changes }: Changes): void {
+  show({ link, targets, firmware, offers }: Changes): void {
     Object.assign(this.link, link);
     Object.assign(this.targets, targets);
     Object.assign(this.firmware, firmware);
     Object.assign(this.firmware.offers, offers);
-    Object.assign(this, changes);
     this.notify();
   }
 
   showTargets(targets: readonly TargetNode[]): void {
     this.show({ targets: { nodes: new Map(targets.map((target) => [target.identity.address, target])) } });
   }
-}
-
-function operation<K extends Operation>(_: K, result: TargetHub[K]) {
-  return vi.fn<TargetHub[K]>(result);
 }
 
 export function hubSession(sessionFlags = 0x3ffff): ShownHubSession {

@@ -308,7 +308,7 @@ it('a Hall calibration goes on where it was left, begins anew after its end, and
 
 it('after a lost connection to the server only the place is told again, not written again', async () => {
   const hub = await open(detailsHub());
-  hub.setPlacement.mockImplementation(async (address, { cabinet, shelf, position }) => {
+  hub.places.setPlacement.mockImplementation(async (address, { cabinet, shelf, position }) => {
     const moved = targetNode({ address, place: [cabinet, shelf, position] });
     await places.note(placedBoard(moved));
     hub.showTargets([moved]);
@@ -322,7 +322,7 @@ it('after a lost connection to the server only the place is told again, not writ
     .toHaveTextContent('Размещение сохранено в мишени, но серверная привязка не обновлена.');
   await button('Повторить').click();
   await expect.element(problem()).not.toBeInTheDocument();
-  expect(hub.setPlacement).toHaveBeenCalledTimes(1);
+  expect(hub.places.setPlacement).toHaveBeenCalledTimes(1);
   expect(bind.mock.calls.map(([{ rs485Address, targetNumber }]) => [rs485Address, targetNumber])).toEqual([
     [1, 7],
     [1, 7],
@@ -332,7 +332,7 @@ it('after a lost connection to the server only the place is told again, not writ
 it('a target stays open under its new address, and the server learns it', async () => {
   const hub = await open(detailsHub());
   const moved = targetNode({ address: 9, uid: '1'.padStart(24, '0'), place: [1, 1, 1] });
-  hub.changeTargetAddress.mockImplementation(async () => {
+  hub.places.addresses.changeTargetAddress.mockImplementation(async () => {
     await places.note(placedBoard(moved));
     hub.showTargets([moved]);
     return moved;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useNotifier } from '@/core/state';
+import type { TargetCommands } from '../../hardware/application/operations/hub-targets';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { OpenedTarget, type TargetAccess } from './opened-target';
 import { TargetReadings } from './target-readings';
@@ -25,9 +26,9 @@ export class TargetDetails {
   }
 
   /** Has the target do something at once, and shows how it is afterwards. */
-  async control(work: (hub: TargetHub) => Promise<void>): Promise<void> {
+  async control(work: (commands: TargetCommands) => Promise<void>): Promise<void> {
     await this.target.perform(async () => {
-      await work(this.target.hub);
+      await work(this.target.hub.targets.commands);
       this.readings.forgetSensors();
     });
     await this.readings.refresh();

@@ -73,9 +73,9 @@ async function show(hub: FakeTargetHub): Promise<FakeTargetHub> {
 
 it('a new target is written first and then told to the server, which alone is repeated', async () => {
   const hub = await show(new FakeTargetHub());
-  hub.suggestFreeTargetAddress.mockReturnValue(7);
+  hub.places.addresses.suggestFreeTargetAddress.mockReturnValue(7);
   const placed = targetNode({ address: 7, place: [2, 1, 3] });
-  hub.provisionFactoryTarget
+  hub.places.provisioning.provisionFactoryTarget
     .mockRejectedValueOnce(new TargetHubException('Новая мишень не отвечает'))
     .mockImplementation(async () => {
       await places.note(placedBoard(placed));
@@ -88,7 +88,7 @@ it('a new target is written first and then told to the server, which alone is re
   await at('provision-target-cabinet').fill('33');
   await at('provision-target-save').click();
   await expect.element(at('provision-target-error')).toHaveTextContent('Номер шкафа должен быть от 1 до 32');
-  expect(hub.provisionFactoryTarget).not.toHaveBeenCalled();
+  expect(hub.places.provisioning.provisionFactoryTarget).not.toHaveBeenCalled();
   await at('provision-target-cabinet').fill('2');
   await at('provision-target-save').click();
   await expect.element(at('provision-target-error')).toHaveTextContent('Новая мишень не отвечает');
@@ -100,7 +100,7 @@ it('a new target is written first and then told to the server, which alone is re
   hub.showTargets([targetNode({ address: 7, place: [2, 1, 4] })]);
   await button('Повторить').click();
   await expect.element(at('targets-unrecorded')).not.toBeInTheDocument();
-  expect(hub.provisionFactoryTarget).toHaveBeenCalledTimes(2);
+  expect(hub.places.provisioning.provisionFactoryTarget).toHaveBeenCalledTimes(2);
   expect(told()).toEqual([
     [7, 2, 1, 3],
     [7, 2, 1, 4],
@@ -116,7 +116,7 @@ it('a shelf is numbered in the order in which its targets are lowered', async ()
   await button('Автоматическая нумерация мишеней').click();
   await at('target-auto-numbering-shelf-plus').click();
   await at('target-auto-numbering-start').click();
-  expect(hub.prepareTargetsForAutoNumbering).toHaveBeenCalledWith([1, 2, 3]);
+  expect(hub.places.prepareTargetsForAutoNumbering).toHaveBeenCalledWith([1, 2, 3]);
 
   const counted = at('target-auto-numbering-captured');
   lowered.add(3);
@@ -129,10 +129,10 @@ it('a shelf is numbered in the order in which its targets are lowered', async ()
   lowered.delete(3);
   await at('target-auto-numbering-finish').click();
   await expect.element(page.getByText('Мишень RS-485 №3 должна оставаться опущенной перед записью.')).toBeVisible();
-  expect(hub.applyAutoNumberingShelf).not.toHaveBeenCalled();
+  expect(hub.places.applyAutoNumberingShelf).not.toHaveBeenCalled();
   lowered.add(3);
   await at('target-auto-numbering-finish').click();
-  const written = () => [...(hub.applyAutoNumberingShelf.mock.lastCall?.[0].placements ?? [])];
+  const written = () => [...(hub.places.applyAutoNumberingShelf.mock.lastCall?.[0].placements ?? [])];
   await expect
     .poll(() => written().map(([address, { key }]) => [address, key]))
     .toEqual([

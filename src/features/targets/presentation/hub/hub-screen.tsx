@@ -132,7 +132,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
         <UnfinishedShelf
           hub={hub}
           isEnabled={mayBegin && access.canConfigureNow()}
-          onFinish={() => void run(() => hub.finishShelf(), 'Нумерация полки завершена')}
+          onFinish={() => void run(() => hub.places.finishShelf(), 'Нумерация полки завершена')}
         />
         {hub.targets.withTrialSettings.map(({ uid, place }) => (
           <Alert key={uid} severity="warning" variant="outlined">
@@ -196,7 +196,8 @@ interface UnfinishedShelfProps {
 }
 
 /** Its numbering broke off when the link was lost or the console was left. */
-function UnfinishedShelf({ hub: { unfinishedShelf: place }, isEnabled, onFinish }: UnfinishedShelfProps) {
+function UnfinishedShelf({ hub, isEnabled, onFinish }: UnfinishedShelfProps) {
+  const place = hub.places.unfinishedShelf;
   if (!place) return null;
   return (
     <Alert

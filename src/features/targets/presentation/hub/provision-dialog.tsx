@@ -24,11 +24,11 @@ export async function provisionNewTarget(
   hub: TargetHub,
   free: TargetPlacement | undefined,
 ): Promise<string | undefined> {
-  const address = hub.suggestFreeTargetAddress();
+  const address = hub.places.addresses.suggestFreeTargetAddress();
   if (address === undefined) throw new TargetHubException('Все RS-485 адреса 1…254 уже заняты');
   let written: string | undefined;
   const write = async (placement: TargetPlacement) => {
-    const { identity } = await hub.provisionFactoryTarget(address, placement);
+    const { identity } = await hub.places.provisioning.provisionFactoryTarget(address, placement);
     written = identity.uidHex;
   };
   await openSheet(() => <ProvisionDialog address={address} free={free} onWrite={write} />);

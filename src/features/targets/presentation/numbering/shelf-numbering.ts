@@ -63,7 +63,7 @@ export class ShelfNumbering extends ChangeNotifier {
           ({ address, uidHex }) => uidHex !== '' && this.hub.targets.commands.targetVerifiedForQuickCommands(address),
         );
       if (usable.length === 0) throw new TargetHubException('Нет доступных мишеней для нумерации.');
-      await this.hub.prepareTargetsForAutoNumbering(usable.map(({ address }) => address));
+      await this.hub.places.prepareTargetsForAutoNumbering(usable.map(({ address }) => address));
       this.expected = new Map(usable.map(({ address, uidHex }) => [address, uidHex]));
       this.plan = plan;
     });
@@ -97,7 +97,7 @@ export class ShelfNumbering extends ChangeNotifier {
       await this.poll;
       for (const address of this.expected.keys()) await this.requireSettled(address);
       const placements = targetAutoNumberingPlacements(plan, this.captures);
-      await this.hub.applyAutoNumberingShelf({ cabinet: plan.cabinet, shelf: plan.shelf, placements });
+      await this.hub.places.applyAutoNumberingShelf({ cabinet: plan.cabinet, shelf: plan.shelf, placements });
     });
     if (!isWritten) this.startPolling();
     return isWritten;

@@ -10,13 +10,16 @@ import { TargetSettings } from './target-settings';
 /** Without the private members. */
 type Public<T> = Pick<T, keyof T>;
 
+/** What a single tap has a target do. */
+export type TargetCommands = Omit<QuickCommands, 'stopsOf'>;
+
 /**
  * What screens see and use of them. Every operation fails with a `TargetHubException` in words for the operator; while
  * another one runs with a `TargetHubBusyException`.
  */
 export interface ShownTargets
   extends Pick<HubTargets, 'nodes' | 'ordered' | 'busyAddress' | 'withTrialSettings' | 'refreshInventory'> {
-  readonly commands: Omit<QuickCommands, 'stopsOf'>;
+  readonly commands: TargetCommands;
   readonly settings: Public<TargetSettings>;
   readonly steps: Public<MotorSteps>;
   readonly speed: Public<MotorSpeedCalibration>;

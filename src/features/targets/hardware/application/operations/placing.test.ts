@@ -24,11 +24,17 @@ it('takes a board from the factory into use, which keeps its address without pow
   const board = newTarget(6);
   range.hub.bus.connect(board);
   board.switchPower(true);
-  expect(controller.suggestFreeTargetAddress()).toBe(6);
-  expect(await outcome(controller.provisionFactoryTarget(3, at(1, 3, 1)))).toMatch(/^Адрес 3 уже занят/);
+  expect(controller.places.addresses.suggestFreeTargetAddress()).toBe(6);
+  expect(await outcome(controller.places.provisioning.provisionFactoryTarget(3, at(1, 3, 1)))).toMatch(
+    /^Адрес 3 уже занят/,
+  );
   expect(board.address).toBe(0);
-  expect(await outcome(controller.provisionFactoryTarget(6, at(1, 1, 1)))).toMatch(/уже заняты мишенью №1/);
-  expect(await outcome(controller.provisionFactoryTarget(6, at(1, 3, 1)))).toMatchObject({ online: true });
+  expect(await outcome(controller.places.provisioning.provisionFactoryTarget(6, at(1, 1, 1)))).toMatch(
+    /уже заняты мишенью №1/,
+  );
+  expect(await outcome(controller.places.provisioning.provisionFactoryTarget(6, at(1, 3, 1)))).toMatchObject({
+    online: true,
+  });
   board.switchPower(false);
   board.switchPower(true);
   expect([board.address, placeOf(6)]).toEqual([6, '1:3:1']);
@@ -41,42 +47,48 @@ it('a new board whose link broke half-way is finished by trying again, and by no
   const board = newTarget(6);
   range.hub.bus.connect(board);
   board.switchPower(true);
-  const first = outcome(controller.provisionFactoryTarget(6, at(1, 3, 1)));
+  const first = outcome(controller.places.provisioning.provisionFactoryTarget(6, at(1, 3, 1)));
   await console.until(() => board.address === 6);
   range.hub.radio.dropLink();
   expect(await first).toEqual(expect.any(String));
   await console.until(() => controller.link.phase === 'ready');
-  expect(await outcome(controller.provisionFactoryTarget(7, at(1, 3, 1)))).toMatchObject({ placement: at(1, 3, 1) });
+  expect(await outcome(controller.places.provisioning.provisionFactoryTarget(7, at(1, 3, 1)))).toMatchObject({
+    placement: at(1, 3, 1),
+  });
   expect([board.address, board.serial]).toEqual([7, controller.targets.nodes.get(7)?.identity.serialNumber]);
-  expect(await outcome(controller.provisionFactoryTarget(8, at(1, 3, 2)))).toMatch(/^Новая мишень .* не отвечает/);
+  expect(await outcome(controller.places.provisioning.provisionFactoryTarget(8, at(1, 3, 2)))).toMatch(
+    /^Новая мишень .* не отвечает/,
+  );
 });
 
 it('moves a target to another address, also when an answer is lost on the way', async () => {
   const { controller, range } = console;
   const board = range.target(5);
-  expect(await outcome(controller.changeTargetAddress(5, 4))).toBe('RS-485 адрес 4 уже занят другой мишенью');
-  const moving = controller.changeTargetAddress(5, 9);
+  expect(await outcome(controller.places.addresses.changeTargetAddress(5, 4))).toBe(
+    'RS-485 адрес 4 уже занят другой мишенью',
+  );
+  const moving = controller.places.addresses.changeTargetAddress(5, 9);
   expect(await outcome(moving)).toMatchObject({ identity: { address: 9 } });
-  expect([board.address, controller.targets.nodes.has(5), controller.suggestFreeTargetAddress()]).toEqual([
-    9,
-    false,
-    5,
-  ]);
+  expect([
+    board.address,
+    controller.targets.nodes.has(5),
+    controller.places.addresses.suggestFreeTargetAddress(),
+  ]).toEqual([9, false, 5]);
 });
 
 it('numbers a whole shelf, or leaves it as it was', async () => {
   const { controller, range } = console;
-  expect(await outcome(controller.prepareTargetsForAutoNumbering([1, 2, 3, 3]))).toBeUndefined();
+  expect(await outcome(controller.places.prepareTargetsForAutoNumbering([1, 2, 3, 3]))).toBeUndefined();
   const shelf = (...addresses: number[]) => ({
     cabinet: 1,
     shelf: 1,
     placements: new Map(addresses.map((address, index) => [address, at(1, 1, index + 1)])),
   });
-  expect(await outcome(controller.applyAutoNumberingShelf(shelf(3, 1)))).toBeUndefined();
+  expect(await outcome(controller.places.applyAutoNumberingShelf(shelf(3, 1)))).toBeUndefined();
   expect([placeOf(3), placeOf(1), placeOf(2)]).toEqual(['1:1:1', '1:1:2', undefined]);
 
   range.target(2).loseReplies = 6;
-  expect(await outcome(controller.applyAutoNumberingShelf(shelf(1, 2, 3)))).toMatch(
+  expect(await outcome(controller.places.applyAutoNumberingShelf(shelf(1, 2, 3)))).toMatch(
     /^Нумерация (не записана|записана не)/,
   );
   expect(controller.targets.busyAddress).toBeUndefined();
@@ -87,7 +99,7 @@ it('raises no more targets for a numbering once somebody has stopped one', async
   for (const address of [1, 2, 3, 4, 5]) await outcome(controller.targets.commands.runTargetCommand(address, 17));
   await vi.advanceTimersByTimeAsync(1000);
   for (const hasBegun of [() => true, () => range.target(1).drive.busy]) {
-    const raising = outcome(controller.prepareTargetsForAutoNumbering([1, 2, 3, 4, 5]));
+    const raising = outcome(controller.places.prepareTargetsForAutoNumbering([1, 2, 3, 4, 5]));
     await console.until(hasBegun);
     expect(await outcome(controller.targets.commands.runTargetCommand(1, 19))).toBeUndefined();
     expect(await raising).toBe('Подъём мишеней остановлен.');
@@ -97,7 +109,7 @@ it('raises no more targets for a numbering once somebody has stopped one', async
 });
 
 it('refuses a place where another target hangs', async () => {
-  expect(await outcome(console.controller.setPlacement(1, at(1, 1, 2)))).toMatch(/уже заняты мишенью №2$/);
-  expect(await outcome(console.controller.setPlacement(1, at(2, 1, 2)))).toBeUndefined();
+  expect(await outcome(console.controller.places.setPlacement(1, at(1, 1, 2)))).toMatch(/уже заняты мишенью №2$/);
+  expect(await outcome(console.controller.places.setPlacement(1, at(2, 1, 2)))).toBeUndefined();
   expect(placeOf(1)).toBe('2:1:2');
 });

@@ -29,19 +29,22 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
     const board = bus.targets.find(({ address }) => address === 0) ?? newTarget(bus.targets.length + 1);
     if (!bus.targets.includes(board)) bus.connect(board);
     board.switchPower(true);
-    const address = controller.suggestFreeTargetAddress() ?? 0;
-    const work = controller.provisionFactoryTarget(address, at(2, address));
+    const address = controller.places.addresses.suggestFreeTargetAddress() ?? 0;
+    const work = controller.places.provisioning.provisionFactoryTarget(address, at(2, address));
     return { work, isDone: () => board.address === address && placeOf(board) === at(2, address).key };
   },
   move: ({ controller, range }, random) => {
     const board = oneOf(random, hung(range.hub.bus.targets));
-    const address = controller.suggestFreeTargetAddress() ?? 0;
-    return { work: controller.changeTargetAddress(board.address, address), isDone: () => board.address === address };
+    const address = controller.places.addresses.suggestFreeTargetAddress() ?? 0;
+    return {
+      work: controller.places.addresses.changeTargetAddress(board.address, address),
+      isDone: () => board.address === address,
+    };
   },
   number: ({ controller, range }, random) => {
     const boards = hung(range.hub.bus.targets).filter(() => random.next() < 0.6);
     const placements = new Map(boards.map(({ address }, index) => [address, at(1, index + 1)]));
-    const work = controller.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
+    const work = controller.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
     return { work, isDone: () => boards.every((board, index) => placeOf(board) === at(1, index + 1).key) };
   },
 };

@@ -42,7 +42,7 @@ export class TargetAddresses {
   }
 
   /** The first one that can be given to a target. */
-  suggestFree({ excludingAddress }: { readonly excludingAddress?: number } = {}): number | undefined {
+  suggestFreeTargetAddress({ excludingAddress }: { readonly excludingAddress?: number } = {}): number | undefined {
     for (let address = 1; address <= 254; address += 1) {
       if (address === excludingAddress || this.isFree(address)) return address;
     }
@@ -121,7 +121,7 @@ export class TargetAddresses {
     if (status?.operation !== 'none' || status.motorEnabled) throw new TargetHubException(refusal);
   }
 
-  change(previous: number, next: number): Promise<TargetNode> {
+  changeTargetAddress(previous: number, next: number): Promise<TargetNode> {
     const details = { previous_address: previous, new_address: next };
     return this.hub.door.audited({ kind: 'rs485Address', address: previous, details }, async () => {
       requireAddress(next, 'newAddress', 'Адрес 0 зарезервирован для подключения новых мишеней');

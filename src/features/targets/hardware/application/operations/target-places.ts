@@ -15,7 +15,8 @@ import type { HubParts } from '../hub/hub-parts';
 import { type PinnedTarget, pinTarget } from '../hub/pinned-target';
 import { hasUid } from '../hub/target-hydration';
 import type { QuickCommands } from './quick-commands';
-import type { TargetAddresses } from './target-addresses';
+import { TargetAddresses } from './target-addresses';
+import { TargetProvisioning } from './target-provisioning';
 import type { TargetSettings } from './target-settings';
 
 const raising = { everyMs: 180, withinMs: 45_000 };
@@ -27,21 +28,33 @@ interface NumberedShelf {
   readonly placements: ReadonlyMap<number, TargetPlacement>;
 }
 
-/** Where targets hang. Each board remembers its own place. */
+/** What screens see and use of them. */
+export interface ShownPlaces
+  extends Pick<
+    TargetPlaces,
+    'setPlacement' | 'prepareTargetsForAutoNumbering' | 'applyAutoNumberingShelf' | 'unfinishedShelf' | 'finishShelf'
+  > {
+  readonly addresses: Pick<TargetAddresses, 'changeTargetAddress' | 'suggestFreeTargetAddress'>;
+  readonly provisioning: Pick<TargetProvisioning, 'provisionFactoryTarget' | 'provisionTarget'>;
+}
+
+/** Where targets hang, on the bus and in the cabinets. Each board remembers its own place. */
 export class TargetPlaces {
+  readonly addresses: TargetAddresses;
+  readonly provisioning: TargetProvisioning;
   private readonly hub: HubParts;
-  private readonly addresses: TargetAddresses;
   private readonly commands: QuickCommands;
   private readonly settings: TargetSettings;
   /** The shelf that was numbered last, until all its targets have their places. */
   private begun: readonly PlacedBoard[] = [];
   private isNumbering = false;
 
-  constructor(hub: HubParts, by: { addresses: TargetAddresses; commands: QuickCommands; settings: TargetSettings }) {
+  constructor(hub: HubParts, { commands, settings }: { commands: QuickCommands; settings: TargetSettings }) {
     this.hub = hub;
-    this.addresses = by.addresses;
-    this.commands = by.commands;
-    this.settings = by.settings;
+    this.addresses = new TargetAddresses(hub);
+    this.provisioning = new TargetProvisioning(hub, this.addresses);
+    this.commands = commands;
+    this.settings = settings;
     unawaited(this.recall(), 'find out whether a shelf was being numbered');
   }
 
@@ -50,7 +63,7 @@ export class TargetPlaces {
     if (this.begun.length === 0) this.begun = left;
   }
 
-  place(address: number, placement: TargetPlacement): Promise<void> {
+  setPlacement(address: number, placement: TargetPlacement): Promise<void> {
     const { cabinet, shelf, position } = placement;
     const details = { cabinet, shelf, position };
     return this.hub.door.audited({ kind: 'placement', address, details, placement }, () =>
@@ -106,7 +119,7 @@ export class TargetPlaces {
   // --- Numbering a shelf by hand
 
   /** Raises them all: then the order in which somebody lowers them is the order in which they hang. */
-  async prepare(wanted: readonly number[]): Promise<void> {
+  async prepareTargetsForAutoNumbering(wanted: readonly number[]): Promise<void> {
     this.requireHub();
     const addresses = [...new Set(wanted)];
     if (addresses.length === 0) throw new TargetHubException('Нет мишеней для нумерации');
@@ -164,7 +177,7 @@ export class TargetPlaces {
   }
 
   /** Writes the whole shelf, or leaves it as it was. */
-  async number({ cabinet, shelf, placements }: NumberedShelf): Promise<void> {
+  async applyAutoNumberingShelf({ cabinet, shelf, placements }: NumberedShelf): Promise<void> {
     this.requireHub();
     requireInRange(cabinet, 1, 255, 'cabinet');
     requireInRange(shelf, 1, 255, 'shelf');
@@ -219,7 +232,7 @@ export class TargetPlaces {
       if (!node) throw new TargetHubException(unavailable(address));
       if (placement) placements.set(node.identity.address, placement);
     }
-    await this.number({ cabinet: first.placement.cabinet, shelf: first.placement.shelf, placements });
+    await this.applyAutoNumberingShelf({ cabinet: first.placement.cabinet, shelf: first.placement.shelf, placements });
   }
 
   private find(uid: string): TargetNode | undefined {
@@ -231,7 +244,7 @@ export class TargetPlaces {
     placements: ReadonlyMap<number, TargetPlacement | undefined>,
   ): Promise<void> {
     for (const address of affected) await this.clear(address);
-    for (const [address, placement] of placements) if (placement) await this.place(address, placement);
+    for (const [address, placement] of placements) if (placement) await this.setPlacement(address, placement);
   }
 
   private async undone(

@@ -9,7 +9,6 @@ import {
   type TargetPlacement,
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
-import type { ProvisionedTarget } from '../target-hub';
 import type { TargetAddresses } from './target-addresses';
 import { commissioningSerial, requireAddress, requireSerial, requireUid } from './target-numbers';
 
@@ -18,6 +17,13 @@ const factoryAddress = 0;
 const bootloaderAddress = 1;
 const applicationStartsMs = 4500;
 const notReady = 'Target Hub должен завершить подключение и опрос перед назначением';
+
+interface ProvisionedTarget {
+  readonly address: number;
+  readonly placement: TargetPlacement;
+  readonly serialNumber: string;
+  readonly uid: Uint8Array;
+}
 
 type Provisioned = ProvisionedTarget & { readonly uidHex: string };
 
@@ -31,7 +37,7 @@ export class TargetProvisioning {
     this.addresses = addresses;
   }
 
-  provision(target: ProvisionedTarget): Promise<void> {
+  provisionTarget(target: ProvisionedTarget): Promise<void> {
     return this.audited({ ...target, uidHex: hexUpper(target.uid) }, async (board) => {
       requireUid(board.uid);
       requireAddress(board.address, 'address', 'Адрес 0 зарезервирован для подключения следующей новой мишени');
@@ -40,7 +46,8 @@ export class TargetProvisioning {
     });
   }
 
-  provisionFactory(newAddress: number, placement: TargetPlacement): Promise<TargetNode> {
+  /** For a board fresh from the factory. Gives it as it answers at its new address. */
+  provisionFactoryTarget(newAddress: number, placement: TargetPlacement): Promise<TargetNode> {
     let isHandedOver = false;
     const details = detailsOf(newAddress, placement);
     const address = newAddress >= 1 && newAddress <= 254 ? newAddress : undefined;

@@ -7,7 +7,7 @@ import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { targetCapabilities, targetCommands } from '@/platform/hub-wire';
-import type { TargetHub } from '../../../hardware/application/target-hub';
+import type { TargetCommands } from '../../../hardware/application/operations/hub-targets';
 import type { TargetFault, TargetNode } from '../../../hardware/domain';
 import type { TargetDetails } from '../target-details';
 import { CycleProgress } from './cycle-progress';
@@ -32,7 +32,7 @@ export function TargetControlsPanel({ node, details }: TargetControlsPanelProps)
   const { status, identity } = node;
   const { address } = identity;
   const isLive = target.canControl;
-  const run = (work: (hub: TargetHub) => Promise<void>) => void details.control(work);
+  const run = (work: (commands: TargetCommands) => Promise<void>) => void details.control(work);
   return (
     <Stack spacing={1.5}>
       <Typography data-testid={`target-${address}-position`} sx={{ fontWeight: 700 }}>
@@ -42,7 +42,7 @@ export function TargetControlsPanel({ node, details }: TargetControlsPanelProps)
         node={node}
         isLive={isLive}
         initialCount={readings.configuration?.value('defaultCycleCount') ?? 10}
-        onStart={(count) => run((hub) => hub.targets.commands.runTargetCycles(address, count))}
+        onStart={(count) => run((commands) => commands.runTargetCycles(address, count))}
       />
       {status?.operation === 'cycle' && (
         <CycleProgress address={address} status={status} configuration={readings.configuration} />
@@ -58,7 +58,7 @@ export function TargetControlsPanel({ node, details }: TargetControlsPanelProps)
               size="small"
               startIcon={<RefreshIcon />}
               disabled={!isLive}
-              onClick={() => run((hub) => hub.targets.commands.runTargetCommand(address, targetCommands.clearFault))}
+              onClick={() => run((commands) => commands.runTargetCommand(address, targetCommands.clearFault))}
             >
               Сброс ошибки
             </Button>

@@ -9,8 +9,7 @@ import type { TargetDetails } from '../target-details';
 /** Under the thumb in every section: who adjusts a target has it move, and may have to stop it. */
 export function MotionButtons({ details }: { details: TargetDetails }) {
   const { address, canControl, canStop } = details.target;
-  const send = (command: 16 | 17) =>
-    void details.control((hub) => hub.targets.commands.runTargetCommand(address, command));
+  const send = (command: 16 | 17) => void details.control((commands) => commands.runTargetCommand(address, command));
   return (
     <Stack data-testid={`target-${address}-motion`} direction="row" spacing={1}>
       <Button

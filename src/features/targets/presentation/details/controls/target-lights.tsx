@@ -10,7 +10,7 @@ import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
 import { colours, surfaces } from '@/core/theme/app-theme';
 import type { TestLeds } from '@/platform/hub-wire';
-import type { TargetHub } from '../../../hardware/application/target-hub';
+import type { TargetCommands } from '../../../hardware/application/operations/hub-targets';
 import { type TargetIdentity, TargetLighting, type TargetNode } from '../../../hardware/domain';
 
 const presets = [
@@ -25,7 +25,7 @@ const presets = [
 interface TargetLightsProps {
   readonly node: TargetNode;
   readonly isLive: boolean;
-  readonly run: (work: (hub: TargetHub) => Promise<void>) => void;
+  readonly run: (work: (commands: TargetCommands) => Promise<void>) => void;
 }
 
 /** A light whose state was never read counts as dark, so that switching one on leaves the others dark. */
@@ -37,7 +37,7 @@ export function TargetLights({ node, isLive, run }: TargetLightsProps) {
   const light = (changes: Partial<Pick<TargetLighting, 'front' | 'red' | 'green' | 'blue'>>) => {
     const { front, red, green, blue } = shown;
     const wanted = new TargetLighting({ front, red, green, blue, ...changes });
-    run((hub) => hub.targets.commands.setLighting(identity.address, wanted));
+    run((commands) => commands.setLighting(identity.address, wanted));
   };
   return (
     <>
@@ -94,7 +94,7 @@ function Indicators({ node: { identity, status }, isLive, run }: TargetLightsPro
   const isEnabled = isLive && status !== undefined && (!hasSwitch || statusIndicationEnabled);
   const isKnown = status !== undefined;
   const { greenLed: green = false, redLed: red = false, ledOverride = false } = status ?? {};
-  const set = (leds: TestLeds) => run((hub) => hub.targets.commands.setTestLeds(address, leds));
+  const set = (leds: TestLeds) => run((commands) => commands.setTestLeds(address, leds));
   return (
     <>
       <Lights title="Индикаторы" testId={`${testId}-indicators`}>
@@ -141,7 +141,7 @@ function Indicators({ node: { identity, status }, isLive, run }: TargetLightsPro
               data-testid={`${testId}-status-indication`}
               checked={statusIndicationEnabled}
               disabled={!isLive || !isKnown}
-              onChange={(_, isOn) => run((hub) => hub.targets.commands.setStatusIndicationEnabled(address, isOn))}
+              onChange={(_, isOn) => run((commands) => commands.setStatusIndicationEnabled(address, isOn))}
             />
           }
           label={

@@ -24,7 +24,7 @@ export function PlacementSection({ node, details, places }: PlacementSectionProp
   const { target } = details;
   const relocation = new TargetRelocation(details, places);
   const changeAddress = async () => {
-    const free = target.hub.suggestFreeTargetAddress({ excludingAddress: target.address });
+    const free = target.hub.places.addresses.suggestFreeTargetAddress({ excludingAddress: target.address });
     const address = await openSheet<number>((close) => (
       <AddressDialog present={target.address} free={free} onChoose={close} />
     ));

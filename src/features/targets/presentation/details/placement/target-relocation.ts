@@ -33,7 +33,8 @@ export class TargetRelocation {
     const { target } = this.details;
     const isThere = () => target.isVerified && target.node?.placement?.key === placement.key;
     const isWritten = await this.write(async () => {
-      if (target.node?.placement?.key !== placement.key) await target.hub.setPlacement(target.address, placement);
+      if (target.node?.placement?.key !== placement.key)
+        await target.hub.places.setPlacement(target.address, placement);
       else await this.noteAnew();
       if (!isThere()) throw new TargetHubException('Мишень не подтвердила новое размещение.');
     });
@@ -50,7 +51,7 @@ export class TargetRelocation {
 
   private async changeAddress(address: number): Promise<void> {
     const { target, readings } = this.details;
-    const { identity } = await target.hub.changeTargetAddress(target.address, address);
+    const { identity } = await target.hub.places.addresses.changeTargetAddress(target.address, address);
     if (identity.uidHex !== target.uid) {
       throw new TargetHubException('После смены адреса обнаружена другая мишень.');
     }
