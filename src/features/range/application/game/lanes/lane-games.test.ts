@@ -220,6 +220,15 @@ describe('the stop of all lanes', () => {
     lanes.resumeCommands();
 
     await start(1);
+    await done(lanes.gameForDevice(device(1))?.pause() ?? Promise.reject());
+    board(1).moveInRange(false);
+    await until(() => !isConnected(device(1)), 'the loss of the link');
+    expect(await failureOf(lanes.emergencyStopAll('operator_stop_all'))).toMatchObject({ message });
+    board(1).moveInRange(true);
+    await until(() => !lanes.hasActiveGameForDevice(device(1)), 'the end of the paused game');
+    lanes.resumeCommands();
+
+    await start(1);
     board(1).moveInRange(false);
     await until(() => !isConnected(device(1)), 'the loss of the link');
     await passTime(3000);

@@ -74,10 +74,10 @@ async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
 
 function requireEverybodyReached(lanes: LanesContext): void {
   const { devices } = lanes.collaborators.operations;
-  // Its game has ended without it, or never began; it may have been armed all the same.
-  const leftArmed = lanes.boards.filter((board) => awaitsStop(lanes, board) && !hasActiveGame(lanes.gameOf(board)));
-  const beyondReach = [...lanesBeyondReach(lanes), ...leftArmed.map((board) => laneOfBoard(board, devices))];
-  if (beyondReach.length > 0) throw new StateError(outOfReachText(beyondReach));
+  // Also without a game: it has ended without the gun, or never began, and the gun may have been armed all the same.
+  const waiting = lanes.boards.filter((board) => awaitsStop(lanes, board)).map((board) => laneOfBoard(board, devices));
+  const named = new Map([...waiting, ...lanesBeyondReach(lanes)].map((lane) => [lane.laneNumber ?? lane.name, lane]));
+  if (named.size > 0) throw new StateError(outOfReachText([...named.values()]));
 }
 
 export function lanesBeyondReach(lanes: LanesContext): readonly NamedLane[] {
