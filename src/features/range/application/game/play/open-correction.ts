@@ -1,4 +1,6 @@
 import { RangeApiException } from '@/core/api';
+import { StorageFullError } from '@/core/errors';
+import { logFailure } from '@/core/log';
 import { formatUtcMilliseconds } from '@/core/time/instant';
 import { type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeLimitAllowanceAdjustment } from '@/features/range/domain';
@@ -28,7 +30,14 @@ export async function settleCorrection(game: GameRuntime): Promise<void> {
     const change = { shots: open.shotsAmount };
     await game.remainders.keepCorrected(open.deviceId, { change, after });
   }
-  await recordCorrection(game, open);
+  try {
+    await recordCorrection(game, open);
+  } catch (error) {
+    if (error instanceof StorageFullError) throw error;
+    // Mostly it is on record already, as the board had confirmed it. It must not keep the game from ending.
+    logFailure('record a correction that was cut off', error);
+    game.remainders.closeCorrection();
+  }
 }
 
 /** What the lane has left with the correction; nothing when its board never got it. */
