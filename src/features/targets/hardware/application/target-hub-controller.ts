@@ -1,16 +1,14 @@
 import { unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
-import type { TargetHubSession } from '../domain';
-import { HubDemonstration } from './demonstration/hub-demonstration';
-import { HubFirmware } from './firmware/hub-firmware';
+import type { HubDemonstration } from './demonstration/hub-demonstration';
+import type { HubFirmware } from './firmware/hub-firmware';
 import { assembleHub } from './hub/assemble-hub';
 import { type HubConnection, logPrefix } from './hub/hub-connection';
-import { HubEvents } from './hub/hub-events';
-import { HubJournal } from './hub/hub-journal';
+import type { HubJournal } from './hub/hub-journal';
 import type { TargetHubOptions } from './hub/hub-options';
 import type { HubParts } from './hub/hub-parts';
-import { HubTargets } from './operations/hub-targets';
-import { TargetPlaces } from './operations/target-places';
+import type { HubTargets } from './operations/hub-targets';
+import type { TargetPlaces } from './operations/target-places';
 import type { TargetHub } from './target-hub';
 
 /** The one hub of a location, with its targets. */
@@ -22,42 +20,18 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   readonly demonstration: HubDemonstration;
   readonly journal: HubJournal;
   private readonly hub: HubParts;
-  private readonly events: HubEvents;
   private shutdownDone: Promise<void> | undefined;
 
   constructor(options: TargetHubOptions) {
     super();
-    this.hub = assembleHub(options, {
-      changed: () => this.notify(),
-      adoptDemonstration: (session) => this.demonstration.adopt(session),
-      ready: (session) => this.ready(session),
-      sessionEnded: () => this.sessionEnded(),
-    });
-    this.link = this.hub.connection;
-    this.events = new HubEvents(this.hub, (fraction) => this.firmware.hubReceived(fraction));
-    this.journal = new HubJournal(this.hub, () => this.events.hubScanRunning);
-    this.targets = new HubTargets(this.hub);
-    this.places = new TargetPlaces(this.hub, this.targets);
-    this.demonstration = new HubDemonstration(this.hub);
-    this.firmware = new HubFirmware(this.hub);
-  }
-
-  private ready(session: TargetHubSession): void {
-    this.hub.clock.keepInStep(session);
-    this.demonstration.follow();
-    unawaited(this.places.addresses.settleMoved(), 'settle a target that was being moved', logPrefix);
-    this.lookForFirmware();
-  }
-
-  private sessionEnded(): void {
-    this.hub.traffic.linkLost();
-    this.events.sessionEnded();
-    this.demonstration.linkLost();
-    this.firmware.offers.stopChecking();
-  }
-
-  private lookForFirmware(): void {
-    unawaited(this.firmware.offers.checkFirmwareUpdates(), 'ask for newer firmware', logPrefix);
+    const { hub, targets, places, firmware, demonstration, journal } = assembleHub(options, () => this.notify());
+    this.hub = hub;
+    this.link = hub.connection;
+    this.targets = targets;
+    this.places = places;
+    this.firmware = firmware;
+    this.demonstration = demonstration;
+    this.journal = journal;
   }
 
   // --- Its life
@@ -65,7 +39,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   start(): void {
     if (this.disposed) return;
     this.link.start();
-    this.lookForFirmware();
+    unawaited(this.firmware.offers.checkFirmwareUpdates(), 'ask for newer firmware', logPrefix);
   }
 
   serverIsBack(): void {

@@ -1,7 +1,14 @@
+import { unawaited } from '@/core/log';
 import { hubCapabilities } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../domain';
+import { HubDemonstration } from '../demonstration/hub-demonstration';
+import { HubFirmware } from '../firmware/hub-firmware';
+import { HubTargets } from '../operations/hub-targets';
+import { TargetPlaces } from '../operations/target-places';
 import { HubClock } from './hub-clock';
-import { HubConnection } from './hub-connection';
+import { HubConnection, logPrefix } from './hub-connection';
+import { HubEvents } from './hub-events';
+import { HubJournal } from './hub-journal';
 import { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubParts } from './hub-parts';
@@ -14,17 +21,9 @@ import { TargetJournal } from './target-journal';
 import { TargetNodes } from './target-nodes';
 import { TargetReader } from './target-reader';
 
-/** What whoever has the hub does as it comes and goes. */
-export interface HubLife {
-  readonly changed: () => void;
-  /** What the hub plays with its targets since before this session. */
-  readonly adoptDemonstration: (session: TargetHubSession) => Promise<void>;
-  readonly ready: (session: TargetHubSession) => void;
-  readonly sessionEnded: () => void;
-}
-
-export function assembleHub(options: TargetHubOptions, life: HubLife): HubParts {
-  const news = new HubNews(life.changed);
+/** Makes the hub's parts, and says who is woken when its link opens, is ready, and ends. `changed`: something shows. */
+export function assembleHub(options: TargetHubOptions, changed: () => void) {
+  const news = new HubNews(changed);
   const traffic = new HubTraffic(options.externalBleBusy, news.changed);
   const nodes = new TargetNodes();
   const connection: HubConnection = new HubConnection({
@@ -41,13 +40,13 @@ export function assembleHub(options: TargetHubOptions, life: HubLife): HubParts 
       {
         stage: 'demo status',
         needs: hubCapabilities.sequentialDemo,
-        run: life.adoptDemonstration,
+        run: (one) => demonstration.adopt(one),
       },
       { stage: 'automation', needs: hubCapabilities.fleet, run: ({ fleet }) => fleet.setAutomation() },
     ],
-    opened: (session) => session.onEnded(life.sessionEnded),
+    opened: (session) => session.onEnded(ended),
     readTargets: (session) => inventory.begin(session),
-    ready: life.ready,
+    ready,
   });
   const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.timeWaiting() });
   const { recordTargetOperation: record, placements } = options;
@@ -58,5 +57,27 @@ export function assembleHub(options: TargetHubOptions, life: HubLife): HubParts 
   const targetsKnown = () => journal.targetsKnown();
   const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration, targetsKnown }, reader);
   const door = new OperationDoor({ connection, traffic, news, nodes, inventory, record });
-  return { options, news, traffic, nodes, connection, reader, inventory, clock, journal, marks, door };
+  const hub: HubParts = { options, news, traffic, nodes, connection, reader, inventory, clock, journal, marks, door };
+
+  const events = new HubEvents(hub, (fraction) => firmware.hubReceived(fraction));
+  const targets = new HubTargets(hub);
+  const places = new TargetPlaces(hub, targets);
+  const firmware = new HubFirmware(hub);
+  const demonstration = new HubDemonstration(hub);
+
+  function ready(session: TargetHubSession): void {
+    clock.keepInStep(session);
+    demonstration.follow();
+    unawaited(places.addresses.settleMoved(), 'settle a target that was being moved', logPrefix);
+    unawaited(firmware.offers.checkFirmwareUpdates(), 'ask for newer firmware', logPrefix);
+  }
+
+  function ended(): void {
+    traffic.linkLost();
+    events.sessionEnded();
+    demonstration.linkLost();
+    firmware.offers.stopChecking();
+  }
+
+  return { hub, targets, places, firmware, demonstration, journal: new HubJournal(hub, () => events.hubScanRunning) };
 }
