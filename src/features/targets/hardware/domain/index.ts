@@ -12,9 +12,7 @@ export {
   TargetFirmwareVersion,
 } from './firmware/target-firmware-package';
 export * from './hardware-id';
-export * from './hub/hub-client';
-export * from './hub/hub-errors';
-export * from './hub/hub-session';
+export * from './hub-errors';
 export * from './target-auto-numbering';
 export * from './target-configuration';
 export * from './target-cycle-time';

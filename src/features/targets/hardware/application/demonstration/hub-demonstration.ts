@@ -7,7 +7,8 @@ import {
   TargetFleetException,
   type TargetSequentialDemoStatus,
 } from '@/platform/hub-wire';
-import { type TargetDemoSettings, TargetHubException, type TargetHubSession } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { type TargetDemoSettings, TargetHubException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { Release } from '../hub/hub-traffic';
 import { demoStatusText, stoppingStage } from './demo-status-text';

@@ -2,12 +2,8 @@ import { messageOf } from '@/core/errors';
 import { logLine } from '@/core/log';
 import { type Instant, instantFromMs } from '@/core/time/instant';
 import { hubCapabilities, targetCapabilities } from '@/platform/hub-wire';
-import {
-  TargetCatalogVersion,
-  type TargetFirmwareCatalog,
-  type TargetFirmwareRelease,
-  type TargetHubSession,
-} from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetCatalogVersion, type TargetFirmwareCatalog, type TargetFirmwareRelease } from '../../domain';
 import { logPrefix } from '../hub/hub-connection';
 import type { HubParts } from '../hub/hub-parts';
 import { hasUid } from '../hub/target-hydration';

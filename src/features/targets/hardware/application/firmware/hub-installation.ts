@@ -2,11 +2,11 @@ import { pollUntil } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { fleetOperations, hubCapabilities, requireFleetOk } from '@/platform/hub-wire';
+import type { TargetHubSession } from '../../data/client/hub-session';
 import {
   TargetCatalogVersion,
   type TargetFirmwareRelease,
   TargetHubException,
-  type TargetHubSession,
   validateTargetHubImage,
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';

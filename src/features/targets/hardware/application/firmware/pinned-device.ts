@@ -1,4 +1,5 @@
-import { TargetHubException, type TargetHubSession, TargetHubSessionEndedException } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetHubException, TargetHubSessionEndedException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { hasUid } from '../hub/target-hydration';
 

@@ -16,14 +16,13 @@ import {
   TargetInfo,
   targetCommands,
 } from '@/platform/hub-wire';
+import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client';
+import type { CommandOptions, TargetHubSession } from '../../data/client/hub-session';
 import {
-  type CommandOptions,
   TargetCommandException,
   type TargetFirmwareImage,
   type TargetFirmwarePackage,
-  type TargetHubClient,
   TargetHubException,
-  type TargetHubSession,
   TargetHubSessionEndedException,
   TargetStatus,
 } from '../../domain';
@@ -45,13 +44,13 @@ const probeMs = 500;
  * target goes back to the old one by itself.
  */
 export class TargetFirmwareUpdater {
-  private readonly client: Pick<TargetHubClient, 'session'>;
+  private readonly client: Pick<BleTargetHubClient, 'session'>;
   private readonly bootWord: Uint8Array;
   /** By address: the session in which we have locked a target, until the hub has confirmed its release. */
   private readonly locked = new Map<number, TargetHubSession>();
 
   /** `bootWord`: the four characters without which no target opens its bootloader. */
-  constructor(client: Pick<TargetHubClient, 'session'>, bootWord: string) {
+  constructor(client: Pick<BleTargetHubClient, 'session'>, bootWord: string) {
     this.client = client;
     this.bootWord = utf8(bootWord);
   }

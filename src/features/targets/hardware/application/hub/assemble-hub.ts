@@ -1,6 +1,6 @@
 import { unawaited } from '@/core/log';
 import { hubCapabilities } from '@/platform/hub-wire';
-import type { TargetHubSession } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
 import { HubDemonstration } from '../demonstration/hub-demonstration';
 import { HubFirmware } from '../firmware/hub-firmware';
 import { HubTargets } from '../operations/hub-targets';

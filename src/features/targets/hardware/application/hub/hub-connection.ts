@@ -4,12 +4,12 @@ import { FormatError, messageOf, TimeoutError } from '@/core/errors';
 import { logFailure, logLine, unawaited } from '@/core/log';
 import { type HubFleetInfo, hubCapabilities } from '@/platform/hub-wire';
 import { GattError } from '@/platform/ports';
+import type { TargetHubSession } from '../../data/client/hub-session';
 import {
   TargetCommandException,
   TargetHubChoiceException,
   type TargetHubConnectionPhase,
   TargetHubException,
-  type TargetHubSession,
   TargetHubSessionEndedException,
 } from '../../domain';
 import type { HubNews } from './hub-news';

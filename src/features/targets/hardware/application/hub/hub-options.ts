@@ -1,10 +1,10 @@
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
+import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client';
 import type {
   OwedTargetSettings,
   PlacedBoard,
   TargetFirmwareCatalog,
   TargetFirmwareRelease,
-  TargetHubClient,
   TargetOperationAuditEvent,
   TargetPlacement,
 } from '../../domain';
@@ -49,7 +49,7 @@ export interface HubBinding {
 }
 
 export interface TargetHubOptions extends HubBinding {
-  readonly client: TargetHubClient;
+  readonly client: BleTargetHubClient;
   /** The console's running clock. */
   readonly clock: { readonly nowUs: number };
   readonly maintenanceGate: EquipmentMaintenanceGate;

@@ -1,5 +1,6 @@
 import { sleep } from '@/core/async';
-import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetHubBusyException, TargetHubException } from '../../domain';
 import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { HubTraffic, Release } from './hub-traffic';

@@ -1,4 +1,5 @@
-import { TargetHubException, type TargetHubSession, type TargetNode } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetHubException, type TargetNode } from '../../domain';
 import type { HubParts } from './hub-parts';
 import { hasUid } from './target-hydration';
 

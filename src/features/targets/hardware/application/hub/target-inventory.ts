@@ -1,7 +1,8 @@
 import { FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { hubCapabilities, type TargetInventoryRecord } from '@/platform/hub-wire';
-import { TargetHubBusyException, TargetHubException, type TargetHubSession } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetHubBusyException, TargetHubException } from '../../domain';
 import { FleetInventory, type InventoryParts } from './fleet-inventory';
 import { logPrefix } from './hub-connection';
 import { RelayInventory } from './relay-inventory';

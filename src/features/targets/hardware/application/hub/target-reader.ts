@@ -1,14 +1,8 @@
 import { sleep } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { type TargetGatewayStatus, TargetLocation, TargetSerialNumber, targetCommands } from '@/platform/hub-wire';
-import {
-  type CommandOptions,
-  TargetCommandException,
-  type TargetHubSession,
-  TargetIdentity,
-  TargetPlacement,
-  TargetStatus,
-} from '../../domain';
+import type { CommandOptions, TargetHubSession } from '../../data/client/hub-session';
+import { TargetCommandException, TargetIdentity, TargetPlacement, TargetStatus } from '../../domain';
 import type { HubConnection } from './hub-connection';
 import type { TargetPlacements } from './hub-options';
 

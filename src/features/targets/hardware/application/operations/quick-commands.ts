@@ -1,7 +1,8 @@
 import { sleep } from '@/core/async';
 import { requireInRange, TimeoutError } from '@/core/errors';
 import { CycleCount, type TestLeds, targetCommands } from '@/platform/hub-wire';
-import type { TargetHubSession, TargetLighting, TargetNode, TargetOperationAuditKind } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import type { TargetLighting, TargetNode, TargetOperationAuditKind } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { lightingAfter } from '../hub/target-nodes';
 import { isPassing } from '../hub/target-reader';

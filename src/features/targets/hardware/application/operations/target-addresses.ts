@@ -2,10 +2,10 @@ import { SingleFlight } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { type TargetGatewayStatus, targetCapabilities, targetCommands } from '@/platform/hub-wire';
+import type { TargetHubSession } from '../../data/client/hub-session';
 import {
   TargetCommandException,
   TargetHubException,
-  type TargetHubSession,
   TargetIdentity,
   type TargetNode,
   type TargetPlacement,

@@ -2,10 +2,10 @@ import { pollUntil } from '@/core/async';
 import { messageOf, requireInRange, StateError, TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { targetCommands } from '@/platform/hub-wire';
+import type { TargetHubSession } from '../../data/client/hub-session';
 import {
   type PlacedBoard,
   TargetHubException,
-  type TargetHubSession,
   TargetIdentity,
   type TargetNode,
   type TargetPlacement,

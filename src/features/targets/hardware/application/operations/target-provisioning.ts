@@ -1,13 +1,8 @@
 import { sleep } from '@/core/async';
 import { hexUpper } from '@/core/bytes';
 import { targetCommands } from '@/platform/hub-wire';
-import {
-  TargetHubException,
-  type TargetHubSession,
-  type TargetIdentity,
-  type TargetNode,
-  type TargetPlacement,
-} from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetHubException, type TargetIdentity, type TargetNode, type TargetPlacement } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { TargetAddresses } from './target-addresses';
 import { commissioningSerial, requireAddress, requireSerial, requireUid } from './target-numbers';

@@ -1,28 +1,26 @@
 import { Lifetime } from '@/core/async';
 import { Broadcast, type Unsubscribe } from '@/core/state';
-import {
-  type TargetHubClient,
-  type TargetHubEvent,
-  TargetHubException,
-  type TargetHubSession,
-  TargetHubSessionEndedException,
-} from '../../domain';
+import { type TargetHubEvent, TargetHubException, TargetHubSessionEndedException } from '../../domain';
 import type { TargetHubTransport } from '../transport/target-hub-transport';
 import { EventInbox } from './event-inbox';
 import { shakeHands } from './handshake';
 import { HubDialogue } from './hub-dialogue';
-import { HubSession } from './hub-session';
+import { TargetHubSession } from './hub-session';
 
 /** From the first step towards a session to its end. */
 interface Connection {
   readonly life: Lifetime;
   readonly inbox: EventInbox;
-  session?: HubSession;
+  session?: TargetHubSession;
 }
 
-export class BleTargetHubClient implements TargetHubClient {
+/** The console's only speaker with the target hub: finds it, opens a session with it and hears its events. */
+export class BleTargetHubClient {
+  /** In the order in which the hub sent them, those of the opening session too. */
   readonly events = new Broadcast<TargetHubEvent>();
+  /** What went wrong besides requests: messages that cannot be read, failing notifications. */
   readonly errors = new Broadcast<unknown>();
+  /** The radio lost the hub. The session has ended by then. */
   readonly disconnections = new Broadcast<void>();
   private readonly transport: TargetHubTransport;
   private readonly dialogue: HubDialogue;
@@ -49,6 +47,7 @@ export class BleTargetHubClient implements TargetHubClient {
     return this.connection?.session;
   }
 
+  /** Grows with every session that begins or ends; an event of another epoch is out of date. */
   get connectionEpoch(): number {
     return this.epoch;
   }
@@ -57,6 +56,7 @@ export class BleTargetHubClient implements TargetHubClient {
     return this.transport.pairingCompletedEvents;
   }
 
+  /** Ends the present session. A failure leaves the radio's link as it is: `disconnect` then. */
   async connectAndHandshake(): Promise<TargetHubSession> {
     if (this.disposed) throw new TargetHubException('Client is disposed');
     const connection = this.beginConnection();
@@ -66,7 +66,7 @@ export class BleTargetHubClient implements TargetHubClient {
       const peripheral = await transport.connect();
       life.check();
       const agreement = await shakeHands(life, transport, dialogue);
-      const session = new HubSession({ life, epoch, peripheral, agreement, transport, dialogue });
+      const session = new TargetHubSession({ life, epoch, peripheral, agreement, transport, dialogue });
       connection.session = session;
       inbox.release(agreement.lastEvent, () => life.open);
       return session;
@@ -93,10 +93,12 @@ export class BleTargetHubClient implements TargetHubClient {
     await this.transport.dispose();
   }
 
+  /** The hub of the last connection belongs here: it is looked for first from now on. */
   acceptCurrentCandidate(): void {
     this.transport.acceptCurrentCandidate();
   }
 
+  /** It belongs to another place: the next searches pass over it. */
   rejectCurrentCandidate(): void {
     this.transport.rejectCurrentCandidate();
   }
@@ -105,6 +107,7 @@ export class BleTargetHubClient implements TargetHubClient {
     this.transport.resetRejectedCandidates();
   }
 
+  /** The operator taps to search: where the machine does not search by itself, he is shown what there is. */
   chooseHub(): Promise<void> {
     return this.transport.chooseHub();
   }

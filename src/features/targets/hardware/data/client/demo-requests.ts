@@ -6,24 +6,18 @@ import {
   TargetDemoRequest,
   TargetSequentialDemoStatus,
 } from '@/platform/hub-wire';
-import {
-  delaysMs,
-  type HubDemoRequests,
-  maxTargetDemoDelayMs,
-  type TargetDemoSettings,
-  TargetHubException,
-} from '../../domain';
-import type { HubSession } from './hub-session';
+import { delaysMs, maxTargetDemoDelayMs, type TargetDemoSettings, TargetHubException } from '../../domain';
+import type { TargetHubSession } from './hub-session';
 
 const mostTargets = 125;
 /** What the hub knows without asking its targets it tells at once. Stop must not wait long behind a lost answer. */
 const promptMs = 1500;
 
-export class DemoRequests implements HubDemoRequests {
-  private readonly session: Pick<HubSession, 'fleetRequest'>;
+export class DemoRequests {
+  private readonly session: Pick<TargetHubSession, 'fleetRequest'>;
   private stops = 0;
 
-  constructor(session: Pick<HubSession, 'fleetRequest'>) {
+  constructor(session: Pick<TargetHubSession, 'fleetRequest'>) {
     this.session = session;
   }
 
@@ -69,7 +63,7 @@ export class DemoRequests implements HubDemoRequests {
   private async ask(
     request: TargetDemoRequest,
     timeoutMs?: number,
-    order?: Parameters<HubSession['fleetRequest']>[2],
+    order?: Parameters<TargetHubSession['fleetRequest']>[2],
   ): Promise<TargetSequentialDemoStatus> {
     const answer = await this.session.fleetRequest(TargetDemoRequest.encode(request), timeoutMs, order);
     return TargetSequentialDemoStatus.decode(answer);

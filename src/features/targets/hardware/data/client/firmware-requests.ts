@@ -8,9 +8,8 @@ import {
   maxFirmwareChunkLength,
   TargetFleetResult,
 } from '@/platform/hub-wire';
-import type { HubFirmwareRequests } from '../../domain';
 import type { TargetHubTransport } from '../transport/target-hub-transport';
-import type { HubSession } from './hub-session';
+import type { TargetHubSession } from './hub-session';
 
 const beginMs = 20_000;
 const chunkMs = 10_000;
@@ -19,11 +18,12 @@ const sha256Length = 32;
 
 type FastChannel = Pick<TargetHubTransport, 'maximumFastOtaPayloadLength' | 'writeFastOtaChunk'>;
 
-export class FirmwareRequests implements HubFirmwareRequests {
-  private readonly session: HubSession;
+/** Results are given whatever their status. */
+export class FirmwareRequests {
+  private readonly session: TargetHubSession;
   private readonly fastChannel: FastChannel;
 
-  constructor(session: HubSession, fastChannel: FastChannel) {
+  constructor(session: TargetHubSession, fastChannel: FastChannel) {
     this.session = session;
     this.fastChannel = fastChannel;
   }
@@ -52,6 +52,7 @@ export class FirmwareRequests implements HubFirmwareRequests {
     return this.session.fleetRequest(hubFirmwareAbortRequest);
   }
 
+  /** 0 where the hub has no fast channel. */
   get maximumFastHubOtaPayloadLength(): number {
     const { session } = this;
     return session.open && session.offers(hubCapabilities.fastFirmware)
@@ -59,6 +60,7 @@ export class FirmwareRequests implements HubFirmwareRequests {
       : 0;
   }
 
+  /** No answer comes: the hub's firmware status tells what has arrived. */
   writeFastOtaChunk(bytes: Uint8Array, offset: number): Promise<void> {
     return this.session.run(() => this.fastChannel.writeFastOtaChunk(bytes, offset));
   }

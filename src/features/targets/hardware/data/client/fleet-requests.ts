@@ -12,13 +12,19 @@ import {
   TargetInventoryRequest,
   TargetRescan,
 } from '@/platform/hub-wire';
-import { type HubFleetRequests, type HubTimeSyncExchange, TargetHubException } from '../../domain';
-import type { HubSession } from './hub-session';
+import { TargetHubException } from '../../domain';
+import type { TargetHubSession } from './hub-session';
 
-export class FleetRequests implements HubFleetRequests {
-  private readonly session: HubSession;
+export interface HubTimeSyncExchange {
+  readonly sample: HubTimeSyncSample;
+  readonly phoneSendUs: number;
+  readonly phoneReceiveUs: number;
+}
 
-  constructor(session: HubSession) {
+export class FleetRequests {
+  private readonly session: TargetHubSession;
+
+  constructor(session: TargetHubSession) {
     this.session = session;
   }
 
@@ -31,6 +37,7 @@ export class FleetRequests implements HubFleetRequests {
     return TargetInventoryPage.decode(await this.session.fleetRequest(TargetInventoryRequest.encode(cursorAddress)));
   }
 
+  /** Gives the generation of the inventory that the hub begins. */
   async rescan(): Promise<number> {
     return TargetRescan.decode(await this.session.fleetRequest(TargetRescan.request));
   }

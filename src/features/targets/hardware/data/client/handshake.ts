@@ -9,8 +9,8 @@ import {
   TargetHubHelloOk,
   TargetHubInfo,
 } from '@/platform/hub-wire';
-import { type TargetHubDeviceInformation, TargetHubException } from '../../domain';
-import type { TargetHubTransport } from '../transport/target-hub-transport';
+import { TargetHubException } from '../../domain';
+import type { TargetHubDeviceInformation, TargetHubTransport } from '../transport/target-hub-transport';
 import type { HubDialogue } from './hub-dialogue';
 
 const helloMs = 4000;

@@ -17,23 +17,19 @@ import {
   TargetRawResult,
   targetCommands,
 } from '@/platform/hub-wire';
-import {
-  type CommandOptions,
-  type FrameOptions,
-  TargetCommandException,
-  TargetHubException,
-  type TargetHubPeripheral,
-  type TargetHubSession,
-  TargetHubSessionEndedException,
-} from '../../domain';
-import type { TargetHubTransport } from '../transport/target-hub-transport';
+import { TargetCommandException, TargetHubException, TargetHubSessionEndedException } from '../../domain';
+import type {
+  TargetHubDeviceInformation,
+  TargetHubPeripheral,
+  TargetHubTransport,
+} from '../transport/target-hub-transport';
 import { DemoRequests } from './demo-requests';
 import { FirmwareRequests } from './firmware-requests';
 import { FleetRequests } from './fleet-requests';
 import type { Agreement } from './handshake';
 import type { HubDialogue, Question } from './hub-dialogue';
 import { QuestionTurns } from './question-turns';
-import { RadioTargetRequests } from './target-requests';
+import { TargetRequests } from './target-requests';
 
 const defaultResultMs = 3500;
 /** After the hub itself has given the target up, its word of it is still on the way. */
@@ -49,6 +45,20 @@ const startMotor: ReadonlySet<number> = new Set([
   startHallAutoCalibration,
   startMotorSpeedCalibration,
 ]);
+
+export interface FrameOptions {
+  /** How long the hub may wait for the target; 0, the default, leaves it to the hub. */
+  readonly ttlMs?: number;
+  readonly resultTimeoutMs?: number;
+  /** False: a lost answer is not asked for again, because the target may have restarted over the first request. */
+  readonly resend?: boolean;
+  /** Before everything that waits. */
+  readonly atOnce?: boolean;
+}
+
+export interface CommandOptions extends FrameOptions {
+  readonly payload?: Uint8Array;
+}
 
 export interface FleetExchange<T> {
   readonly body: Uint8Array;
@@ -73,7 +83,11 @@ export interface SessionParts {
   readonly dialogue: HubDialogue;
 }
 
-export class HubSession implements TargetHubSession {
+/**
+ * One session with a hub, from its handshake to the end of the link. Requests run one at a time in the order of the
+ * calls; all of them fail with a TargetHubSessionEndedException when the session ends, also those made later.
+ */
+export class TargetHubSession implements TargetHubDeviceInformation {
   readonly peripheral: TargetHubPeripheral;
   readonly info: TargetHubInfo;
   readonly sessionFlags: number;
@@ -81,7 +95,7 @@ export class HubSession implements TargetHubSession {
   readonly firmwareRevision?: string;
   readonly hardwareRevision?: string;
   readonly modelNumber?: string;
-  readonly targets = new RadioTargetRequests(this);
+  readonly targets = new TargetRequests(this);
   readonly fleet = new FleetRequests(this);
   readonly demos = new DemoRequests(this);
   readonly firmware: FirmwareRequests;
@@ -108,10 +122,12 @@ export class HubSession implements TargetHubSession {
     return this.life.open;
   }
 
+  /** All of these `hubCapabilities`. */
   offers(capabilities: number): boolean {
     return hasCapabilities(this.sessionFlags, capabilities);
   }
 
+  /** Any wait of a procedure that belongs to this session: fails at once when the session ends. */
   run<T>(work: () => Promise<T>): Promise<T> {
     return this.life.run(work);
   }
@@ -153,6 +169,7 @@ export class HubSession implements TargetHubSession {
     };
   }
 
+  /** The reply of a target that accepted the command; else a TargetCommandException. */
   async command(address: number, command: number, options: CommandOptions = {}): Promise<TargetFrame> {
     const sequence = this.dialogue.nextFrameSequence();
     const { payload } = options;
@@ -167,6 +184,7 @@ export class HubSession implements TargetHubSession {
     throw new TargetCommandException(refusal, gatewayStatus, response.status);
   }
 
+  /** Nothing when the target refuses or does not answer. */
   async tryCommand(address: number, command: number, ttlMs: number): Promise<TargetFrame | undefined> {
     try {
       return await this.command(address, command, { ttlMs });
@@ -178,6 +196,7 @@ export class HubSession implements TargetHubSession {
 
   // --- The hub itself
 
+  /** The result whatever its status. */
   async fleetRequest(body: Uint8Array, timeoutMs = fleetMs, order?: Order): Promise<TargetFleetResult> {
     requireInRange(body.length, 1, maxMessageLength, 'body.length');
     const read = (answer: TargetEnvelopeMessage) => TargetFleetResult.decode(answer.body);

@@ -5,7 +5,8 @@ import { BlePairingReconnectRequiredException, BlePairingRecoveryRequiredExcepti
 import { FormatError, StateError, TimeoutError } from '@/core/errors';
 import { oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { weathers } from '@/platform/sim/weather';
-import { TargetCommandException, TargetHubException, type TargetHubSession, TargetLighting } from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetCommandException, TargetHubException, TargetLighting } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { endTroubles, hubTroubles } from '../../testing/hub-troubles';
 import { SimulatedHub } from '../../testing/simulated-hub';

@@ -1,13 +1,8 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { bytesOfHex, hex } from '@/core/bytes';
 import { hubCapabilities, TargetFleetResult, TargetRawResult, targetCommands } from '@/platform/hub-wire';
-import {
-  defaultTargetDemoSettings,
-  TargetConfiguration,
-  type TargetHubSession,
-  TargetLighting,
-  TargetPlacement,
-} from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { defaultTargetDemoSettings, TargetConfiguration, TargetLighting, TargetPlacement } from '../../domain';
 import { ScriptedHub } from '../../testing/scripted-hub';
 import { BleTargetHubClient } from './ble-target-hub-client';
 

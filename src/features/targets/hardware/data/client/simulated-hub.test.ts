@@ -3,13 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { pollUntil, sleep } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { hubEventCodes, TargetStatus, targetCommands } from '@/platform/hub-wire';
-import {
-  TargetCommandException,
-  type TargetHubSession,
-  TargetHubSessionEndedException,
-  TargetLighting,
-  TargetPlacement,
-} from '../../domain';
+import type { TargetHubSession } from '../../data/client/hub-session';
+import { TargetCommandException, TargetHubSessionEndedException, TargetLighting, TargetPlacement } from '../../domain';
 import { SimulatedHub } from '../../testing/simulated-hub';
 
 let range: SimulatedHub;

@@ -11,20 +11,18 @@ import {
   uidLength,
 } from '@/platform/hub-wire';
 import {
-  type TargetAddressChange,
   TargetCommandException,
   TargetConfiguration,
   TargetHallAutoCalibrationStatus,
   TargetHallCalibration,
   TargetHallReading,
   TargetHubException,
-  type TargetHubSession,
   TargetLifetimeStatistics,
   TargetLighting,
   TargetMotorSpeedCalibrationStatus,
   TargetPlacement,
-  type TargetRequests,
 } from '../../domain';
+import type { TargetHubSession } from './hub-session';
 
 const configurationLayout = Uint8Array.of(2);
 const statisticsPage = Uint8Array.of(3);
@@ -37,7 +35,14 @@ const stagesAfterCapture = new Map<number, number>([
   [targetCommands.captureHallFree, 15],
 ]);
 
-export class RadioTargetRequests implements TargetRequests {
+export interface TargetAddressChange {
+  readonly uid: Uint8Array;
+  readonly newAddress: number;
+  /** 0 for a target that was never given one. */
+  readonly expectedOldAddress: number;
+}
+
+export class TargetRequests {
   private readonly session: Pick<TargetHubSession, 'command'>;
 
   constructor(session: Pick<TargetHubSession, 'command'>) {
@@ -65,6 +70,7 @@ export class RadioTargetRequests implements TargetRequests {
     if (!isBareAcceptance(reply)) throw new FormatError('Invalid SET_CONFIG acknowledgement');
   }
 
+  /** Reads the configuration and writes it back: another request may run in between. */
   async setStatusIndicationEnabled(address: number, enabled: boolean): Promise<void> {
     const configuration = await this.getConfiguration(address);
     await this.setConfiguration(address, configuration.updatingStatusIndication(enabled));
@@ -80,6 +86,7 @@ export class RadioTargetRequests implements TargetRequests {
     return TargetHallCalibration.fromPayload(await this.ask(address, targetCommands.getHallCalibration));
   }
 
+  /** 9 takes the neutral position, 10 the raised and locked one, 11 the raised and free one. */
   async captureHallCalibration(address: number, captureCommand: number): Promise<TargetHallCalibration> {
     const stages = stagesAfterCapture.get(captureCommand);
     if (stages === undefined) throw new ArgumentError('No capture command', 'captureCommand', captureCommand);
@@ -130,6 +137,7 @@ export class RadioTargetRequests implements TargetRequests {
     return new TargetPlacement(location);
   }
 
+  /** Gives what the target holds now; without a placement it is to forget its own. */
   async setLocation(address: number, placement: TargetPlacement | undefined): Promise<TargetPlacement | undefined> {
     const request = TargetLocation.toRequest(placement);
     const { payload } = await this.session.command(address, targetCommands.setLocation, { payload: request });
@@ -145,6 +153,7 @@ export class RadioTargetRequests implements TargetRequests {
     await this.session.command(address, targetCommands.setSerialNumber, { payload });
   }
 
+  /** Sent to `address`, taken only by the target with this UID. */
   async setAddressByUid(address: number, { uid, newAddress, expectedOldAddress }: TargetAddressChange): Promise<void> {
     if (uid.length !== uidLength) throw new ArgumentError('Must be 12', 'uid.length', uid.length);
     requireInRange(newAddress, 1, 254, 'newAddress');
@@ -164,6 +173,7 @@ export class RadioTargetRequests implements TargetRequests {
     await this.session.command(address, targetCommands.setTestLeds, { payload: TestLeds.encode(leds) });
   }
 
+  /** Gives what the target shows now. */
   async setLighting(address: number, lighting: TargetLighting): Promise<TargetLighting> {
     const options = { payload: lighting.wirePayload };
     const { payload } = await this.session.command(address, targetCommands.setLighting, options);

@@ -4,12 +4,11 @@ import { requireInRange, StateError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
 import { FirmwarePart, firmwarePartHeadLength } from '@/platform/hub-wire';
 import type { BleCentral, BleId, GattCharacteristic } from '@/platform/ports';
-import type { TargetHubDeviceInformation, TargetHubPeripheral } from '../../domain';
 import { CandidateMemory, type CandidateRules, unnamedHub } from './candidates';
 import type { HubCharacteristics } from './hub-contract';
 import { cancelled, HubLink, smallestWrite } from './hub-link';
 import { type FoundHub, findHub } from './hub-search';
-import type { TargetHubTransport } from './target-hub-transport';
+import type { TargetHubDeviceInformation, TargetHubPeripheral, TargetHubTransport } from './target-hub-transport';
 
 const adapterMs = 15_000;
 const operationMs = 8000;

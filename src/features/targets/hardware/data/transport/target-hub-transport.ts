@@ -1,6 +1,17 @@
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import type { Broadcast } from '@/core/state';
-import type { TargetHubDeviceInformation, TargetHubPeripheral } from '../../domain';
+import type { BleId } from '@/platform/ports';
+
+export interface TargetHubPeripheral {
+  readonly remoteId: BleId;
+  readonly rssi?: number;
+}
+
+export interface TargetHubDeviceInformation {
+  readonly firmwareRevision?: string;
+  readonly hardwareRevision?: string;
+  readonly modelNumber?: string;
+}
 
 /** The way to the hub, without knowledge of what is said. Everything but `connect` needs a link and never makes one. */
 export interface TargetHubTransport {
