@@ -25,7 +25,7 @@ import { TargetReader } from './target-reader';
 export function assembleHub(options: TargetHubOptions, changed: () => void) {
   const news = new HubNews(changed);
   const traffic = new HubTraffic(options.externalBleBusy, news.changed);
-  const nodes = new TargetNodes();
+  const nodes = new TargetNodes(() => journal.targetsKnown());
   const connection: HubConnection = new HubConnection({
     options,
     news,
@@ -54,8 +54,7 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
   const marks = new JournalMarks({ clock: options.clock, connection, nodes });
   const reader = new TargetReader(connection, placements);
   const hydration = new TargetHydration(nodes, reader, traffic);
-  const targetsKnown = () => journal.targetsKnown();
-  const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration, targetsKnown }, reader);
+  const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration }, reader);
   const door = new OperationDoor({ connection, traffic, news, nodes, inventory, record });
   const hub: HubParts = { options, news, traffic, nodes, connection, reader, inventory, clock, journal, marks, door };
 

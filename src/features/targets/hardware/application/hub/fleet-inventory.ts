@@ -28,8 +28,6 @@ export interface InventoryParts {
   readonly news: HubNews;
   readonly nodes: TargetNodes;
   readonly hydration: TargetHydration;
-  /** The targets are known, or one of them changed. */
-  readonly targetsKnown: () => void;
 }
 
 export interface RefreshOptions {
@@ -109,13 +107,12 @@ export class FleetInventory {
     before: { nodes: [number, TargetNode][]; isComplete: boolean; accepted: number | undefined },
     error: unknown,
   ): void {
-    const { nodes, news, targetsKnown } = this.parts;
+    const { nodes, news } = this.parts;
     this.scan = undefined;
     nodes.forgetObservations();
     nodes.replaceAll(before.nodes);
-    nodes.isComplete = before.isComplete;
     this.accepted = before.accepted;
-    if (before.isComplete) targetsKnown();
+    if (before.isComplete) nodes.completed();
     news.fail(error);
   }
 
@@ -184,7 +181,7 @@ export class FleetInventory {
     if (!scan) return false;
     for (const record of scan.records) if (!(await scan.publish(record))) return false;
     if (scan !== this.scan || !scan.isWhole || !this.session.open) return false;
-    const { nodes, targetsKnown, news } = this.parts;
+    const { nodes, news } = this.parts;
     for (const address of [...nodes.all.keys()]) {
       if (scan.has(address)) continue;
       nodes.observe(address);
@@ -193,8 +190,7 @@ export class FleetInventory {
     }
     this.accepted = scan.generation;
     this.scan = undefined;
-    nodes.isComplete = true;
-    targetsKnown();
+    nodes.completed();
     news.changed();
     for (const record of scan.records) {
       const observation = nodes.latest(record.address);
@@ -211,7 +207,7 @@ export class FleetInventory {
   private beginAnew(): void {
     this.accepted = undefined;
     this.scan = undefined;
-    this.parts.nodes.isComplete = false;
+    this.parts.nodes.outdated();
     this.parts.nodes.forgetObservations();
   }
 
@@ -319,14 +315,14 @@ export class FleetInventory {
 
   /** Most targets that did not answer were only busy. */
   private readWithPatience(record: TargetInventoryRecord, observation: Observation): void {
-    const { nodes, targetsKnown, news } = this.parts;
+    const { nodes, news } = this.parts;
     const { address } = record;
     const isCurrent = () => this.session.open && nodes.latest(address) === observation;
     const read = async (failures: number): Promise<void> => {
       try {
         const order = { session: this.session, record, observation, toleratesSilence: false };
         if (!(await this.parts.hydration.run(order))) return;
-        targetsKnown();
+        nodes.known();
         news.changed();
       } catch (error) {
         if (!isCurrent()) return;

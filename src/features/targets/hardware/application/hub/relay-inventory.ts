@@ -37,22 +37,21 @@ export class RelayInventory {
   }
 
   async refresh(): Promise<void> {
-    const { nodes, news, targetsKnown } = this.parts;
+    const { nodes, news } = this.parts;
     const before = { nodes: [...nodes.all], isComplete: nodes.isComplete };
-    nodes.isComplete = false;
+    nodes.outdated();
     nodes.allOffline();
     news.clearError();
     news.changed();
     try {
       const found = await this.search();
       nodes.replaceAll(found.map((node) => [node.identity.address, this.newestOf(node)]));
-      nodes.isComplete = true;
-      targetsKnown();
+      nodes.completed();
       news.changed();
     } catch (error) {
       if (this.session.open) {
         nodes.replaceAll(before.nodes);
-        nodes.isComplete = before.isComplete;
+        if (before.isComplete) nodes.completed();
         news.fail(error);
       }
       throw error;

@@ -53,7 +53,7 @@ export class TargetInventory {
     const { nodes } = this.parts;
     this.fleet = undefined;
     this.relay = undefined;
-    nodes.isComplete = false;
+    nodes.outdated();
     nodes.forgetObservations();
     nodes.allOffline();
   }

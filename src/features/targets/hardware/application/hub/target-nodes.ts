@@ -6,13 +6,32 @@ export type Observation = object;
 
 /** The hub's targets by their address on the bus. They stay, offline, when the link is lost. */
 export class TargetNodes {
+  /** Wakes whoever waits to know a target. */
+  readonly known: () => void;
   private readonly nodes = new Map<number, TargetNode>();
   private readonly observations = new Map<number, Observation>();
   /** Counts what the hub tells, so that it can be said what came first. */
   private moment = 0;
   private readonly caughtUpAt = new Map<number, number>();
+  private isWhole = false;
+
+  constructor(known: () => void) {
+    this.known = known;
+  }
+
   /** The hub's present inventory stands here. */
-  isComplete = false;
+  get isComplete(): boolean {
+    return this.isWhole;
+  }
+
+  completed(): void {
+    this.isWhole = true;
+    this.known();
+  }
+
+  outdated(): void {
+    this.isWhole = false;
+  }
 
   get all(): ReadonlyMap<number, TargetNode> {
     return this.nodes;
@@ -29,6 +48,11 @@ export class TargetNodes {
 
   get(address: number): TargetNode | undefined {
     return this.nodes.get(address);
+  }
+
+  /** The board with this UID, at the address where it answers now. */
+  answering(uid: string | undefined): TargetNode | undefined {
+    return [...this.nodes.values()].find(({ online, identity }) => online && identity.uidHex === uid);
   }
 
   put(address: number, node: TargetNode): void {

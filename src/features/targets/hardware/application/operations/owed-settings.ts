@@ -100,7 +100,7 @@ export class OwedSettings {
     this.isLooking = true;
     try {
       for (const { uid } of this.targets) {
-        const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+        const node = nodes.answering(uid);
         if (node?.status?.operation === 'none') await this.giveBack(uid, node.identity.address);
       }
     } catch (error) {

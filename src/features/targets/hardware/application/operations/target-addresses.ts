@@ -140,7 +140,7 @@ export class TargetAddresses {
       const { connection, nodes, options } = this.hub;
       const { session } = connection;
       const uid = await options.placements.readMovedBoard();
-      const node = [...nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+      const node = nodes.answering(uid);
       if (uid === undefined || !node || !session) return;
       const { address } = node.identity;
       const order = { uid: node.identity.uid, newAddress: address, expectedOldAddress: address };

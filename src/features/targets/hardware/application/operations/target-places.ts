@@ -7,7 +7,6 @@ import {
   type PlacedBoard,
   TargetHubException,
   TargetIdentity,
-  type TargetNode,
   type TargetPlacement,
   type TargetStatus,
 } from '../../domain';
@@ -217,7 +216,7 @@ export class TargetPlaces {
   get unfinishedShelf(): TargetPlacement | undefined {
     if (this.isNumbering || this.hub.connection.phase !== 'ready') return undefined;
     return this.begun.find(({ uid }) => {
-      const node = this.find(uid);
+      const node = this.hub.nodes.answering(uid);
       return node !== undefined && !node.placement;
     })?.placement;
   }
@@ -228,15 +227,11 @@ export class TargetPlaces {
     if (!first?.placement) return;
     const placements = new Map<number, TargetPlacement>();
     for (const { uid, address, placement } of this.begun) {
-      const node = this.find(uid);
+      const node = this.hub.nodes.answering(uid);
       if (!node) throw new TargetHubException(unavailable(address));
       if (placement) placements.set(node.identity.address, placement);
     }
     await this.applyAutoNumberingShelf({ cabinet: first.placement.cabinet, shelf: first.placement.shelf, placements });
-  }
-
-  private find(uid: string): TargetNode | undefined {
-    return [...this.hub.nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
   }
 
   private async rewrite(

@@ -105,7 +105,7 @@ export class TargetProvisioning {
   /** The board whose link broke after it got its address: it answers there, and waits for the rest. */
   private async halfWay(wanted: TargetPlacement): Promise<TargetIdentity | undefined> {
     const uid = await this.hub.options.placements.readNewBoard();
-    const node = [...this.hub.nodes.all.values()].find(({ online, identity }) => online && identity.uidHex === uid);
+    const node = this.hub.nodes.answering(uid);
     // Since then somebody may have hung it by hand.
     const isUnfinished = !node?.placement || node.placement.key === wanted.key;
     return isUnfinished ? node?.identity : undefined;
