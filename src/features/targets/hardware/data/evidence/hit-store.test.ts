@@ -1,6 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { sourceShot } from '@/features/range/testing/shot-bench';
+import type { SqliteFactory } from '@/platform/ports';
 import { MemoryPreferences, MemorySqlite } from '@/platform/sim/memory';
+import { weathers } from '@/platform/sim/weather';
+import { withWeatheredStorage } from '@/platform/sim/weathered-storage';
 import { KeptShot, type Letter, TimedTargetTransition } from '../../domain';
 import { HitStore } from './hit-store';
 import { ReleasedEvidence } from './released-evidence';
@@ -11,10 +14,10 @@ class Tablet {
   readonly sqlite = new MemorySqlite();
   readonly preferences = new MemoryPreferences();
 
-  store(scopeKey = 'user:org:loc'): HitStore {
+  store(scopeKey = 'user:org:loc', sqlite: SqliteFactory = this.sqlite): HitStore {
     const runningTimeOf = (serverUs: number) => serverUs - serverAheadUs;
     const released = new ReleasedEvidence({ openPreferences: this.preferences.open, scopeKey, runningTimeOf });
-    return new HitStore({ sqlite: this.sqlite, place: 'org_loc', released });
+    return new HitStore({ sqlite, place: 'org_loc', released });
   }
 }
 
@@ -67,6 +70,34 @@ it('a change that fails leaves everything as it was', async () => {
   tablet.sqlite.failNextStatement();
   await expect(store.write({ without: { shots: [shot(1).key] }, done: ['shot 1'] })).rejects.toThrow('disk I/O error');
   expect(await store.load()).toMatchObject({ shots: [shot(1)], done: [] });
+});
+
+it('what the disk refuses is on it before anybody may forget it', async () => {
+  const tablet = new Tablet();
+  const store = tablet.store();
+  await store.write({ falls: [fall] });
+  tablet.sqlite.failNextStatement();
+  await store.keep({ shots: [shot(1)] });
+  expect(await store.load()).toMatchObject({ shots: [shot(1)], falls: [fall] });
+});
+
+it('a disk that goes on refusing holds nobody up for long, and gets everything later', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const tablet = new Tablet();
+  let refusedWrites = 100;
+  const { sqlite } = withWeatheredStorage({ sqlite: tablet.sqlite, openPreferences: tablet.preferences.open }, () => ({
+    ...weathers.fair,
+    refusedWrites,
+  }));
+  const store = tablet.store('user:org:loc', sqlite);
+  const first = store.keep({ shots: [shot(1)] });
+  await vi.advanceTimersByTimeAsync(3000);
+  await first;
+  await store.keep({ shots: [shot(2)] });
+  refusedWrites = 0;
+  await store.keep({ shots: [shot(3)] });
+  expect(await store.load()).toMatchObject({ shots: [shot(1), shot(2), shot(3)] });
 });
 
 it('a tablet of the first release goes on with what it has kept, once', async () => {

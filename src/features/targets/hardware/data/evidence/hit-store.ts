@@ -18,9 +18,9 @@ import type { ReleasedEvidence } from './released-evidence';
 
 /** So much is remembered as done: boards and hubs may tell of the last shots and movements again. */
 const mostDone = 8192;
-/** Before the location is left. */
-const lastTries = 10;
+/** What the disk refuses is tried again so soon. After so many refusals in a row nobody waits for it any more. */
 const tryAgainMs = 200;
+const mostRefusals = 10;
 
 const schema = steps([
   'CREATE TABLE shots (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
@@ -60,6 +60,8 @@ export class HitStore {
   private opening: Promise<SqlDatabase> | undefined;
   private isClosed = false;
   private owed: readonly EvidenceChange[] = [];
+  private refusals = 0;
+  private paying: Promise<void> | undefined;
 
   constructor(options: {
     readonly sqlite: SqliteFactory;
@@ -97,20 +99,25 @@ export class HitStore {
     await this.writes.add(change);
   }
 
-  /** Never fails: what the disk refuses now goes with the next change. */
+  /**
+   * Completes when it is on disk: boards and hubs may forget then what they have told. Never fails: a disk that goes on
+   * refusing must not stop a game, and gets it with the next change.
+   */
   async keep(change: EvidenceChange): Promise<void> {
     try {
       await this.write(change);
     } catch (error) {
       logFailure('keep what may be a hit', error);
       this.owed = [...this.owed, change];
+      if (!this.isClosed) await this.payDebts();
     }
   }
 
   async close(): Promise<void> {
     this.isClosed = true;
     await this.writes.idle();
-    for (let tries = 0; this.owed.length > 0 && tries < lastTries; tries += 1) await this.settleDebts();
+    this.refusals = 0;
+    await this.payDebts();
     await (await this.opening?.catch(() => undefined))?.close();
   }
 
@@ -123,21 +130,29 @@ export class HitStore {
   }
 
   private async commit(changes: readonly EvidenceChange[]): Promise<readonly undefined[]> {
+    this.refusals += 1;
     const database = await this.open();
     const { owed } = this;
     await database.transaction(async (tx) => {
       for (const [sql, args] of [...owed, ...changes].flatMap(statementsOf)) await tx.run(sql, args);
     });
+    this.refusals = 0;
     this.owed = this.owed.slice(owed.length);
     return [];
   }
 
-  private async settleDebts(): Promise<void> {
-    try {
-      await this.commit([]);
-    } catch (error) {
-      logFailure('keep what may be a hit', error);
+  private payDebts(): Promise<void> {
+    this.paying ??= this.tryAgain().finally(() => {
+      this.paying = undefined;
+    });
+    return this.paying;
+  }
+
+  private async tryAgain(): Promise<void> {
+    while (this.owed.length > 0 && this.refusals < mostRefusals) {
       await sleep(tryAgainMs);
+      // Whatever is written takes along what is owed.
+      await this.writes.add({}).catch((error) => logFailure('keep what may be a hit', error));
     }
   }
 }
