@@ -70,6 +70,19 @@ describe('without the server', () => {
     expect(statistics.games.length).toBeGreaterThan(1);
   });
 
+  it('are asked for again by themselves while somebody looks, though the first answer after the outage was lost', async () => {
+    const statistics = await open({ offline: new TabletGames() });
+    desk.tablet.play({ outage: true });
+    const leave = statistics.look();
+    await expect.poll(() => statistics.hasConfirmedOfflineData).toBe(true);
+    desk.tablet.play({ outage: false, fail: { 'stats.summary': { status: 503, code: 'unavailable', times: 1 } } });
+    await desk.tablet.session.revalidate();
+    await statistics.activate();
+    expect(statistics.hasConfirmedOfflineData).toBe(true);
+    await expect.poll(() => statistics.hasConfirmedOfflineData, { timeout: 10_000 }).toBe(false);
+    leave();
+  });
+
   it('what the server has told before stays, with the games of the tablet', async () => {
     const offline = new TabletGames();
     const statistics = await open({ offline });

@@ -46,6 +46,8 @@ export interface StatisticsNeeds {
   readonly hits?: HitCounting;
 }
 
+const tryAgainMs = 5000;
+
 /** The statistics of one day, week or month, at one location or at all of them. */
 export class RangeStatisticsController extends ChangeNotifier {
   /** Notifies by itself: what is found out of one game leaves the figures as they are. */
@@ -68,6 +70,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   private lookers = 0;
   /** The newest load, until it ends. Only its result counts. */
   private load: Load | undefined;
+  private nextTry: ReturnType<typeof setTimeout> | undefined;
 
   constructor({ session, workspace, games, offline, outbox, hits }: StatisticsNeeds) {
     super();
@@ -86,6 +89,7 @@ export class RangeStatisticsController extends ChangeNotifier {
 
   override dispose(): void {
     this.load = undefined;
+    clearTimeout(this.nextTry);
     this.cache.close();
     this.gameShots.dispose();
     super.dispose();
@@ -269,7 +273,16 @@ export class RangeStatisticsController extends ChangeNotifier {
     if (!this.isCurrent(load)) return;
     this.load = undefined;
     if (this.currentState === 'ready') this.loadNeighbours();
+    if (this.hasConfirmedOfflineData) this.tryAgainSoon();
     this.notify();
+  }
+
+  /** Nobody tells of a server that was away for a moment only. */
+  private tryAgainSoon(): void {
+    clearTimeout(this.nextTry);
+    this.nextTry = setTimeout(() => {
+      if (this.hasConfirmedOfflineData) unawaited(this.refreshForLookers(), 'load the statistics again');
+    }, tryAgainMs);
   }
 
   /** While the server may still answer, the games of this tablet are not shown: they would pass for the whole. */

@@ -146,7 +146,10 @@ describe('the stop of all games', () => {
 
   it('ends games with limits, and games can start again', async () => {
     expect(panel()).toBeUndefined();
-    await start(1);
+    const starting = start(1);
+    await until(() => boards.tablet.boards.board(1).limits.shots > 0, 'the live gun');
+    expect(panel()).toMatchObject({ phase: 'playing', count: 1 });
+    await starting;
     expect(panel()).toMatchObject({ phase: 'playing', count: 1, title: 'Сейчас идёт 1 игра' });
     await start(2);
     expect(panel()?.title).toBe('Сейчас идут 2 игры');

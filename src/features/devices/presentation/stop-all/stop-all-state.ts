@@ -15,7 +15,9 @@ export interface StopAllState {
 /** What the operator is told of the stop of all games; nothing while there is nothing to stop. */
 export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapshot[]): StopAllState | undefined {
   const { laneGames, state } = list;
-  const played = boards.filter((board) => laneGames.hasLaunchedOrRecoverableGameForDevice(board));
+  // A gun may be live before its start is confirmed.
+  const isLaunching = (board: KeloDeviceSnapshot) => laneGames.gameForDevice(board)?.isLaunching === true;
+  const played = boards.filter((one) => isLaunching(one) || laneGames.hasLaunchedOrRecoverableGameForDevice(one));
   const active = played.length;
   if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
   if (laneGames.commandsHalted) {
