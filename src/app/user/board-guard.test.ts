@@ -74,3 +74,29 @@ it('blocks a gun whose page was reloaded after the server had ended the session'
   await resumeGame();
   expect(tablet.board(1).limits.shots).toBe(shots);
 });
+
+it('keeps the shots of a paid game that were fired out of reach, though the next person sells on its lane first', async () => {
+  tablet.board(1).moveInRange(false);
+  await endSession();
+  const { shots } = tablet.board(1).limits;
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
+  tablet.board(1).moveInRange(true);
+  await until(() => tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
+
+  await tablet.signIn('operator');
+  await tablet.atLocation('loc_arena');
+  await tablet.playOn(1);
+  tablet.board(1).fire(1, 100);
+  await passTime(1000);
+  await done(tablet.user.logout());
+
+  const board = await resumeGame();
+  expect(tablet.board(1).limits.shots).toBe(shots - 2);
+  await done(tablet.location.laneGames.stop(board));
+  await done(tablet.user.reconnect());
+  const { games, shots: stored } = tablet.wire.server.world;
+  const ofGames = [...games.values()].slice(-2).map(({ id }) => stored.filter(({ gameId }) => gameId === id).length);
+  // What the first person has sold reaches the server last.
+  expect(ofGames).toEqual([1, 5]);
+});

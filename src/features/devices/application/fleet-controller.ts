@@ -13,6 +13,7 @@ import type {
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
 import { BoardPreferences } from '../data/board-preferences';
+import { LeftShots } from '../data/left-shots';
 import { keepBluetoothAvailable } from './fleet/auto-off';
 import { renameBluetoothDevice } from './fleet/bluetooth-name';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
@@ -75,6 +76,7 @@ export class MultiKeloFleetController extends KeloFleetController {
       links: this.links,
       schedule: new Schedule(),
       serverTime: new ServerTimeline(options),
+      leftShots: new LeftShots(options.openPreferences),
       sourceShotEvents: this.sourceShotEvents,
       shotLimitDecreaseEvents: this.shotLimitDecreaseEvents,
       pairingCompletedEvents: this.pairingCompletedEvents,

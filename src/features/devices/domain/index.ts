@@ -4,4 +4,5 @@ export * from './device-filter';
 export * from './device-snapshot';
 export * from './limits';
 export * from './serial';
+export * from './source-shot-json';
 export * from './source-shots';

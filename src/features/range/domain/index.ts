@@ -30,7 +30,6 @@ export {
   type RangeShotPosition,
   RangeShotTelemetryMode,
 } from './shots/shot-position';
-export { sourceShotIn, writeSourceShot } from './shots/source-shot-json';
 export * from './targets/target';
 export * from './targets/target-command';
 export { TargetCorrelationMethod, TargetHit } from './targets/target-hit';

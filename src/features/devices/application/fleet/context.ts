@@ -8,6 +8,7 @@ import { isUpdating } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
 import type { BleCentral, BleId, Clock, OpenPreferences } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
+import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { BoardClocks, ServerTimeline } from './board-clock';
 import type { BoardLink } from './board-link';
@@ -40,6 +41,7 @@ export interface FleetContext {
   readonly links: Map<string, BoardLink>;
   readonly schedule: Schedule;
   readonly serverTime: ServerTimeline;
+  readonly leftShots: LeftShots;
   readonly sourceShotEvents: Broadcast<KeloSourceShotEvent>;
   readonly shotLimitDecreaseEvents: Broadcast<KeloShotLimitDecreaseEvent>;
   readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;

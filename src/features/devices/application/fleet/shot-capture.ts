@@ -8,7 +8,14 @@ import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { type FleetContext, knownBoard, logPrefix } from './context';
 import { blockBoard } from './safety-stop';
-import { probeShotMemory, readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
+import {
+  keepLeftShots,
+  probeShotMemory,
+  publishLeftShots,
+  readMemoryStatus,
+  readNewShots,
+  readOpenSession,
+} from './shot-reading';
 
 export interface PrepareSourceShotCaptureRequest {
   readonly deviceId: BleId;
@@ -48,6 +55,7 @@ async function openSession(
   shots: ShotBuffer,
   deviceIdentity: string,
 ): Promise<void> {
+  await keepLeftShots(fleet, link, session, shots);
   forget(link);
   await session.ask(() => shots.openSession());
   const { bootId, sessionId } = await readMemoryStatus(fleet, link, session, shots);
@@ -65,6 +73,7 @@ async function resumeSession(
   try {
     await readOpenSession(fleet, link, session);
   } catch (error) {
+    if (error instanceof KeloSourceShotSessionLostException) await publishLeftShots(fleet, link, expected);
     link.journal.drop();
     await findMemoryAgain(fleet, link, session, error);
     throw error;

@@ -20,6 +20,7 @@ export class ShotJournal {
   /** Shots that nobody will ever store. */
   private missed: { readonly from: number; readonly to: number } | undefined;
   private readUntilUs = Number.NEGATIVE_INFINITY;
+  private settled: KeloSourceShotCapture | undefined;
   private readonly unstored = new Map<string, KeloSourceShotEvent>();
   private readonly stored = new BoundedMap<string, true>(rememberedShots);
 
@@ -30,6 +31,11 @@ export class ShotJournal {
 
   get nextUnread(): number {
     return this.unread;
+  }
+
+  /** The last session that nobody needs any more: all is read, or given up. */
+  get settledSession(): KeloSourceShotCapture | undefined {
+    return this.settled;
   }
 
   /** There may be shots to read. */
@@ -87,6 +93,7 @@ export class ShotJournal {
   /** Everything is read. What is still unstored can be confirmed afterwards. */
   finish(): void {
     const last = this.session;
+    this.settled = last;
     this.session = undefined;
     for (const [key, event] of this.unstored) if (!last?.ownsEvent(event)) this.unstored.delete(key);
   }
@@ -106,6 +113,7 @@ export class ShotJournal {
   }
 
   forget(): void {
+    this.settled = this.session ?? this.settled;
     this.drop();
     this.unstored.clear();
   }

@@ -4,7 +4,7 @@ import { askBetweenTicks } from '@/core/time/clock-questions';
 import { halfWidthOf, middleOf } from '@/core/time/device-clock';
 import {
   type KeloSourceShotCapabilityState,
-  type KeloSourceShotCapture,
+  KeloSourceShotCapture,
   KeloSourceShotEvent,
   KeloSourceShotSessionLostException,
   maxClockUncertaintyUs,
@@ -44,8 +44,44 @@ export function readMemoryStatus(
 }
 
 /** Nothing while the board has not been played with since it was switched on. */
-export function sessionOf({ bootId, sessionId }: ShotMemoryState): string | undefined {
+export function sessionOf({ bootId, sessionId }: Pick<ShotMemoryState, 'bootId' | 'sessionId'>): string | undefined {
   return sessionId === null ? undefined : `${bootId}:${sessionId}`;
+}
+
+/**
+ * Before the board forgets them for its next game: shots that nobody here has read may belong to the game of somebody
+ * who comes back for it.
+ */
+export async function keepLeftShots(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  buffer: ShotBuffer,
+): Promise<void> {
+  const { settledSession } = link.journal;
+  if (!link.knownSession || (settledSession && sessionOf(settledSession) === link.knownSession)) return;
+  const { bootId, sessionId, oldestSequence, newestSequence } = await readMemoryStatus(fleet, link, session, buffer);
+  if (sessionId === null || newestSequence === 0 || !link.chipId) return;
+  const left = new KeloSourceShotCapture({ deviceIdentity: link.chipId, bootId, sessionId, nextSequence: 1 });
+  const shots: BufferedShot[] = [];
+  for (let next = oldestSequence; next <= newestSequence; next = (shots.at(-1)?.sequence ?? next) + 1) {
+    shots.push(...(await session.ask(() => buffer.read(sessionId, next))));
+  }
+  await fleet.leftShots.keep(shots.map((shot) => eventOf(fleet, link, left, shot)));
+}
+
+/** The board has begun another game since: what it had left then is on this tablet. */
+export async function publishLeftShots(
+  fleet: FleetContext,
+  { journal }: BoardLink,
+  capture: KeloSourceShotCapture,
+): Promise<void> {
+  for (const shot of await fleet.leftShots.of(capture)) {
+    if (journal.capture?.sessionKey !== capture.sessionKey || shot.sequence < journal.nextUnread) continue;
+    const event = new KeloSourceShotEvent({ ...shot, missedBefore: shot.sequence - journal.nextUnread || undefined });
+    journal.add(event);
+    fleet.sourceShotEvents.emit(event);
+  }
 }
 
 /** Reads every shot that the board holds beyond those already read. Calls run one after another. */
@@ -127,7 +163,8 @@ function publish(
     throw new BoardLinkError('malformed', 'The board gives none of the shots that it announced.');
   for (const shot of unread) {
     link.clock.observeShot(capture.bootId, shot);
-    const event = eventOf(fleet, link, capture, shot);
+    const missedBefore = shot.sequence - link.journal.nextUnread || undefined;
+    const event = eventOf(fleet, link, capture, { ...shot, missedBefore });
     link.journal.add(event);
     fleet.sourceShotEvents.emit(event);
   }
@@ -137,7 +174,7 @@ function eventOf(
   fleet: FleetContext,
   link: BoardLink,
   capture: KeloSourceShotCapture,
-  shot: BufferedShot,
+  shot: BufferedShot & { readonly missedBefore?: number | undefined },
 ): KeloSourceShotEvent {
   const fired = link.clock.locate(capture.bootId, shot.ticks);
   const occurred = fired && fleet.serverTime.at(middleOf(fired.between));
@@ -159,7 +196,7 @@ function eventOf(
     clockModelId: fired.modelId,
     serverClockAnchored: true,
     firedBetween: fired.between,
-    missedBefore: shot.sequence - link.journal.nextUnread || undefined,
+    missedBefore: shot.missedBefore,
   });
 }
 

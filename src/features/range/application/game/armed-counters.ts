@@ -102,7 +102,7 @@ export class ArmedCounters {
       if (!before || isOver) continue;
       const isRead = this.sources.captures.isRead(deviceId);
       const left = lowest(before, isDoubted && isRead ? (doubtful ?? sure) : sure);
-      settled.set(deviceId, isRead ? this.withoutStoredShots(deviceId, left) : left);
+      settled.set(deviceId, this.withoutStoredShots(deviceId, left));
       if (isRead) this.followed.set(deviceId, { isDoubted: true, isOver: true });
     }
     return settled;

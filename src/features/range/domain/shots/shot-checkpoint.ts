@@ -2,10 +2,14 @@ import { ArgumentError, FormatError } from '@/core/errors';
 import { checkpointFamily, Fields, ifSet, isObject } from '@/core/json';
 import { type Check, type InitOf, kept, list, rawId, record, withDefault } from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
-import { KeloSourceShotCapture, type KeloSourceShotEvent } from '@/features/devices/domain';
+import {
+  KeloSourceShotCapture,
+  type KeloSourceShotEvent,
+  readSourceShot,
+  writeSourceShot,
+} from '@/features/devices/domain';
 import { ShotEvent } from './shot-event';
 import { checkSourceSession, positionFields, readPosition, writePosition } from './shot-position';
-import { readSourceShot, writeSourceShot } from './source-shot-json';
 
 export const maxPendingShots = 10_000;
 

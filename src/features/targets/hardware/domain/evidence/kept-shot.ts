@@ -1,8 +1,7 @@
 import { FormatError } from '@/core/errors';
 import { type Family, Fields } from '@/core/json';
 import { type Check, kept, record } from '@/core/record';
-import { KeloSourceShotEvent } from '@/features/devices/domain';
-import { sourceShotIn, writeSourceShot } from '@/features/range/domain';
+import { KeloSourceShotEvent, sourceShotIn, writeSourceShot } from '@/features/devices/domain';
 
 const isOutside = (name: string) => `${name} is outside its range`;
 

@@ -1,8 +1,8 @@
 import { ArgumentError, FormatError } from '@/core/errors';
 import { checkpointFamily, Fields, isObject } from '@/core/json';
 import { formatUtc } from '@/core/time/instant';
-import { KeloSourceShotEvent, shotSourceFromWire, shotSourceToWire } from '@/features/devices/domain';
 import { bleId } from '@/platform/ports';
+import { KeloSourceShotEvent, shotSourceFromWire, shotSourceToWire } from './source-shots';
 
 /** A number that a double cannot hold is written as text. */
 export function writeSourceShot(event: KeloSourceShotEvent) {
