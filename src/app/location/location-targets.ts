@@ -230,7 +230,9 @@ export class LocationTargets {
   private readonly gamesInPlay = {
     isActive: (gameId: string) =>
       !this.areGamesKnown || this.allGames.some((game) => game.hasActiveGame && game.activeGame?.game.id === gameId),
-    shotsStoredUntilUs: () => Math.min(...this.allGames.map((game) => game.shotsStoredUntilUs)),
+    // The boards of an earlier run's games may still hold shots.
+    shotsStoredUntilUs: () =>
+      this.areGamesKnown ? Math.min(...this.allGames.map((game) => game.shotsStoredUntilUs)) : Number.NEGATIVE_INFINITY,
   };
 
   private get allGames(): readonly RangeGameOrchestrator[] {

@@ -146,6 +146,22 @@ describe('a hit counts also when', () => {
     expect(results()).toEqual(duelAtThreeTargets);
   });
 
+  it('the page was killed while the board had still to tell its shots', async () => {
+    await tablet.playOn(1);
+    tablet.board(1).moveInRange(false);
+    await shoot(1, 4);
+    // The console has heard of the fall, and nobody tells it again.
+    tablet.hub?.radio.moveInRange(false);
+    await tablet.crash();
+    tablet.board(1).moveInRange(true);
+    await tablet.atLocation('loc_arena');
+    const board = await tablet.seen(1);
+    await passTime(3000);
+    await done(tablet.location.laneGames.stop(board));
+    await settled(1);
+    expect(results()).toEqual([['dev_1', 'tgt_1_2_1']]);
+  });
+
   it.each([
     ['the page was killed in the middle of the game', () => tablet.crash()],
     ['the hub started anew in the middle of the game', async () => tablet.hub?.restart()],
