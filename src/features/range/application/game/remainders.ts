@@ -143,7 +143,10 @@ export class Remainders {
     serverDeviceId: string,
     { change, after }: { readonly change: { readonly shots: number }; readonly after: KeloLimitsSnapshot },
   ): Promise<void> {
-    await this.correct(serverDeviceId, { shots: change.shots, becomes: () => laneStateOf(after) });
+    const correction = { shots: change.shots, becomes: () => laneStateOf(after) };
+    await this.sources.stored.change((state) =>
+      corrected(state, serverDeviceId, correction).copyWith({ isCorrectionGiven: true }),
+    );
   }
 
   /** It is on record, or was never given. */
@@ -151,29 +154,18 @@ export class Remainders {
     this.sources.stored.changeUnawaited((state) => state.copyWith({ clearOpenCorrection: true }));
   }
 
-  /** The board was blocked again: nobody knows of what it was given. */
+  /**
+   * The board was blocked again: nobody knows of what it was given. All in one change: a full tablet refuses to write it,
+   * and what is taken back must not be found open later.
+   */
   async withdraw(serverDeviceId: string, { shots, timeSeconds }: KeloLimitAllowanceChange): Promise<void> {
     const less = (counter: number, by: number) => (counter === unlimited ? counter : Math.max(0, counter - by));
-    await this.keepFired();
     const becomes = ({ remainingShots, remainingTimeSeconds }: LaneState) =>
       laneStateOf({ shots: less(remainingShots, shots), timeSeconds: less(remainingTimeSeconds, timeSeconds) });
-    await this.correct(serverDeviceId, { shots: -shots, becomes });
-    this.closeCorrection();
-  }
-
-  private async correct(
-    serverDeviceId: string,
-    { shots, becomes }: { readonly shots: number; readonly becomes: (left: LaneState) => LaneState },
-  ): Promise<void> {
     await this.sources.stored.change((state) => {
-      const left = state.devices.get(serverDeviceId);
-      if (!left) return state;
-      const given = state.givenShots.get(serverDeviceId) ?? unlimited;
-      return state.copyWith({
-        devices: new Map(state.devices).set(serverDeviceId, becomes(left)),
-        givenShots: new Map(state.givenShots).set(serverDeviceId, given === unlimited ? given : given + shots),
-        isCorrectionGiven: true,
-      });
+      const devices = this.sources.counters.settle(state.devices);
+      const correction = { shots: -shots, becomes };
+      return corrected(state.copyWith({ devices }), serverDeviceId, correction).copyWith({ clearOpenCorrection: true });
     });
   }
 
@@ -183,6 +175,20 @@ export class Remainders {
     if (stored.state?.shotExhaustionProofInvalidated) return;
     await stored.change((state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
   }
+}
+
+function corrected(
+  state: RangeActiveGameRuntimeState,
+  serverDeviceId: string,
+  { shots, becomes }: { readonly shots: number; readonly becomes: (left: LaneState) => LaneState },
+): RangeActiveGameRuntimeState {
+  const left = state.devices.get(serverDeviceId);
+  if (!left) return state;
+  const given = state.givenShots.get(serverDeviceId) ?? unlimited;
+  return state.copyWith({
+    devices: new Map(state.devices).set(serverDeviceId, becomes(left)),
+    givenShots: new Map(state.givenShots).set(serverDeviceId, given === unlimited ? given : given + shots),
+  });
 }
 
 function launchedStates({ lanes, bleIdsByDevice }: LaunchConfiguration): DeviceStates {

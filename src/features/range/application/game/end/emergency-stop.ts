@@ -57,13 +57,11 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const isCancelled = leaves === 'cancelled' || game.stored.isLaunchOpen;
   // Whether its gun was in reach when everybody's games were ended makes no difference.
   const isWantedOver = leaves === 'over' && detail.game.finishRule !== 'manual';
-  let isComplete = storedLimitsCompleteGame(game, detail);
   try {
     // What was never launched has nothing left, and a restart must know that.
     await closeBoards(game, detail, isCancelled ? undefined : zeroFor(game, trouble));
     await flushShotTelemetry(game);
     await settleCorrection(game);
-    isComplete ||= storedLimitsCompleteGame(game, detail);
   } catch (error) {
     game.recovery.wait(reason);
     game.clock.changeStatus('paused');
@@ -71,6 +69,8 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
     throw error;
   }
   game.recovery.done();
+  // To be asked now: a correction that was cut off may have given a lane that had run out some more.
+  const isComplete = storedLimitsCompleteGame(game, detail);
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
   else if (isCancelled) await endGame(game, { status: 'cancelled', reason: startRollback });
   else if (isComplete || isWantedOver || GameStatus.isBeforeStart(detail.game.status)) {

@@ -63,6 +63,50 @@ describe('adding shots and seconds to a running game', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
+  it('has nothing on record of a correction that was taken back on a full tablet', async () => {
+    await on.start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    const { world } = on.console_.tablet;
+    const { usualWeather } = world;
+    const leave = on.board(1).limitsChanged.listen(({ shots }) => {
+      if (shots > 0) world.usualWeather = { ...usualWeather, refusedWrites: 100 };
+    });
+    expect(await failureOf(add(3))).toMatchObject({ message: 'Память планшета заполнена. Освободите место.' });
+    leave();
+    world.usualWeather = usualWeather;
+    await on.becomes('finished');
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.adjustments).toEqual([]);
+  });
+
+  it('keeps the game of a lane that had run out when its board was given more and the answer is lost', async () => {
+    await on.start({ shotLimit: 5, timeLimitMs: 90_000 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    const leave = on.board(1).limitsChanged.listen(({ shots }) => {
+      if (shots !== 3) return;
+      leave();
+      on.board(1).fire(1, 0);
+      on.board(1).dropLink();
+    });
+    expect(await failureOf(add(3))).toBeDefined();
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(2);
+  });
+
+  it('gives nothing to a board that was blocked before a restart: it would keep none of the shots', async () => {
+    await on.start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    await done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
+    await on.restart(1);
+    expect(await failureOf(add(3))).toBeDefined();
+    expect(on.board(1).limits).toEqual(blocked);
+    await on.becomes('finished');
+  });
+
   it('leaves the player what he was given when the page is killed right after it was recorded', async () => {
     await on.start();
     await on.shoot(1, 18);

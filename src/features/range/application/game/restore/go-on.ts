@@ -85,10 +85,14 @@ function waitForBoards({ captures, recovery, played }: GameRuntime, error: unkno
   }
 }
 
-/** A lane that ran out of shots while nobody could correct it gets no time for that now. */
+/**
+ * A lane that ran out of shots while nobody could correct it gets no time for that now. Nor does one whose board stands
+ * blocked: that has ended its shot session, and would keep nothing of what it was given.
+ */
 function decideOnCorrectionWindow(game: GameRuntime, detail: RangeGameDetail): void {
-  const { correction, remainders } = game;
+  const { boards, correction, remainders } = game;
+  const isBlocked = detail.lanes.some(({ deviceId }) => showsZero(boards.of(deviceId)));
   const left = remainders.allShown;
   const ranOut = left && !correction.wasOpened ? limitCompletion(game, detail, left) : undefined;
-  correction.refuse(ranOut?.everyLaneComplete === true && ranOut.anyOutOfShots && !ranOut.anyOutOfTime);
+  correction.refuse(isBlocked || (ranOut?.everyLaneComplete === true && ranOut.anyOutOfShots && !ranOut.anyOutOfTime));
 }
