@@ -146,9 +146,10 @@ export class Outbox {
   }
 
   private async catchUp(resumed: boolean): Promise<void> {
+    // Also when the disk refuses a delivery now.
+    this.isRefreshDue ||= resumed;
     await this.callHook('synchronize offline work', (hooks) => hooks.synchronizeOffline({ forcePending: resumed }));
     await this.delivery.run(resumed ? 'all' : 'due');
-    this.isRefreshDue ||= resumed;
     if (!this.isRefreshDue || !this.heartbeat.isConnected) return;
     this.isRefreshDue = !(await this.callHook('refresh the console', (hooks) => hooks.refresh()));
   }

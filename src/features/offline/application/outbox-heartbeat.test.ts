@@ -53,6 +53,22 @@ it('imports, delivers and refreshes when the server is back, and only looks afte
   expect(probes() - before).toBe(2);
 });
 
+it('refreshes at the next contact when the disk refused a delivery at the first one', async () => {
+  await loseServer();
+  const refresh = vi.fn(async () => undefined);
+  const breakDisk = vi
+    .fn(async () => undefined)
+    .mockImplementationOnce(async () => {
+      tablet.platform.sqlite.failNextStatement();
+    });
+  tablet.outbox.attachOnlineSynchronizationHooks(refresh, breakDisk);
+  tablet.play({ outage: undefined });
+  await seconds(5);
+  expect([breakDisk.mock.calls.length, refresh.mock.calls.length]).toEqual([1, 0]);
+  await seconds(30);
+  expect([game.status, refresh.mock.calls.length]).toEqual(['finished', 1]);
+});
+
 it('looks for the server at once when another part of the console got no answer', async () => {
   tablet.play({ lose: { 'device.list': 1 } });
   await tablet.session.authorizedGet('device.list', { ...arena.toParameters() }).catch(() => undefined);
