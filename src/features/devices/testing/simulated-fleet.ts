@@ -83,6 +83,7 @@ export class SimulatedFleet {
   readonly fleet: MultiKeloFleetController;
   /** Every shot that the fleet has published. */
   readonly shots: KeloSourceShotEvent[] = [];
+  private isKilled = false;
 
   /**
    * `yard` and `preferences` of an earlier fleet: the console was started again. `links`: as many as the radio holds.
@@ -99,7 +100,8 @@ export class SimulatedFleet {
     this.air = new RangeAir(yard, undefined, weather);
     this.radio = new SimCentral(this.air, links);
     const { serverClock } = this;
-    const openPreferences = weatheredPreferences(preferences.open, weather);
+    const open = weatheredPreferences(preferences.open, weather);
+    const openPreferences: OpenPreferences = () => (this.isKilled ? new Promise(() => {}) : open());
     this.openPreferences = openPreferences;
     this.fleet = new MultiKeloFleetController({
       ble: this.radio,
@@ -117,6 +119,12 @@ export class SimulatedFleet {
       serverClockUncertaintyUs: () => serverClock.uncertaintyUs,
     });
     this.fleet.sourceShotEvents.listen((shot) => this.shots.push(shot));
+  }
+
+  /** With its page: whatever it still wanted to write is not written any more. */
+  kill(): void {
+    this.isKilled = true;
+    this.fleet.dispose();
   }
 
   /** By number: 1 is "PLX-0001". Boards 1 to 4 are switched on. */

@@ -127,6 +127,7 @@ export class GameTablet {
     const { yard, preferences, openPreferences } = this.boards;
     // What the page has written before its end is there when the next one reads.
     await (await openPreferences()).get('');
+    this.boards.kill();
     this.boards = new SimulatedFleet({ yard, preferences, weather: () => this.tablet.world.weather });
     await this.start(boards);
     await this.coordinator.loadBootstrap(offlineArena);

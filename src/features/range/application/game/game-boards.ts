@@ -194,7 +194,7 @@ export class GameBoards {
     const { absent } = this;
     const present = this.lanes.filter(({ deviceId }) => !absent.includes(deviceId));
     const bleIds = present.flatMap(({ deviceId }) => this.ids.get(deviceId) ?? []);
-    if (!bleIds.every((bleId) => isConfirmedStopped(this.board(bleId)))) await this.stop(bleIds);
+    if (!bleIds.every((bleId) => this.isDone(bleId))) await this.stop(bleIds);
     this.blocked = true;
     for (const lane of this.lanes) if (absent.includes(lane.deviceId)) this.blockOnReturn(lane.serialNumber);
   }
@@ -219,7 +219,13 @@ export class GameBoards {
 
   get areConfirmedStopped(): boolean {
     const boards = this.ofLanes;
-    return boards.length > 0 && boards.every((bleId) => isConfirmedStopped(this.board(bleId)));
+    return boards.length > 0 && boards.every((bleId) => this.isDone(bleId));
+  }
+
+  /** Blocked, and read since it came back: one that only counts its shots tells them after its limits. */
+  private isDone(bleId: BleId | undefined): boolean {
+    const board = this.board(bleId);
+    return board?.phase === 'ready' && isConfirmedStopped(board);
   }
 
   private get lanes() {

@@ -37,6 +37,27 @@ function sourcesDelivered(): ReadonlySet<unknown> {
   return new Set(played.map(({ event }) => (event.payload as { source: string }).source));
 }
 
+it('does not end without the last shots of a board that only counts and is just coming back', async () => {
+  board(1).fit('countersOnly');
+  await console_.boards.ready(1);
+  await done(game.createAndStart(console_.draft({ shotLimit: 3, timeLimitMs: 3000 })));
+  board(1).moveInRange(false);
+  board(1).fire(3, 100);
+  await passTime(5000);
+  const { fleet } = console_.boards;
+  const ending = new Promise<void>((resolve) => {
+    const leave = fleet.listen(() => {
+      const { phase, limits } = console_.boards.device(1);
+      if (phase !== 'readingInfo' || limits?.shots !== 0) return;
+      leave();
+      resolve(game.finish());
+    });
+  });
+  board(1).moveInRange(true);
+  await done(ending);
+  expect(await shotsDelivered()).toEqual(upTo(3));
+});
+
 it('records a board that only counts beside one that remembers', async () => {
   board(2).fit('countersOnly');
   await console_.boards.ready(1, 2);
