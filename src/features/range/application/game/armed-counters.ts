@@ -1,3 +1,4 @@
+import { addMs, type Instant } from '@/core/time/instant';
 import { isConnected, type KeloLimitsSnapshot, showsZero, unlimited } from '@/features/devices/domain';
 import { RangeActiveGameDeviceRuntimeState } from '@/features/range/domain';
 import type { GameBoards } from './game-boards';
@@ -13,6 +14,7 @@ interface Sources {
   readonly boards: GameBoards;
   readonly captures: ShotCaptures;
   readonly stored: StoredGame;
+  readonly now: () => Instant;
 }
 
 /** What an armed board showed last. */
@@ -126,9 +128,17 @@ export class ArmedCounters {
       const known = this.sources.stored.state?.devices.get(deviceId);
       if (!known || !showsZero(this.sources.boards.of(deviceId))) return false;
       const { remainingShots, remainingTimeSeconds } = this.withoutStoredShots(deviceId, known);
-      const isCertain = this.sources.captures.modeOf(deviceId) === 'sourceRamV2' || remainingTimeSeconds === unlimited;
+      const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
+      const isCertain = remembers || remainingTimeSeconds === unlimited || this.hasTimeLeft(remainingTimeSeconds);
       return remainingShots === unlimited || (remainingShots > 0 && isCertain);
     });
+  }
+
+  /** Even if they had run since the game began. */
+  private hasTimeLeft(seconds: number): boolean {
+    const { played, now } = this.sources;
+    const startedAt = played.detail?.game.startedAt;
+    return startedAt !== undefined && addMs(startedAt, seconds * 1000) > now();
   }
 
   /** What the boards were seen to fire and have forgotten before it was stored. */

@@ -58,6 +58,23 @@ it('does not end without the last shots of a board that only counts and is just 
   expect(await shotsDelivered()).toEqual(upTo(3));
 });
 
+it('leaves a player his shots when a board that only counts was blocked before a restart', async () => {
+  board(1).fit('countersOnly');
+  await console_.boards.ready(1);
+  await done(game.createAndStart(console_.draft({ shotLimit: 20, timeLimitMs: 90_000 })));
+  board(1).fire(3, 100);
+  await passTime(2000);
+  console_.killAfter(0);
+  await until(() => console_.isKilled, 'the end of the page');
+  board(1).writeLimits(blocked, false);
+  await console_.crash(1);
+  game = console_.orchestrator();
+  await done(game.restoreActiveGame());
+  await until(() => game.phase === 'paused', 'a paused game');
+  await done(game.resume());
+  expect(board(1).limits.shots).toBe(17);
+});
+
 it('records a board that only counts beside one that remembers', async () => {
   board(2).fit('countersOnly');
   await console_.boards.ready(1, 2);

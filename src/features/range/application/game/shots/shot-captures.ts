@@ -220,6 +220,11 @@ export class ShotCaptures {
     this.counted.set(serverDeviceId, capture.nextSequence - 1);
   }
 
+  /** Of a board that only counts, since it was armed. */
+  restoreCounted(serverDeviceId: string, shots: number): void {
+    this.counted.set(serverDeviceId, shots);
+  }
+
   /** A board is there again, and holds shots of an earlier run that nobody has read. */
   hasUnread(detail: RangeGameDetail): boolean {
     const isUnread = ({ deviceId }: RangeServerGameLane) => !this.met.has(deviceId) && this.canBeRead(deviceId);

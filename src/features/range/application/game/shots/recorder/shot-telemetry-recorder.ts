@@ -112,8 +112,16 @@ export class RangeShotTelemetryRecorder {
     });
   }
 
-  hasShots(gameId: string): Promise<boolean> {
-    return this.inTurn(async () => (await this.journal.load(gameId)).some(({ nextShotIndex }) => nextShotIndex > 1));
+  async hasShots(gameId: string): Promise<boolean> {
+    return [...(await this.loadShotCounts(gameId)).values()].some((shots) => shots > 0);
+  }
+
+  /** By server device, over the whole game. */
+  loadShotCounts(gameId: string): Promise<ReadonlyMap<string, number>> {
+    return this.inTurn(async () => {
+      const lanes = await this.journal.load(gameId);
+      return new Map(lanes.map(({ deviceId, nextShotIndex }) => [deviceId, nextShotIndex - 1]));
+    });
   }
 
   /** After a restart: hands over the shots that were on their way. */
