@@ -4,9 +4,10 @@ import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from '../testing/whole-console';
 import type { OpeningStore } from './opening-store';
-import { needsSafetyStop } from './safe-stop';
+import { needsSafetyStop, stopForLogout } from './safe-stop';
 
 let tablet: WholeConsole;
 
@@ -55,6 +56,21 @@ it('ends a paused game whose board is just coming back: the next person needs it
   await done(tablet.user.logout());
   const [game] = [...tablet.wire.server.world.games.values()].slice(-1);
   expect(game).toMatchObject({ status: 'finished', price: { amountMinor: 50_000 } });
+});
+
+it('ends a game that is just being stopped for a lost board: the next person needs its lane', async () => {
+  await tablet.playOn(1);
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
+  const game = tablet.location.laneGames.gameForDevice(await tablet.seen(1)) ?? expect.fail();
+  tablet.weather = { ...weathers.fair, writeMs: [300, 300] };
+  tablet.board(1).dropLink();
+  await until(() => game.phase === 'error', 'a stop that waits for the board');
+  await tablet.seen(1);
+  void game.emergencyStop('device_disconnected');
+  const { fleet } = tablet.user;
+  await done(stopForLogout({ fleet, location: tablet.location }));
+  expect(tablet.location.laneGames.hasActiveGames).toBe(false);
 });
 
 it('names the lane whose board is out of reach, before it ends the games of others', async () => {
