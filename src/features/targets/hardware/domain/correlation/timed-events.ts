@@ -2,11 +2,11 @@ import { kept, record } from '@/core/record';
 import { halfWidthOf, type TimeSpan } from '@/core/time/device-clock';
 
 /**
- * A tablet may speak with a device every 50 ms only. That leaves a moment of the device in doubt by half of it and a
- * little, and the little must not cost a hit: the pairing can bear so much.
+ * A tablet may speak with a device every 50 ms only. That leaves a moment of the device in doubt by half of it, and by a
+ * third more on a bad day. The rest must not cost a hit: the pairing can bear so much.
  */
 const bearableUs = 24_000;
-const slowestRadioUs = 30_000;
+const slowestRadioUs = 36_000;
 
 /** Half the width of the span, as the pairing takes it. */
 export function doubtOf(span: TimeSpan): number {
