@@ -44,7 +44,7 @@ function seedPlayers(world: ServerWorld): void {
   for (const player of players) world.players.set(player.id, { organizationId: 'org_demo', ...player });
 }
 
-/** Three to seven games on each past day, never two in one hour, then up to four within the last hours. */
+/** Three to seven games on each past day, never two in one hour, then four within the last hours. */
 function startTimes(now: number, place: Place, random: SeedRandom): number[] {
   const midnight = Math.floor((now + place.utcOffset) / day) * day - place.utcOffset;
   const starts: number[] = [];
@@ -54,8 +54,9 @@ function startTimes(now: number, place: Place, random: SeedRandom): number[] {
     while (hours.length > games) hours.splice(random.between(0, hours.length - 1), 1);
     for (const at of hours) starts.push(midnight - daysAgo * day + at * hour + random.between(0, 35) * minute);
   }
-  const today = [80, 60, 40, 20].map((minutes) => now - minutes * minute).filter((start) => start > midnight);
-  return [...starts, ...today];
+  // Also right after midnight somebody has played today.
+  const between = Math.min(20 * minute, Math.floor((now - midnight) / 5));
+  return [...starts, ...[4, 3, 2, 1].map((games) => now - games * between)];
 }
 
 export interface BusyDays {
