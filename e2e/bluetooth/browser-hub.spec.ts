@@ -23,8 +23,12 @@ test("a target obeys over the browser's own Bluetooth, also after the link was l
   await screen.getByTestId('hub-target-1').getByRole('button').first().click(slow);
   await page.getByTestId('target-1-lower').click(slow);
   await expect.poll(target, slow).toBe('lowered');
+  await expect(page.getByTestId('target-1-raise')).toBeEnabled(slow);
+  // Looked for with every picture: a quick radio has the link back within a second.
+  const isLost = () => document.querySelector('[data-testid="target-1-raise"]:not(:disabled)') === null;
+  const lost = page.waitForFunction(isLost, undefined, { polling: 'raf', ...slow });
   await range.hub({ dropLink: true });
-  await expect(page.getByTestId('target-1-raise')).toBeDisabled(slow);
+  await lost;
   await page.getByTestId('target-1-raise').click(slow);
   await expect.poll(target, slow).toBe('raised');
 });
