@@ -12,8 +12,8 @@ const retryMs = 1000;
 type Armed = 'playing' | 'abandoned';
 
 /**
- * The boards that this console has armed and not seen blocked since, by Bluetooth id. It outlives sessions, runs of the
- * console and people: a gun must not stay armed because whoever started its game is gone.
+ * The boards that this console has armed, or has still to block, and not seen blocked since, by Bluetooth id. It outlives
+ * sessions, runs of the console and people: a gun must not stay armed because whoever started its game is gone.
  */
 export class ArmedBoards {
   private readonly openPreferences: OpenPreferences;
@@ -55,9 +55,9 @@ export class ArmedBoards {
     if (this.isArmed(id)) this.change(new Map([...(this.armed ?? [])].filter(([known]) => known !== id)));
   }
 
-  /** It may still shoot, and its game is over. */
+  /** It may shoot, and its game is over. Also one that was blocked before: it unlocks itself when it is switched on. */
   abandon(id: BleId): void {
-    if (this.armed?.get(id) === 'playing') this.change(new Map(this.armed).set(id, 'abandoned'));
+    if (!this.isAbandoned(id)) this.change(new Map(this.armed).set(id, 'abandoned'));
   }
 
   /** Nobody plays with them any more. */

@@ -189,14 +189,23 @@ export class GameBoards {
     return this.lanes.filter(({ deviceId }) => !isConnected(this.of(deviceId))).map(({ deviceId }) => deviceId);
   }
 
-  /** For a game that ends without some of its boards: they are blocked when they come back, whoever plays there then. */
+  /** For a game that ends without some of its boards. */
   async lockPresent(): Promise<void> {
     const { absent } = this;
     const present = this.lanes.filter(({ deviceId }) => !absent.includes(deviceId));
     const bleIds = present.flatMap(({ deviceId }) => this.ids.get(deviceId) ?? []);
     if (!bleIds.every((bleId) => this.isDone(bleId))) await this.stop(bleIds);
     this.blocked = true;
-    for (const lane of this.lanes) if (absent.includes(lane.deviceId)) this.blockOnReturn(lane.serialNumber);
+  }
+
+  /**
+   * The game is over. A board that is away by now is blocked when it comes back, whoever plays there then: it may be
+   * armed, and even one that was blocked may have been switched off since and unlock itself when it is switched on.
+   */
+  leave(): void {
+    for (const { deviceId, serialNumber } of this.lanes) {
+      if (!this.isDone(this.ids.get(deviceId))) this.blockOnReturn(serialNumber);
+    }
   }
 
   private blockOnReturn(serialNumber: string): void {

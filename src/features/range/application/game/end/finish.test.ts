@@ -41,6 +41,47 @@ describe('a game whose board never returns', () => {
   });
 });
 
+describe('a gun that unlocks itself when it is switched on', () => {
+  const unlocked = { shots: 30, timeSeconds: 255 };
+
+  /** Away for as long as the work takes. */
+  async function changeBattery(work: () => Promise<unknown>): Promise<void> {
+    on.board(1).moveInRange(false);
+    on.board(1).powerCycle();
+    expect(on.board(1).limits).toEqual(unlocked);
+    await work();
+    on.board(1).moveInRange(true);
+    await on.console_.boards.ready(1);
+    await passTime(1000);
+  }
+
+  it.each([
+    ['is blocked when it was off while its game ended', 'goes on'],
+    ['is blocked then also by the next run of the console', 'starts again'],
+  ])('%s', async (_, console_) => {
+    on.board(1).initialShots = unlocked.shots;
+    await on.start();
+    await on.shoot(1, 3);
+    on.console_.tablet.play({ delay: { 'game.finish': 10_000 } });
+    const ending = on.game.finish();
+    await passTime(2000);
+    expect([on.game.phase, on.console_.boards.device(1).limits]).toEqual(['finishing', blocked]);
+    await changeBattery(async () => {
+      await done(ending);
+      if (console_ === 'starts again') await on.restart();
+    });
+    expect(on.board(1).limits).toEqual(blocked);
+  });
+
+  it('is left to its owner when nobody plays with it', async () => {
+    on.board(1).initialShots = unlocked.shots;
+    await on.start();
+    await done(on.game.finish());
+    await changeBattery(() => passTime(1000));
+    expect(on.board(1).limits).toEqual(unlocked);
+  });
+});
+
 describe('a game without a shot costs nothing', () => {
   it.each([
     ['the operator ends it', () => done(on.game.finish()), 'manual'],

@@ -97,6 +97,7 @@ async function tryReadShots(game: GameRuntime): Promise<void> {
 
 /** While a board may still be armed the next run of the console has to find the game, and blocks the board then. */
 async function forgetStartedGame(game: GameRuntime, { launch, mayBeArmed }: StartProgress): Promise<void> {
+  game.boards.leave();
   const armed = new Set(launch && mayBeArmed ? boardsOf(launch) : []);
   const dropBlocked = () => {
     for (const bleId of armed) if (isConfirmedZero(game.boards.board(bleId))) armed.delete(bleId);
