@@ -157,7 +157,8 @@ export class LocationRuntime {
     ];
     const [failure] = await tryAll(parts, 'parallel');
     if (failure !== undefined) throw failure;
-    if (this.operations.isOutdated) throw new StateError('The location could not be read.');
+    const { operations, gameProfiles } = this;
+    if (operations.isOutdated || gameProfiles.isOutdated) throw new StateError('The location could not be read.');
   }
 
   private async refreshGames(): Promise<void> {

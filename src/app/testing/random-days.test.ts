@@ -79,9 +79,7 @@ class Day {
     for (let scene = 0; scene < 6; scene += 1) {
       if (tablet.screen === 'signIn') await this.attempt(tablet.signIn(this.one(people)));
       await passTime(3000);
-      // Where the location's list was never loaded, games are free.
-      const isPriced = () => Boolean(tablet.location.gameProfiles.defaultProfile?.priceAmountMinor);
-      if (tablet.screen === 'shell' && isPriced()) await this.attempt(tablet.playOn(this.one(numbers)));
+      if (tablet.screen === 'shell') await this.attempt(tablet.playOn(this.one(numbers)));
       for (let deed = 0; deed < 6; deed += 1) {
         this.doSomething();
         await passTime(this.one([0, 5, 50, 300]));

@@ -86,3 +86,15 @@ it('sells nothing for nothing at a location that is new to the tablet, though it
   await tablet.atLocation('loc_north');
   expect(tablet.location.gameProfiles.defaultProfile?.priceAmountMinor).toBe(50_000);
 });
+
+it('sells no game there while its prices are unknown, and asks for them until the server tells', async () => {
+  tablet.play({ fail: { 'gameProfile.list': { status: 500, code: 'internal_error' } } });
+  await done(tablet.user.workspace.selectLocation('loc_north'));
+  await tablet.atLocation('loc_north');
+  await passTime(60_000);
+  const { gameProfiles } = tablet.location;
+  expect(gameProfiles.forSale).toEqual([]);
+  tablet.play({ fail: {} });
+  await passTime(31_000);
+  expect(gameProfiles.forSale.map(({ priceAmountMinor }) => priceAmountMinor)).toEqual([50_000, 60_000, 100_000, 0]);
+});

@@ -146,7 +146,7 @@ export class WholeConsole {
     const board = await this.seen(number);
     await until(() => laneGames.gameStartBlockedReason(board) === undefined, 'a lane that may start');
     const profile = gameProfiles.defaultProfile;
-    if (!profile) throw new Error('The location sells no games.');
+    if (!profile || !gameProfiles.hasPrice(profile)) throw new Error('The location sells no games yet.');
     unawaited(laneGames.start(board, profile), 'start a game');
     await until(() => laneGames.isRunning(board) && !this.isBlocked(number), 'a running game');
   }

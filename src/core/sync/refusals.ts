@@ -30,6 +30,11 @@ export function verdictOf(error: unknown): Verdict {
   return isTemporary ? 'later' : 'refused';
 }
 
+/** A question that failed so is worth asking again soon; an answer that cannot be read would only come again. */
+export function mayAnswerLater(error: unknown): boolean {
+  return error instanceof RangeApiException && ['unreachable', 'later'].includes(verdictOf(error));
+}
+
 export function concernsAllEntries(errorCode: string): boolean {
   return aboutAllEntries.includes(errorCode);
 }

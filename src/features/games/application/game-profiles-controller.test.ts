@@ -171,6 +171,26 @@ describe('one console', () => {
     expect(here.games.hasPendingChanges).toBe(false);
   });
 
+  it('sells only what somebody has made here as long as the server has never told its games', async () => {
+    tablet.play({ outage: true });
+    const first = await GamesConsole.open(tablet);
+    await first.games.addProfile({ name: 'Своя', shots: 5 });
+    await first.restart();
+    expect(first.games.forSale.map(({ name }) => name)).toEqual(['Своя']);
+  });
+
+  it('sells games for nothing that the server has never seen changed, also after a restart without it', async () => {
+    tablet.wire.change('gameProfile.list', ({ data }) => {
+      const { catalog } = data;
+      const profiles = catalog.profiles.slice(0, 2).map((game: object) => ({ ...game, price_amount_minor: 0 }));
+      Object.assign(catalog, { version: 0, profiles });
+    });
+    const untouched = await GamesConsole.open(tablet);
+    tablet.play({ outage: true });
+    await untouched.restart();
+    expect(untouched.games.forSale.map(({ priceLabel }) => priceLabel)).toEqual(['Бесплатно', 'Бесплатно']);
+  });
+
   it('gives every new game an id of its own and never loses the last or the default one', async () => {
     const [first, second] = await Promise.all([
       here.games.addProfile(evening),

@@ -2,6 +2,7 @@ import type { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { type Broadcast, ChangeNotifier } from '@/core/state';
+import { mayAnswerLater } from '@/core/sync/refusals';
 import type { Clock } from '@/platform/ports';
 import { type GameCatalogue, GameProfile, type GameProfileInit } from '../domain';
 import { type GameProfilesInit, GameProfilesRepository } from './game-profiles-repository';
@@ -15,6 +16,7 @@ export class GameProfilesController extends ChangeNotifier {
   private readonly clock: Clock;
   private opening?: Promise<void>;
   private isOpen = false;
+  private isUnanswered = false;
 
   constructor(init: GameProfilesInit) {
     super();
@@ -32,9 +34,24 @@ export class GameProfilesController extends ChangeNotifier {
     return this.isOpen;
   }
 
-  /** These are the games of the location. Until then they are those that every tablet begins with, and free. */
+  /** These are the games of the location. Until then they are those that every tablet begins with. */
   get areFromServer(): boolean {
-    return this.repository.serverVersion > 0;
+    return this.repository.areFromServer;
+  }
+
+  /** The server could not be asked when it last was to be, and may answer the next time. */
+  get isOutdated(): boolean {
+    return this.isUnanswered;
+  }
+
+  /** In the same order, those whose price is known. */
+  get forSale(): readonly GameProfile[] {
+    return this.profiles.filter((profile) => this.hasPrice(profile));
+  }
+
+  /** False: nobody has said yet what the game costs here, so it cannot be sold. */
+  hasPrice(profile: GameProfile): boolean {
+    return this.repository.hasPrice(profile);
   }
 
   /** In the order in which they are offered; empty until initialised. */
@@ -90,8 +107,10 @@ export class GameProfilesController extends ChangeNotifier {
     if (!this.isOpen || this.disposed) return false;
     try {
       await this.repository.refresh();
+      this.isUnanswered = false;
       return true;
     } catch (error) {
+      this.isUnanswered = mayAnswerLater(error);
       logFailure('synchronise the games', error);
       return false;
     } finally {

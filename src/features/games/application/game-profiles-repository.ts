@@ -13,8 +13,10 @@ import {
   dropRefused,
   type GameCatalogue,
   type GameCatalogueState,
+  type GameProfile,
   type GameProfilesRemoteSnapshot,
   type GameProfilesScope,
+  hasPrice,
   rebaseDirty,
   replaceAll,
   type SentCatalogue,
@@ -56,9 +58,13 @@ export class GameProfilesRepository {
     return this.store.state?.catalogue;
   }
 
-  /** 0 as long as the server was never asked. */
-  get serverVersion(): number {
-    return this.store.state?.serverVersion ?? 0;
+  /** The server has told its games once. */
+  get areFromServer(): boolean {
+    return this.store.state?.isFromServer ?? false;
+  }
+
+  hasPrice(profile: GameProfile): boolean {
+    return this.store.state !== undefined && hasPrice(this.store.state, profile);
   }
 
   get hasPendingChanges(): boolean {

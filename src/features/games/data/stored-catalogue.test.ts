@@ -12,7 +12,7 @@ const games = (version: number, profiles: readonly object[], more: object = {}) 
 describe('games stored on the tablet', () => {
   it('come back with the edits that wait', () => {
     const edited = new GameCatalogue([new GameProfile({ ...own, timeSeconds: 9, isDuel: true })], 'own');
-    const state = { ...seedState, catalogue: edited, serverVersion: 4, pendingRequestId: 'gpf_1' };
+    const state = { ...seedState, catalogue: edited, serverVersion: 4, isFromServer: true, pendingRequestId: 'gpf_1' };
     expect(decodeCatalogue(encodeCatalogue(state))).toEqual({ state, isOutdated: false });
   });
 

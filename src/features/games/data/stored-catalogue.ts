@@ -34,6 +34,7 @@ export function encodeCatalogue(state: GameCatalogueState): string {
         defaultProfileId: unanswered.catalogue.defaultProfileId,
         profiles: unanswered.catalogue.profiles,
       },
+      isFromServer: state.isFromServer,
     },
   });
 }
@@ -82,8 +83,14 @@ function readSync(sync: Json, catalogue: GameCatalogue): GameCatalogueState {
     throw new FormatError('Invalid game-profile sync metadata.');
   }
   const baseline = readCatalogue(sync.serverBaselineProfiles, sync.serverBaselineDefaultProfileId);
-  const pendingRequestId = readPendingId(sync);
-  return { catalogue, baseline, serverVersion, pendingRequestId, unanswered: readUnanswered(sync.unanswered) };
+  return {
+    catalogue,
+    baseline,
+    serverVersion,
+    isFromServer: serverVersion > 0 || sync.isFromServer === true,
+    pendingRequestId: readPendingId(sync),
+    unanswered: readUnanswered(sync.unanswered),
+  };
 }
 
 function readUnanswered(sent: unknown): SentCatalogue | undefined {

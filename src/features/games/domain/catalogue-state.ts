@@ -30,9 +30,11 @@ export interface SentCatalogue {
 /** What a device knows of a location's games. */
 export interface GameCatalogueState {
   readonly catalogue: GameCatalogue;
-  /** What the server has last confirmed, and its version there; 0 when it was never asked. */
+  /** What the server has last confirmed, and its version there. */
   readonly baseline: GameCatalogue;
   readonly serverVersion: number;
+  /** The server has told its games once, also when their version is 0. */
+  readonly isFromServer: boolean;
   /** Edits wait for the server under this id; it recognises a repeated upload by it. */
   readonly pendingRequestId?: string;
   /**
@@ -57,7 +59,8 @@ export function acceptRemote(state: GameCatalogueState, remote: GameProfilesRemo
       message: 'Сервер вернул устаревшую версию списка игр.',
     });
   }
-  const isKnown = remote.version === state.serverVersion && remote.catalogue.equals(state.catalogue);
+  const isSameVersion = state.isFromServer && remote.version === state.serverVersion;
+  const isKnown = isSameVersion && remote.catalogue.equals(state.catalogue);
   return isKnown || state.pendingRequestId !== undefined ? state : confirmed(remote);
 }
 
@@ -68,7 +71,7 @@ export function rebaseDirty(
   requestId: string,
 ): GameCatalogueState {
   const catalogue = mergeGameProfileCatalogs(state.baseline, state.catalogue, remote.catalogue);
-  return { catalogue, baseline: remote.catalogue, serverVersion: remote.version, pendingRequestId: requestId };
+  return { ...confirmed(remote), catalogue, pendingRequestId: requestId };
 }
 
 /** The server holds what was sent under `sentId`. Whatever was edited here since then still waits. */
@@ -78,8 +81,7 @@ export function acceptUpload(
 ): GameCatalogueState {
   if (state.pendingRequestId === undefined) return state;
   if (state.pendingRequestId === sentId) return confirmed(held);
-  const { catalogue } = state;
-  return { catalogue, baseline: held.catalogue, serverVersion: held.version, pendingRequestId: nextId };
+  return { ...confirmed(held), catalogue: state.catalogue, pendingRequestId: nextId };
 }
 
 /** The server will never take what was sent under `sentId`: its own catalogue counts again. */
@@ -91,7 +93,7 @@ export function dropRefused(
 }
 
 function confirmed({ catalogue, version }: GameProfilesRemoteSnapshot): GameCatalogueState {
-  return { catalogue, baseline: catalogue, serverVersion: version };
+  return { catalogue, baseline: catalogue, serverVersion: version, isFromServer: true };
 }
 
 export const seedProfiles: readonly GameProfile[] = [
@@ -101,7 +103,12 @@ export const seedProfiles: readonly GameProfile[] = [
 
 /** A catalogue that the server has never seen. */
 export function neverSynchronized(catalogue: GameCatalogue): GameCatalogueState {
-  return { catalogue, baseline: catalogue, serverVersion: 0 };
+  return { catalogue, baseline: catalogue, serverVersion: 0, isFromServer: false };
+}
+
+/** Somebody has set it, be it 0: at the server, or here. Of the games that every device begins with nobody has. */
+export function hasPrice({ isFromServer }: GameCatalogueState, profile: GameProfile): boolean {
+  return isFromServer || !seedProfiles.some((seed) => seed.equals(profile));
 }
 
 /** What a device begins with. */

@@ -19,7 +19,7 @@ import {
 import type { GameProfilesController } from '../application/game-profiles-controller';
 import { GameProfile } from '../domain';
 import { GameFields } from './game-fields';
-import { faultsOf, formOf, gameOf } from './game-form';
+import { faultsOf, formOf, type GameForm, gameOf } from './game-form';
 
 export interface GameEditorSheetProps {
   readonly games: GameProfilesController;
@@ -30,7 +30,7 @@ export interface GameEditorSheetProps {
 /** Creates a game, or changes or deletes one. */
 export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
   useNotifier(games);
-  const [form, setForm] = useState(() => formOf(profile));
+  const [form, setForm] = useState(() => openedForm(games, profile));
   const [isSubmitted, setSubmitted] = useState(false);
   const { isSaving, error, forgetError, run } = useSavingGame();
   const fields = useRef<HTMLDivElement>(null);
@@ -108,6 +108,12 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
       </Box>
     </Sheet>
   );
+}
+
+/** Whoever saves a game sets its price: one that is not known yet must not become 0 for the whole location. */
+function openedForm(games: GameProfilesController, profile: GameProfile | undefined): GameForm {
+  const form = formOf(profile);
+  return profile && !games.hasPrice(profile) ? { ...form, price: '' } : form;
 }
 
 /** Runs one change at a time; the sheet closes after success and shows a failure. */

@@ -17,6 +17,7 @@ import { GameBadge, GameName } from './game-labels';
 
 export interface GameProfileCardProps {
   readonly profile: GameProfile;
+  readonly hasPrice: boolean;
   readonly isDefault: boolean;
   /** This game is being made the default one. */
   readonly isChoosing: boolean;
@@ -27,7 +28,8 @@ export interface GameProfileCardProps {
 
 /** One game; a tap makes it the default one. */
 export function GameProfileCard({ profile, isDefault, canChoose, onEdit, ...props }: GameProfileCardProps) {
-  const { id, name, summary, priceLabel } = profile;
+  const { id, name, summary } = profile;
+  const priceLabel = props.hasPrice ? profile.priceLabel : 'Цена ещё не получена';
   const spoken = [name, summary, priceLabel, isDefault ? 'Игра по умолчанию' : 'Выбрать по умолчанию'].join('. ');
   return (
     <Box
@@ -67,7 +69,7 @@ export function GameProfileCard({ profile, isDefault, canChoose, onEdit, ...prop
             {isDefault && <GameBadge testId={`default-game-indicator-${id}`} text="ОСНОВНАЯ" />}
           </Box>
         </Box>
-        <Facts profile={profile} />
+        <Facts profile={profile} priceLabel={priceLabel} />
         <Footer isDefault={isDefault} isDuel={profile.isDuel} />
       </ButtonBase>
       <Tooltip title={`Изменить ${name}`}>
@@ -104,7 +106,7 @@ function LeadingIcon({ isDefault, isChoosing }: Pick<GameProfileCardProps, 'isDe
   );
 }
 
-function Facts({ profile }: { profile: GameProfile }) {
+function Facts({ profile, priceLabel }: { profile: GameProfile; priceLabel: string }) {
   const { id, shots, timeSeconds } = profile;
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.75 }}>
@@ -112,7 +114,7 @@ function Facts({ profile }: { profile: GameProfile }) {
       <Fact text={timeSeconds === undefined ? 'Без лимита времени' : limitLabel(timeSeconds)} />
       {profile.isDuel && <Fact testId={`game-duel-${id}`} text="Дуэль" highlighted />}
       {profile.semiAutomaticOnly && <Fact testId={`game-semi-only-${id}`} text="Только одиночка" highlighted />}
-      <Fact testId={`game-price-${id}`} text={profile.priceLabel} highlighted />
+      <Fact testId={`game-price-${id}`} text={priceLabel} highlighted />
     </Box>
   );
 }

@@ -67,6 +67,7 @@ function GamePresets({ games }: { games: GameProfilesController }) {
             <GameProfileCard
               key={profile.id}
               profile={profile}
+              hasPrice={games.hasPrice(profile)}
               isDefault={profile.id === defaultProfile?.id}
               isChoosing={profile.id === choosingId}
               canChoose={choosingId === undefined}

@@ -72,9 +72,14 @@ it('a game is deleted after a question, never the last one, and a full disk is t
   await at('edit-game-twenty-shots').click();
   platform.preferences.refuseWrites = true;
   await at('save-game-button').click();
+  // Nobody has said yet what it costs here.
+  await expect.element(page.getByText('Введите стоимость')).toBeVisible();
+  await userEvent.fill(at('game-price-field'), '0');
+  await at('save-game-button').click();
   await closed('game-editor-sheet');
 
   await at('edit-game-twenty-shots').click();
+  await userEvent.fill(at('game-price-field'), '500');
   await at('game-duel-switch').click();
   await at('save-game-button').click();
   await expect.element(page.getByText('Память планшета заполнена. Освободите место.')).toBeVisible();

@@ -51,6 +51,20 @@ describe('Play', () => {
     expect(hardware(2).limits).toEqual({ shots: 20, timeSeconds: 30 });
   });
 
+  it('sells nothing for want of a price, and asks for it', async () => {
+    const isPriced = vi.spyOn(list.gameProfiles, 'hasPrice').mockReturnValue(false);
+    const asked = vi.spyOn(list.gameProfiles, 'refreshFromServer');
+    for (const play of [startDefaultGame, chooseAndStartGame]) {
+      await done(play(list, card(1)));
+      expect(told(1)).toEqual([undefined, 'Цены игр ещё не получены с сервера. Проверьте интернет и повторите.']);
+    }
+    expect(hardware(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
+    expect(asked).toHaveBeenCalledTimes(2);
+    isPriced.mockRestore();
+    await start(1);
+    expect(hardware(1).limits.shots).toBe(20);
+  });
+
   it('opens the set-up of a duel and starts nothing', async () => {
     const duel = new GameProfile({ id: 'duel', name: 'Дуэль', shots: 5, isDuel: true });
     await answering(chooseAndStartGame(list, card(1)), duel);

@@ -1,3 +1,4 @@
+import { unawaited } from '@/core/log';
 import { onLanes } from '@/core/text';
 import { openSheet } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -8,28 +9,36 @@ import { currentDevice, type DeviceList, isGameBusy } from '../device-list/devic
 import { showGameMessage } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
-const gamesAreLoading = 'Настройки игр ещё загружаются';
-
 /** One tap sells the usual game. */
 export async function startDefaultGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
-  const { defaultProfile } = list.gameProfiles;
-  if (defaultProfile) await startGame(list, board, defaultProfile);
-  else showGameMessage(list, gamesAreLoading, { isError: true });
+  const { gameProfiles } = list;
+  const { defaultProfile } = gameProfiles;
+  if (defaultProfile && gameProfiles.hasPrice(defaultProfile)) await startGame(list, board, defaultProfile);
+  else tellMissingGames(list);
 }
 
 export async function chooseAndStartGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   if (list.laneGames.hasActiveGameForDevice(board) || isGameBusy(list, board)) return;
-  const { profiles, defaultProfile } = list.gameProfiles;
-  if (!defaultProfile) return showGameMessage(list, gamesAreLoading, { isError: true });
+  const { forSale, defaultProfile } = list.gameProfiles;
+  if (!defaultProfile || forSale.length === 0) return tellMissingGames(list);
   const profile = await openSheet<GameProfile>((close) => (
     <GamePickerSheet
-      profiles={profiles}
+      profiles={forSale}
       defaultProfileId={defaultProfile.id}
       subtitle={`${spokenLane(board)} · Она запустится сразу после выбора`}
       onPick={close}
     />
   ));
   if (profile && list.state.isShown) await startGame(list, board, profile);
+}
+
+function tellMissingGames(list: DeviceList): void {
+  const { gameProfiles } = list;
+  const text = gameProfiles.isInitialized
+    ? 'Цены игр ещё не получены с сервера. Проверьте интернет и повторите.'
+    : 'Настройки игр ещё загружаются';
+  showGameMessage(list, text, { isError: true });
+  unawaited(gameProfiles.refreshFromServer(), 'ask for the prices of the games');
 }
 
 async function startGame(list: DeviceList, board: KeloDeviceSnapshot, profile: GameProfile): Promise<void> {

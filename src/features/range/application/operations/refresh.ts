@@ -1,6 +1,6 @@
 import { isForeignAnswer, mayUseCachedDevices, RangeApiException } from '@/core/api';
 import { FormatError, StateError } from '@/core/errors';
-import { verdictOf } from '@/core/sync/refusals';
+import { mayAnswerLater } from '@/core/sync/refusals';
 import type { Instant } from '@/core/time/instant';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { incompleteData, type OperationsContext } from './context';
@@ -55,7 +55,7 @@ async function settle(context: OperationsContext, error: unknown): Promise<void>
     context.notify();
     throw error;
   }
-  context.isOutdated = !isMalformed && ['unreachable', 'later'].includes(verdictOf(error));
+  context.isOutdated = mayAnswerLater(error);
   if (deniesAccess(error)) await context.devices.deny();
   context.errorMessage = isMalformed ? incompleteData : error.message;
   const mayContinue = context.devices.hasCache && (isMalformed || mayUseCachedDevices(error));

@@ -6,8 +6,8 @@ import { RangeDuelSetupScreen } from '../duel-setup-screen';
 
 /** From the games to a new duel: first its game, then its two boards. */
 export async function chooseGame(duels: DuelControllers, isShown: () => boolean): Promise<void> {
-  const { profiles, defaultProfile } = duels.gameProfiles;
-  const duelProfiles = profiles.filter(({ isDuel }) => isDuel);
+  const { forSale, defaultProfile } = duels.gameProfiles;
+  const duelProfiles = forSale.filter(({ isDuel }) => isDuel);
   if (duelProfiles.length === 0) {
     showSnack('Включите «Дуэль» хотя бы у одной игры в настройках.');
     return;

@@ -82,6 +82,9 @@ function launchState({ operations, gameProfiles }: DuelControllers): LaunchState
       text: 'Создайте игру один раз в «Настройках», затем запускайте её отсюда.',
     };
   }
+  if (gameProfiles.forSale.length === 0) {
+    return { headline: 'Цены игр ещё не получены с сервера', text: 'Проверьте интернет.' };
+  }
   return {
     headline: 'Выберите и запустите игру',
     text: 'Лимиты создаются один раз в «Настройках». Здесь останется выбрать сценарий, два привода и их мишени.',
@@ -92,7 +95,8 @@ function launchState({ operations, gameProfiles }: DuelControllers): LaunchState
 function LaunchCard({ duels }: { duels: DuelControllers }) {
   const alive = useAlive();
   const { headline, text, mayLaunch } = launchState(duels);
-  const { defaultProfile } = duels.gameProfiles;
+  const { gameProfiles } = duels;
+  const { defaultProfile } = gameProfiles;
   return (
     <Box
       data-testid="game-launch-card"
@@ -113,7 +117,9 @@ function LaunchCard({ duels }: { duels: DuelControllers }) {
           {text}
         </Typography>
       </Box>
-      {mayLaunch && defaultProfile && <SelectedGameProfile profile={defaultProfile} />}
+      {mayLaunch && defaultProfile && gameProfiles.hasPrice(defaultProfile) && (
+        <SelectedGameProfile profile={defaultProfile} />
+      )}
       {mayLaunch && (
         <Button
           data-testid="choose-duel-button"
