@@ -152,26 +152,33 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       boards_locked: state.boardsLocked || undefined,
       devices: Object.fromEntries([...state.devices].map(([id, device]) => [id, writeDevice(device)])),
       given_shots: Object.fromEntries(state.givenShots),
+      fired_before: Object.fromEntries(state.firedBefore),
       open_correction: state.openCorrection?.toJson(),
+      shots_before_correction: state.shotsBeforeCorrection,
       is_correction_given: state.isCorrectionGiven || undefined,
     } satisfies Written<typeof RangeActiveGameRuntimeState>,
   }),
   read(document) {
     const f = new Fields(document.runtime, storedFamily, 'runtime');
     const devices = f.objectOpt('devices');
-    const given = f.objectOpt('given_shots');
     return new RangeActiveGameRuntimeState({
       gameId: f.text('game_id'),
       shotLimitCorrectionDeadlineUtc: f.timeOpt('shot_limit_correction_deadline_utc'),
       shotExhaustionProofInvalidated: f.flagOpt('shot_exhaustion_proof_invalidated'),
       boardsLocked: f.flagOpt('boards_locked'),
       devices: devices && new Map(Object.keys(devices.json).map((id) => [id, readDevice(devices.object(id))])),
-      givenShots: given && new Map(Object.keys(given.json).map((id) => [id, given.int(id)])),
+      givenShots: readCounts(f.objectOpt('given_shots')),
+      firedBefore: readCounts(f.objectOpt('fired_before')),
       openCorrection: ifSet(f.objectOpt('open_correction')?.json, RangeLimitAllowanceAdjustment.fromJson),
+      shotsBeforeCorrection: f.intOpt('shots_before_correction'),
       isCorrectionGiven: f.flagOpt('is_correction_given'),
     } satisfies Record<keyof InitOf<typeof RangeActiveGameRuntimeState>, unknown>);
   },
 };
+
+function readCounts(f: Fields | undefined): ReadonlyMap<string, number> | undefined {
+  return f && new Map(Object.keys(f.json).map((id) => [id, f.int(id)]));
+}
 
 function writeDevice({ remainingShots, remainingTimeSeconds }: RangeActiveGameDeviceRuntimeState) {
   return { remaining_shots: remainingShots, remaining_time_seconds: remainingTimeSeconds };

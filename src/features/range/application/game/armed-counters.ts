@@ -34,6 +34,7 @@ interface Followed {
 export class ArmedCounters {
   private readonly sources: Sources;
   private readonly followed = new Map<string, Followed>();
+  private unsettled = false;
 
   constructor(sources: Sources) {
     this.sources = sources;
@@ -46,6 +47,7 @@ export class ArmedCounters {
   /** The boards are about to get their limits. */
   begin(): void {
     this.followed.clear();
+    this.unsettled = true;
     this.trustBoards();
   }
 
@@ -75,6 +77,15 @@ export class ArmedCounters {
     return this.sources.stored.state?.givenShots ?? new Map();
   }
 
+  /** Since the lane's board was armed, as far as it is stored. */
+  firedShots(deviceId: string): number {
+    const { captures, stored } = this.sources;
+    if (captures.modeOf(deviceId) !== 'legacyOdo') return captures.storedShots(deviceId);
+    // One that only counts has no session that begins with its limits.
+    const before = stored.state?.firedBefore.get(deviceId);
+    return before === undefined ? 0 : Math.max(0, captures.recordedShots(deviceId) - before);
+  }
+
   // --- What can be believed
 
   /** The last counters from before any doubt. */
@@ -96,8 +107,14 @@ export class ArmedCounters {
     return isDoubted ? this.followed.get(deviceId)?.sure : shown;
   }
 
+  /** The boards were given limits, and nobody has asked since what they have fired. */
+  get areUnsettled(): boolean {
+    return this.unsettled;
+  }
+
   /** The boards were blocked and read: gives what the lanes have left of what was known before. */
   settle(known: ReadonlyMap<string, LaneState>): ReadonlyMap<string, LaneState> {
+    this.unsettled = false;
     const settled = new Map(known);
     for (const [deviceId, { sure, isDoubted, doubtful, isOver }] of this.followed) {
       const before = known.get(deviceId);
@@ -114,7 +131,7 @@ export class ArmedCounters {
   private withoutStoredShots(deviceId: string, left: LaneState): LaneState {
     const given = this.given.get(deviceId);
     if (given === undefined || given === unlimited) return left;
-    const remainingShots = Math.max(0, given - this.sources.captures.storedShots(deviceId));
+    const remainingShots = Math.max(0, given - this.firedShots(deviceId));
     if (remainingShots >= left.remainingShots) return left;
     return new RangeActiveGameDeviceRuntimeState({ ...left, remainingShots });
   }
@@ -146,7 +163,7 @@ export class ArmedCounters {
     const { captures } = this.sources;
     const forgotten = [...this.given].map(([deviceId, given]) => {
       const left = this.followed.get(deviceId)?.sure?.remainingShots ?? given;
-      return given === unlimited || captures.isRead(deviceId) ? 0 : given - left - captures.storedShots(deviceId);
+      return given === unlimited || captures.isRead(deviceId) ? 0 : given - left - this.firedShots(deviceId);
     });
     return forgotten.reduce((sum, shots) => sum + Math.max(0, shots), 0);
   }

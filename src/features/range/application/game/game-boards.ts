@@ -42,6 +42,8 @@ export class GameBoards {
   private readonly stored: StoredGame;
   private ids: ReadonlyMap<string, BleId> = new Map();
   private blocked = false;
+  /** All have confirmed the limits that they were last armed with. */
+  private armed = true;
   private readonly locking = new SingleFlight<void>();
 
   constructor({
@@ -70,7 +72,7 @@ export class GameBoards {
 
   /** What a board at 0/0 says, for all that the game itself knows. */
   get zero(): Zero {
-    return this.blocked ? 'stopped' : 'ranOut';
+    return this.blocked || !this.armed ? 'stopped' : 'ranOut';
   }
 
   get areBeingLocked(): boolean {
@@ -112,6 +114,7 @@ export class GameBoards {
   /** Lets the guns fire. Completes when every board has confirmed its limits; otherwise all are blocked again. */
   async arm(launch: LaunchConfiguration): Promise<void> {
     this.blocked = false;
+    this.armed = false;
     const failures = await tryAll(
       launch.lanes.map(
         ({ bleId, ...limits }) =>
@@ -120,7 +123,8 @@ export class GameBoards {
       ),
       'parallel',
     );
-    if (failures.length === 0) return;
+    this.armed = failures.length === 0;
+    if (this.armed) return;
     for (const failure of failures) logFailure('arm a board', failure);
     await this.tryStop(boardsOf(launch));
     throw new StateError('Не все платы подтвердили лимиты. Игра остановлена безопасно.');

@@ -84,7 +84,7 @@ export class GameRuntime {
     const records = new GameRecords(collaborators, outbox, now);
     const captures = new ShotCaptures({ fleet, boards, records });
     const counters = new ArmedCounters({ played, boards, captures, stored, now });
-    const remainders = new Remainders({ played, boards, stored, counters });
+    const remainders = new Remainders({ played, boards, stored, counters, captures });
     const refused = () => {
       if (played.phase === 'running' && !this.recovery.isStopping) background.emergencyStop('local_statistics_failure');
     };

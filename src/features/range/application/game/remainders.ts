@@ -5,6 +5,7 @@ import { type ArmedCounters, isZero, type LaneState, laneStateOf, lowest } from 
 import type { GameBoards, LaunchConfiguration } from './game-boards';
 import { leftOnLane, type Zero } from './left-on-lane';
 import type { PlayedGame } from './played-game';
+import type { ShotCaptures } from './shots/shot-captures';
 import type { StoredGame } from './stored-game';
 
 export type DeviceStates = ReadonlyMap<string, LaneState>;
@@ -17,6 +18,7 @@ interface Sources {
   readonly boards: GameBoards;
   readonly stored: StoredGame;
   readonly counters: ArmedCounters;
+  readonly captures: ShotCaptures;
 }
 
 /** The shots and seconds that each lane has left. A game that was stopped goes on with exactly these. By server device. */
@@ -66,8 +68,10 @@ export class Remainders {
   /** The boards are about to get their limits: one may be armed, and shoot, before another one refuses. */
   beginLaunch(launch: LaunchConfiguration): void {
     const givenShots = new Map([...launchedStates(launch)].map(([id, { remainingShots }]) => [id, remainingShots]));
-    this.sources.counters.begin();
-    this.sources.stored.changeUnawaited((state) => state.copyWith({ givenShots }));
+    const { counters, stored, captures } = this.sources;
+    const firedBefore = new Map([...givenShots.keys()].map((id) => [id, captures.recordedShots(id)]));
+    counters.begin();
+    stored.changeUnawaited((state) => state.copyWith({ givenShots, firedBefore }));
   }
 
   /** A pause before the boards' first word goes on with the limits that were just written. */
@@ -132,9 +136,14 @@ export class Remainders {
   // --- Corrections
 
   /** Its board is about to be raised: a restart must find out whether it was. */
-  openCorrection(openCorrection: RangeLimitAllowanceAdjustment, zero: Zero): Promise<void> {
+  openCorrection(
+    openCorrection: RangeLimitAllowanceAdjustment,
+    { deviceId, zero }: { readonly deviceId: string; readonly zero: Zero },
+  ): Promise<void> {
+    const left = this.shown.get(deviceId)?.remainingShots ?? 0;
+    const shotsBeforeCorrection = this.sources.counters.firedShots(deviceId) + left;
     return this.sources.stored.change((state) =>
-      this.withShown(state, zero).copyWith({ openCorrection, isCorrectionGiven: false }),
+      this.withShown(state, zero).copyWith({ openCorrection, shotsBeforeCorrection, isCorrectionGiven: false }),
     );
   }
 

@@ -37,29 +37,37 @@ export class RangeActiveGameRuntimeState extends record({
   devices: withDefault(byDevice<RangeActiveGameDeviceRuntimeState>(), new Map()),
   /** The shots with which the boards were last armed, and those that were added since. */
   givenShots: withDefault(byDevice<number>(), new Map()),
+  /** Those that each lane had fired by then. */
+  firedBefore: withDefault(byDevice<number>(), new Map()),
   /** Its board may have been given these, and no record tells of it yet. */
   openCorrection: kept<RangeLimitAllowanceAdjustment | undefined>(),
+  /** Fired and left together, before its board was raised. */
+  shotsBeforeCorrection: kept<number | undefined>(),
   /** The board has confirmed it. */
   isCorrectionGiven: withDefault(kept<boolean>(), false),
 }) {
   copyWith({
     devices = this.devices,
     givenShots = this.givenShots,
+    firedBefore = this.firedBefore,
     shotExhaustionProofInvalidated = this.shotExhaustionProofInvalidated,
     boardsLocked = this.boardsLocked,
     shotLimitCorrectionDeadlineUtc = this.shotLimitCorrectionDeadlineUtc,
     clearShotLimitCorrectionDeadline = false,
     openCorrection = this.openCorrection,
+    shotsBeforeCorrection = this.shotsBeforeCorrection,
     isCorrectionGiven = this.isCorrectionGiven,
     clearOpenCorrection = false,
   }: {
     devices?: DeviceStates;
     givenShots?: ReadonlyMap<string, number>;
+    firedBefore?: ReadonlyMap<string, number>;
     shotExhaustionProofInvalidated?: boolean;
     boardsLocked?: boolean;
     shotLimitCorrectionDeadlineUtc?: Instant;
     clearShotLimitCorrectionDeadline?: boolean;
     openCorrection?: RangeLimitAllowanceAdjustment | undefined;
+    shotsBeforeCorrection?: number | undefined;
     isCorrectionGiven?: boolean;
     clearOpenCorrection?: boolean;
   }): RangeActiveGameRuntimeState {
@@ -67,10 +75,12 @@ export class RangeActiveGameRuntimeState extends record({
       gameId: this.gameId,
       devices,
       givenShots,
+      firedBefore,
       shotExhaustionProofInvalidated,
       boardsLocked,
       shotLimitCorrectionDeadlineUtc: clearShotLimitCorrectionDeadline ? undefined : shotLimitCorrectionDeadlineUtc,
       openCorrection: clearOpenCorrection ? undefined : openCorrection,
+      shotsBeforeCorrection: clearOpenCorrection ? undefined : shotsBeforeCorrection,
       isCorrectionGiven: !clearOpenCorrection && isCorrectionGiven,
     });
   }

@@ -147,6 +147,29 @@ describe('adding shots and seconds to a running game', () => {
     },
   );
 
+  it('has nothing on record that the board was never given, though an earlier correction gave a shot back', async () => {
+    await on.start({ shotLimit: 10, timeLimitMs: 90_000 });
+    const board = on.board(1);
+    const write = board.writeLimits.bind(board);
+    vi.spyOn(board, 'writeLimits').mockImplementationOnce((...limits) => {
+      board.pullTrigger();
+      write(...limits);
+    });
+    await done(add(0, 5));
+    await on.shoot(1, 4);
+    expect(board.limits.shots).toBe(6);
+    vi.spyOn(on.console_.boards.fleet, 'addLimitAllowance').mockImplementationOnce(() => {
+      on.console_.killAfter(0);
+      return new Promise(() => {});
+    });
+    void add(3).catch(() => undefined);
+    await until(() => on.console_.isKilled, 'the end of the page');
+    await on.restart(1);
+    await done(on.game.finish());
+    await done(on.console_.outbox.synchronize());
+    expect(on.onServer.adjustments).toMatchObject([{ shotsAmount: 0, timeAmountMs: 5000 }]);
+  });
+
   it('does not take a board that the fleet has blocked after a lost write for an exhausted game', async () => {
     await on.start();
     await on.shoot(1, 6);

@@ -42,20 +42,22 @@ export async function settleCorrection(game: GameRuntime): Promise<void> {
 
 /** What the lane has left with the correction; nothing when its board never got it. */
 function leftWith(
-  { boards, captures, stored }: GameRuntime,
+  { boards, counters, stored }: GameRuntime,
   { shotsAmount, timeAmountMs }: RangeLimitAllowanceAdjustment,
   deviceId: string,
 ): KeloLimitsSnapshot | undefined {
   const known = stored.state?.devices.get(deviceId);
   const given = stored.state?.givenShots.get(deviceId) ?? unlimited;
   const limits = boards.of(deviceId)?.limits;
-  const fired = captures.storedShots(deviceId);
+  const fired = counters.firedShots(deviceId);
+  // An earlier correction may have given a shot back that fell just then.
+  const before = Math.max(given, stored.state?.shotsBeforeCorrection ?? 0);
   if (!known) return undefined;
   if (!boards.areLocked && limits) {
-    const hasMoreShots = given !== unlimited && fired + limits.shots > given;
+    const hasMoreShots = given !== unlimited && fired + limits.shots > before;
     return hasMoreShots || limits.timeSeconds > known.remainingTimeSeconds ? limits : undefined;
   }
-  if (given === unlimited || fired <= given) return undefined;
+  if (given === unlimited || fired <= before) return undefined;
   const timeSeconds = known.remainingTimeSeconds + timeAmountMs / 1000;
   return { shots: Math.max(0, given + shotsAmount - fired), timeSeconds: Math.min(timeSeconds, unlimited) };
 }

@@ -152,6 +152,28 @@ describe('a resume', () => {
     expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([11, 20]);
   });
 
+  it.each(['current', 'countersOnly'] as const)(
+    'that somebody stops while its board is being armed gives no fired shot back: %s',
+    async (variant) => {
+      on.board(1).fit(variant);
+      await on.console_.boards.ready(1);
+      await on.start();
+      await on.shoot(1, 6);
+      await done(on.game.pause());
+      const before = on.board(1).statistics.totalShots;
+      on.board(1).faults.answerDelayMs = 50;
+      const resumed = failureOf(on.game.resume());
+      while (on.board(1).limits.shots === 0) await passTime(1);
+      for (let shot = 0; shot < 3; shot += 1) on.board(1).pullTrigger();
+      await failureOf(on.game.pause());
+      expect(await resumed).toBeDefined();
+      expect(on.board(1).statistics.totalShots - before).toBe(3);
+      await until(() => on.game.canResume, 'the paused game');
+      await done(on.game.resume());
+      expect(on.board(1).limits.shots).toBe(11);
+    },
+  );
+
   it('is refused when a limit had run out, with the reason shown before', async () => {
     await on.start({ boards: [1, 2], shotLimit: 5 });
     await on.shoot(1, 5);

@@ -127,7 +127,7 @@ async function armAgain(
 /** The boards could not be armed, but the resume is recorded already. */
 async function pauseAgain(game: GameRuntime): Promise<void> {
   // Otherwise they still stand as the pause has left them.
-  if (!game.boards.areLocked) await takeLimitsBack(game);
+  if (game.counters.areUnsettled) await takeLimitsBack(game);
   const at = game.nowInGame();
   try {
     await recordPause(game, at);

@@ -7,13 +7,9 @@ import { limitCompletion } from '../play/lane-completion';
 import { settleCorrection } from '../play/open-correction';
 import { sessionLost } from '../recovery';
 import { isForgotten } from '../shots/shot-captures';
-import { observeShotTelemetry } from '../shots/shot-telemetry';
+import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { cardText } from '../start/start-refusals';
-import {
-  loadRestoredSourceShotState,
-  prepareRestoredSourceShotCaptures,
-  rememberCountedShots,
-} from './restored-captures';
+import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
 
 /**
@@ -49,7 +45,7 @@ async function takeBack(game: GameRuntime, detail: RangeGameDetail): Promise<unk
     await loadRestoredSourceShotState(game, detail, { exact: true });
     if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
     requireExactRestoredHardware(game, detail);
-    await rememberCountedShots(game, detail);
+    await flushShotTelemetry(game);
     return undefined;
   } catch (error) {
     if (game.boards.absent.length === 0) logFailure('take a restored game back', error);

@@ -3,7 +3,6 @@ import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { throwCaptureFailures } from '../shots/shot-captures';
-import { flushShotTelemetry } from '../shots/shot-telemetry';
 
 /*
  * After a restart the boards go on with the sessions that were opened before. The checkpoints tell which ones these
@@ -33,22 +32,6 @@ export async function loadRestoredSourceShotState(
     }
   }
   captures.follow(detail);
-}
-
-/** A board that only counts has no session that tells what it has fired since it was armed; what was sold does. */
-export async function rememberCountedShots(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
-  const { captures, records, stored } = game;
-  const counting = detail.lanes.filter(({ deviceId }) => captures.modeOf(deviceId) === 'legacyOdo');
-  if (counting.length === 0) return;
-  await flushShotTelemetry(game);
-  const fired = await records.requireRecorder().loadShotCounts(detail.game.id);
-  for (const { deviceId, effectiveShotLimit, shotLimit } of counting) {
-    const sold = effectiveShotLimit ?? shotLimit;
-    const given = stored.state?.givenShots.get(deviceId);
-    if (sold === undefined || given === undefined) continue;
-    const firedBefore = sold - given;
-    captures.restoreCounted(deviceId, Math.max(0, (fired.get(deviceId) ?? 0) - firedBefore));
-  }
 }
 
 /** Their boards need not be there. Without them nobody can say whose counters a board shows. */

@@ -99,9 +99,14 @@ export class ShotCaptures {
     return this.sources.fleet.currentSourceShotCapture(bleId) === undefined;
   }
 
-  /** Since the lane's board was armed. */
+  /** Of the lane's present session. */
   storedShots(serverDeviceId: string): number {
     return this.counted.get(serverDeviceId) ?? 0;
+  }
+
+  /** Over the whole game. */
+  recordedShots(serverDeviceId: string): number {
+    return this.sources.records.recorder?.shotsOf(serverDeviceId) ?? 0;
   }
 
   // --- Start
@@ -218,11 +223,6 @@ export class ShotCaptures {
     if (!capture) return;
     this.expected.set(serverDeviceId, capture);
     this.counted.set(serverDeviceId, capture.nextSequence - 1);
-  }
-
-  /** Of a board that only counts, since it was armed. */
-  restoreCounted(serverDeviceId: string, shots: number): void {
-    this.counted.set(serverDeviceId, shots);
   }
 
   /** A board is there again, and holds shots of an earlier run that nobody has read. */

@@ -152,6 +152,11 @@ export class CheckpointJournal {
     return draft;
   }
 
+  shotsOf(serverDeviceId: string): number {
+    const lane = [...this.lanes.values()].find(({ deviceId }) => deviceId === serverDeviceId);
+    return lane ? (lane.pendingBatch ?? lane).nextShotIndex - 1 : 0;
+  }
+
   /** A lane to add shots to. Whatever it still had on its way leaves first. */
   async draft(laneId: string): Promise<LaneDraft | undefined> {
     const open = this.drafts.get(laneId);

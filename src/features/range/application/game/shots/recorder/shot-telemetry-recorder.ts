@@ -112,16 +112,13 @@ export class RangeShotTelemetryRecorder {
     });
   }
 
-  async hasShots(gameId: string): Promise<boolean> {
-    return [...(await this.loadShotCounts(gameId)).values()].some((shots) => shots > 0);
+  hasShots(gameId: string): Promise<boolean> {
+    return this.inTurn(async () => (await this.journal.load(gameId)).some(({ nextShotIndex }) => nextShotIndex > 1));
   }
 
-  /** By server device, over the whole game. */
-  loadShotCounts(gameId: string): Promise<ReadonlyMap<string, number>> {
-    return this.inTurn(async () => {
-      const lanes = await this.journal.load(gameId);
-      return new Map(lanes.map(({ deviceId, nextShotIndex }) => [deviceId, nextShotIndex - 1]));
-    });
+  /** Recorded of the lane, over the whole game that is open now. */
+  shotsOf(serverDeviceId: string): number {
+    return this.journal.shotsOf(serverDeviceId);
   }
 
   /** After a restart: hands over the shots that were on their way. */
