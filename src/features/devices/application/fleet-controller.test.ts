@@ -125,6 +125,17 @@ describe('finding boards', () => {
     expect(range.isReady(4)).toBe(true);
   });
 
+  it('links the gun that it had armed before a restart while others still wait', async () => {
+    await startAll();
+    await range.fleet.prepareSourceShotCapture({ deviceId: range.id(4) });
+    await range.fleet.startGame({ deviceId: range.id(4), semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+    range.kill();
+    const { yard, preferences } = range;
+    range = new SimulatedFleet({ yard, preferences, links: 3 });
+    await range.fleet.start();
+    await range.ready(4);
+  });
+
   it('gives the last link to a board of this location, not to one that belongs elsewhere', async () => {
     range = new SimulatedFleet({ links: 3 });
     range.board(1).switchPower(false);

@@ -1,7 +1,7 @@
 import { SerialQueue, SingleFlight } from '@/core/async';
 import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
-import type { KeloDeviceSnapshot, KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardClock } from './board-clock';
@@ -76,6 +76,12 @@ export class BoardLink {
 
   get busy(): boolean {
     return this.running !== undefined || this.blocking.busy;
+  }
+
+  /** By what was last read of it; before that, by what this console remembers from before its restart. */
+  get mayBeArmed(): boolean {
+    const { requiresSafetyStop, limits } = this.view;
+    return requiresSafetyStop || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.id));
   }
 
   /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */

@@ -1,6 +1,6 @@
 import { delayAt } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import { type BoardConnection, playedElsewhereText, serialKey, showsZero } from '@/features/devices/domain';
+import { type BoardConnection, playedElsewhereText, serialKey } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
@@ -54,7 +54,7 @@ export class Connector {
     return isDue || nowUs - link.heardAtUs >= restartUs;
   }
 
-  request(link: BoardLink, first = mayBeArmed(link)): void {
+  request(link: BoardLink, first = link.mayBeArmed): void {
     this.silent.delete(link);
     if (link.session || this.connecting === link) return;
     if (!this.queue.includes(link)) this.queue.splice(first ? 0 : this.queue.length, 0, link);
@@ -127,7 +127,7 @@ export class Connector {
   private makePlace(): void {
     const guests = [...this.fleet.links.values()].filter((link) => link.session && this.isHeldElsewhere(link));
     if (guests.some(({ session }) => !session?.open)) return;
-    guests.find((guest) => !mayBeArmed(guest))?.session?.hangUp();
+    guests.find((guest) => !guest.mayBeArmed)?.session?.hangUp();
   }
 
   private async connect(link: BoardLink): Promise<void> {
@@ -157,11 +157,6 @@ export class Connector {
   }
 }
 
-/** By what was last read of it. */
-function mayBeArmed({ snapshot }: BoardLink): boolean {
-  return snapshot.requiresSafetyStop || (snapshot.limits !== undefined && !showsZero(snapshot));
-}
-
 function isAwaited(link: BoardLink): boolean {
-  return link.snapshot.phase === 'reconnectWaiting' && link.connectFailures <= awaitedFailures && mayBeArmed(link);
+  return link.snapshot.phase === 'reconnectWaiting' && link.connectFailures <= awaitedFailures && link.mayBeArmed;
 }
