@@ -1,3 +1,4 @@
+import { isBlocked } from '@sim/boards/limit-counters';
 import type { VirtualBoard } from '@sim/boards/virtual-board';
 import type { SimGame } from '@sim/server/games/game-records';
 import { SeedRandom } from '@sim/server/seed/random';
@@ -94,6 +95,10 @@ export class WatchedWeapon {
   private readonly shotsBefore: number;
   /** Fired while the board kept no shots: nobody had told it to, so nobody can read them. */
   private unkept = 0;
+  /** Fired in games of another console. */
+  private firedElsewhere = 0;
+  /** Since this start of the board another console plays with it. */
+  private lentInBoot: string | undefined;
   /** Sessions of its memory in which it has fired: each game opens one. */
   private readonly sessions = new Set<number | null>();
 
@@ -101,21 +106,51 @@ export class WatchedWeapon {
     this.board = board;
     this.shotsBefore = board.statistics.totalShots;
     let counted = this.shotsBefore;
-    const leave = board.statisticsChanged.listen(({ totalShots }) => {
-      const { active, sessionId } = board.ring.state;
-      if (totalShots > counted && board.abilities.shotRing && !active) this.unkept += 1;
-      else if (totalShots > counted) this.sessions.add(sessionId);
-      counted = totalShots;
+    onTestFinished(
+      board.statisticsChanged.listen(({ totalShots }) => {
+        if (totalShots > counted) this.countShot();
+        counted = totalShots;
+      }),
+    );
+    onTestFinished(
+      board.limitsChanged.listen((limits) => {
+        if (isBlocked(limits)) this.lentInBoot = undefined;
+      }),
+    );
+  }
+
+  private countShot(): void {
+    const { active, sessionId } = this.board.ring.state;
+    if (this.isLent) this.firedElsewhere += 1;
+    else if (this.board.abilities.shotRing && !active) this.unkept += 1;
+    else this.sessions.add(sessionId);
+  }
+
+  /** Another console arms it. It is that one's until it is blocked or starts anew. */
+  async lend(arm: () => Promise<void>): Promise<void> {
+    this.lentInBoot = this.board.clock.bootId;
+    await arm().finally(() => {
+      if (isBlocked(this.board.limits)) this.lentInBoot = undefined;
     });
-    onTestFinished(leave);
+  }
+
+  get isLent(): boolean {
+    return this.lentInBoot === this.board.clock.bootId;
   }
 
   get playedGames(): number {
     return this.sessions.size;
   }
 
+  /** In games of this console, or of nobody. */
   get fired(): number {
-    return this.board.statistics.totalShots - this.shotsBefore;
+    return this.board.statistics.totalShots - this.shotsBefore - this.firedElsewhere;
+  }
+
+  /** Those that the board would forget if somebody else began a game on it, or took its battery out. */
+  get kept(): number {
+    const { sessionId, newestSequence } = this.board.ring.state;
+    return this.sessions.has(sessionId) ? newestSequence : 0;
   }
 
   get readable(): number {

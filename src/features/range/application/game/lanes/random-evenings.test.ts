@@ -3,8 +3,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
-import { passTime, SimulatedFleet } from '@/features/devices/testing/simulated-fleet';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
+import { AnotherConsole } from '@/features/range/testing/another-console';
+import { EveningBooks } from '@/features/range/testing/evening-books';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
@@ -12,7 +14,6 @@ import {
   drawWeather,
   hearLog,
   oneOf,
-  requireWhatWasSold,
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
@@ -37,28 +38,23 @@ class Evening {
   private readonly console_: GameTablet;
   private readonly hasGrant: boolean;
   private lanes!: RangeLaneGamesController;
-  /** By title. */
-  private readonly prices = new Map<string, number>();
-  private readonly knownGames: ReadonlySet<string>;
   /** Nothing goes wrong but the storage is slow and triggers are held. */
   private readonly isCalm: boolean;
-  private readonly weapons: readonly WatchedWeapon[];
+  private readonly weapons: ReadonlyMap<number, WatchedWeapon>;
+  private readonly books: EveningBooks;
   private readonly failures: string[] = [];
   private readonly liveSince = new Map<number, number>();
-  private readonly mayBeGiven = new Map<number, number>();
-  /** Another tablet at the same counter. */
-  private other: SimulatedFleet | undefined;
-  private readonly stopsOfAll: number[] = [];
-  /** At most: shots that a board has forgotten with its power before anybody read them. */
-  private readonly mayBeLost = new Map<number, number>();
+  /** When somebody has last stopped what the board was doing. */
+  private readonly stops = new Map<number, number>();
+  private other: AnotherConsole | undefined;
 
   constructor(random: SeedRandom, console_: GameTablet) {
     this.random = random;
     this.console_ = console_;
     this.hasGrant = random.next() < 0.5;
-    this.knownGames = new Set(console_.gamesOnServer.map(({ id }) => id));
     this.isCalm = random.next() < 0.25;
-    this.weapons = boards.map((number) => new WatchedWeapon(this.board(number)));
+    this.weapons = new Map(boards.map((number) => [number, new WatchedWeapon(this.board(number))]));
+    this.books = new EveningBooks(console_, this.weapons);
     if (random.next() < 0.3) this.board(3).fit('countersOnly');
     for (const number of boards) drawPowerOnSetting(random, this.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
@@ -94,7 +90,7 @@ class Evening {
       [9, 'shoot', () => this.board(number).fire(this.random.between(1, 12), 150)],
       [3, 'hold trigger', () => this.holdTrigger(number)],
       [2, 'stop', () => this.stop(number)],
-      [2, 'pause', () => this.begin(`pause ${number}`, () => this.gameOn(number).pause())],
+      [2, 'pause', () => this.pause(number)],
       [4, 'resume', () => this.begin(`resume ${number}`, () => this.gameOn(number).resume())],
       [2, 'correct', () => this.correct(number)],
       [1, 'stop all', () => this.begin('stop all', () => this.stopAll())],
@@ -109,6 +105,7 @@ class Evening {
       [1, 'a page of HTML', () => this.answerWithPage(this.one([...serverActions, 'device.list', 'game.list']))],
       [1, 'take off', () => this.takeOff(number, this.random.next() < 0.5)],
       [2, 'another console', () => this.anotherConsole(number)],
+      [1, 'take over', () => this.takeOver(number)],
       [3, 'reach', () => this.board(number).moveInRange(this.random.next() < 0.6)],
       [1, 'lose write', () => Object.assign(this.board(number).faults, { loseWrites: 1 })],
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
@@ -128,13 +125,13 @@ class Evening {
   private sell(number: number): void {
     const profile = new GameProfile({
       id: 'preset',
-      name: `Игра ${this.prices.size + 1}`,
+      name: `Игра ${this.books.soldGames + 1}`,
       shots: this.random.between(3, 30),
       timeSeconds: this.random.next() < 0.5 ? this.random.between(5, 90) : undefined,
       priceAmountMinor: this.random.between(0, 200_000),
     });
     if (this.random.next() < 0.3) this.holdTrigger(number);
-    this.prices.set(`${profile.name} · Рубеж ${number}`, profile.priceAmountMinor);
+    this.books.sell(`${profile.name} · Рубеж ${number}`, profile.priceAmountMinor);
     this.beginStart(profile.name, [number], () => this.lanes.start(this.device(number), profile));
   }
 
@@ -157,26 +154,38 @@ class Evening {
   }
 
   private stop(number: number): void {
+    this.noteStop(this.gameOn(number));
     this.begin(`stop ${number}`, () => this.lanes.stop(this.device(number)));
+  }
+
+  private pause(number: number): void {
+    this.noteStop(this.gameOn(number));
+    this.begin(`pause ${number}`, () => this.gameOn(number).pause());
+  }
+
+  private noteStop({ activeGame }: RangeGameOrchestrator): void {
+    for (const { deviceId } of activeGame?.lanes ?? []) this.stops.set(Number(deviceId.slice(-1)), Date.now());
   }
 
   private async correct(number: number): Promise<void> {
     const edit = this.lanes.beginLimitAllowanceEdit(this.device(number));
     if (!edit) return;
     const change = new KeloLimitAllowanceChange({ shots: this.random.between(1, 5) });
-    this.begin(`correct ${number}`, async () => {
+    const add = async () => {
       // A board whose answer is lost may have been given them all the same, until it is blocked.
-      this.mayBeGiven.set(number, (this.mayBeGiven.get(number) ?? 0) + change.shots);
+      this.books.mayGive(number, change.shots);
       const { fired } = this.weapon(number);
       await edit.addLimits(change).finally(() => edit.release());
       // A shot that falls between reading the counter and raising it is given back with the rest.
       const firedMeanwhile = this.weapon(number).fired - fired;
-      this.mayBeGiven.set(number, Number(this.mayBeGiven.get(number)) - change.shots + firedMeanwhile);
-    });
+      this.books.mayGive(number, firedMeanwhile - change.shots);
+    };
+    this.begin(`correct ${number}`, add, [number]);
   }
 
   private async stopAll(): Promise<void> {
-    this.stopsOfAll.push(Date.now());
+    this.books.stopAll();
+    for (const number of boards) this.stops.set(number, Date.now());
     await this.lanes.emergencyStopAll('operator_stop_all');
     this.lanes.resumeCommands();
   }
@@ -199,36 +208,35 @@ class Evening {
 
   /** It takes boards that nobody plays on, plays with them, and goes. */
   private async anotherConsole(number: number): Promise<void> {
-    const { yard } = this.console_.boards;
     if (!this.other) {
-      const other = new SimulatedFleet({ yard, weather: () => this.console_.tablet.world.weather });
+      const other = new AnotherConsole(this.console_.boards.yard, () => this.console_.tablet.world.weather);
       this.other = other;
-      return this.begin('another console', () => other.fleet.start());
+      return this.begin('another console', () => other.start());
     }
-    if (!this.other.isReady(number) || this.random.next() < 0.3) return this.otherConsoleGoes();
-    const { fleet } = this.other;
-    const deviceId = this.other.id(number);
-    const play = async () => {
-      await fleet.prepareSourceShotCapture({ deviceId });
-      await fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 9, timeSeconds: 60 });
-    };
-    this.begin('play elsewhere', play);
+    const { other } = this;
+    if (!other.holds(number) || this.random.next() < 0.3) return this.otherConsoleGoes();
+    this.books.mayLose(number, this.weapon(number).kept);
+    this.begin('play elsewhere', () => other.play(number, this.weapon(number)));
   }
 
-  /** Not before its guns are blocked. */
   private async otherConsoleGoes(): Promise<void> {
-    const { other } = this;
-    if (!other) return;
-    for (const number of boards.filter((each) => other.isReady(each))) {
-      this.mayLose(number, this.weapon(number).fired);
-      try {
-        await done(other.fleet.stopGame(other.id(number)));
-      } catch (error) {
-        return this.note(`  ${error}`);
-      }
+    try {
+      await this.other?.leave(boards);
+      this.other = undefined;
+    } catch (error) {
+      this.note(`  ${error}`);
     }
-    this.other = undefined;
-    other.fleet.dispose();
+  }
+
+  /** The operator stops what another console has left armed, as the lane's card offers. */
+  private takeOver(number: number): void {
+    if (!this.isShownElsewhere(number)) return;
+    this.begin(`take over ${number}`, () => this.console_.boards.fleet.takeOver(this.console_.boards.id(number)));
+  }
+
+  private isShownElsewhere(number: number): boolean {
+    const { fleet } = this.console_.boards;
+    return fleet.devices.some(({ id, playedElsewhere }) => id === this.console_.boards.id(number) && playedElsewhere);
   }
 
   /** What the board has in memory is gone. Sometimes the console had the time to read it. */
@@ -238,7 +246,7 @@ class Evening {
       board.moveInRange(true);
       await passTime(40_000);
     } else {
-      this.mayLose(number, this.weapon(number).fired);
+      this.books.mayLose(number, this.weapon(number).kept);
     }
     board.powerCycle();
   }
@@ -264,26 +272,25 @@ class Evening {
       start().catch((error) => {
         numbers.forEach((number, index) => {
           const { limits, statistics } = this.board(number);
-          this.mayLose(number, statistics.totalShots - Number(before[index]) + limits.shots);
+          this.books.mayLose(number, statistics.totalShots - Number(before[index]) + limits.shots);
         });
         throw error;
       }),
     );
   }
 
-  private mayLose(number: number, shots: number): void {
-    this.mayBeLost.set(number, (this.mayBeLost.get(number) ?? 0) + shots);
-  }
-
-  /** Refusals are what the operator would see; what must hold is checked all the same. */
-  private begin(name: string, work: () => Promise<unknown>): void {
+  /**
+   * Refusals are what the operator would see; what must hold is checked all the same. Whoever stops all these boards cuts
+   * it off.
+   */
+  private begin(name: string, work: () => Promise<unknown>, numbers = boards): void {
     const started = (async () => work())();
     started.then(
       () => this.note(`${name}: done`),
       (error) => {
         this.note(`${name}: ${error.message}`);
         const isRefused = error instanceof RangeApiException || wrongMoment.includes(error.message);
-        const isCutOff = this.stopsOfAll.some((at) => at > Date.now() - 1000);
+        const isCutOff = numbers.every((number) => (this.stops.get(number) ?? 0) > Date.now() - 1000);
         if (!isRefused && !isCutOff) this.failures.push(`${name}: ${error.message}`);
       },
     );
@@ -301,6 +308,8 @@ class Evening {
       this.board(number).moveInRange(true);
     }
     await this.otherConsoleGoes();
+    await passTime(40_000);
+    for (const number of boards) this.takeOver(number);
     await this.console_.boards.ready(...boards);
     await passTime(60_000);
     for (let attempt = 0; attempt < 5 && (attempt === 0 || this.lanes.hasActiveGames); attempt += 1) {
@@ -323,31 +332,7 @@ class Evening {
     await done(this.lanes.refreshAndRestore());
     expect(this.lanes.hasActiveGames, 'a game that nobody can end').toBe(false);
     for (const number of boards) expect(this.board(number).limits, `board ${number}`).toEqual(blocked);
-
-    const games = this.console_.gamesOnServer.filter(({ id }) => !this.knownGames.has(id));
-    expect(games.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
-    const sold = games.filter(({ title }) => title !== undefined);
-    expect(new Set(sold.map(({ title }) => title)).size, 'games sold twice').toBe(sold.length);
-    for (const { title, price } of sold) expect(price?.amountMinor, title).toBe(this.prices.get(String(title)));
-
-    const laneIds = new Set(games.flatMap(({ lanes }) => lanes.map(({ id }) => id)));
-    const stored = this.console_.tablet.world.shots.filter(({ laneId }) => laneIds.has(laneId));
-    const deviceOf = new Map(games.flatMap(({ lanes }) => lanes.map(({ id, deviceId }) => [id, deviceId])));
-    const of = (shots: ReadonlyMap<number, number>) => (device: string) => shots.get(Number(device.slice(-1))) ?? 0;
-    const isStopped = ({ startedAt = 0, endedAt = 0 }) =>
-      this.stopsOfAll.some((at) => startedAt <= at + 1000 && at <= endedAt);
-    requireWhatWasSold(
-      games.filter((game) => !isStopped(game)),
-      this.console_.tablet.world.shots,
-      { lost: of(this.mayBeLost), given: of(this.mayBeGiven) },
-    );
-    for (const number of boards) {
-      const { fired, readable } = this.weapon(number);
-      const onServer = stored.filter(({ laneId }) => deviceOf.get(laneId) === `dev_${number}`).length;
-      const shots = `shots of board ${number} on the server: ${onServer} of ${readable} (${fired} fired)`;
-      expect(onServer, shots).toBeLessThanOrEqual(fired);
-      expect(onServer, shots).toBeGreaterThanOrEqual(readable - (this.mayBeLost.get(number) ?? 0));
-    }
+    this.books.requireTrue();
   }
 
   private checkCalm(): void {
@@ -367,10 +352,7 @@ class Evening {
     }
     for (const number of boards) {
       const { limits, inRange, initialShots } = this.board(number);
-      const game = this.gameOn(number);
-      if (this.other?.isReady(number)) continue;
-      const isPlayed = game.phase === 'running' || game.isBusy || this.lanes.isBusy(this.device(number));
-      if (isPlayed || !inRange || initialShots > 0 || !limits.shots || !limits.timeSeconds) {
+      if (this.isPlayed(number) || !inRange || initialShots > 0 || !limits.shots || !limits.timeSeconds) {
         this.liveSince.delete(number);
         continue;
       }
@@ -378,6 +360,12 @@ class Evening {
       this.liveSince.set(number, since);
       expect(performance.now() - since, `ms in which gun ${number} was live without a game`).toBeLessThan(40_000);
     }
+  }
+
+  private isPlayed(number: number): boolean {
+    if (this.other?.holds(number) || this.isShownElsewhere(number) || this.lanes.isBusy(this.device(number))) return true;
+    const game = this.lanes.gameForDevice(this.device(number));
+    return game?.phase === 'running' || game?.isBusy === true || isAwaitedByPlayers(game);
   }
 
   // --- Helpers
@@ -397,7 +385,7 @@ class Evening {
   }
 
   private weapon(number: number): WatchedWeapon {
-    return this.weapons[boards.indexOf(number)] as WatchedWeapon;
+    return this.weapons.get(number) as WatchedWeapon;
   }
 
   private device(number: number) {
@@ -424,6 +412,12 @@ class Evening {
       `${`${Math.round(performance.now())} ${text}`.padEnd(60)} ${states.join(' | ')} | ${this.lanes?.duel.phase}`,
     );
   }
+}
+
+/** After a restart the players of a duel go on while the console still looks for the other one's board. */
+function isAwaitedByPlayers(game: RangeGameOrchestrator | undefined): boolean {
+  const isTakenBack = game?.errorMessage?.startsWith('Не удалось восстановить RAM-буфер') === true;
+  return isTakenBack && game.absentBoards.length > 0;
 }
 
 type Deeds = readonly (readonly [weight: number, name: string, deed: () => unknown])[];
