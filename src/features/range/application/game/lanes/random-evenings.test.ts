@@ -363,9 +363,10 @@ class Evening {
   }
 
   private isPlayed(number: number): boolean {
-    if (this.other?.holds(number) || this.isShownElsewhere(number) || this.lanes.isBusy(this.device(number))) return true;
-    const game = this.lanes.gameForDevice(this.device(number));
-    return game?.phase === 'running' || game?.isBusy === true || isAwaitedByPlayers(game);
+    const device = this.device(number);
+    const isOthers = this.other?.holds(number) || this.isShownElsewhere(number);
+    const game = this.lanes.gameForDevice(device);
+    return isOthers || this.lanes.isBusy(device) || game?.phase === 'running' || isAwaitedByPlayers(game);
   }
 
   // --- Helpers
