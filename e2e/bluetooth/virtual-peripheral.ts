@@ -173,6 +173,8 @@ export const test = rangeTest.extend<{ showDevice: (id: string, name: string) =>
     await use(
       async (id, name) => void shown.push(await VirtualPeripheral.show(browser, page, range.radioUrl, bleId(id), name)),
     );
+    // The page first: the browser crashes when its Bluetooth goes while a page still uses it.
+    await page.close();
     for (const peripheral of shown) await peripheral.end();
   },
 });
