@@ -106,7 +106,7 @@ export class GameBoards {
 
   forget(): void {
     this.ids = new Map();
-    this.blocked = false;
+    this.countAsLocked(false);
   }
 
   // --- Armed
@@ -228,6 +228,7 @@ export class GameBoards {
   /** They were blocked by an earlier run, or by the fleet. */
   countAsLocked(areLocked = true): void {
     this.blocked = areLocked;
+    this.armed = true;
   }
 
   get areConfirmedStopped(): boolean {

@@ -1,3 +1,4 @@
+import type { SimGame } from '@sim/server/games/game-records';
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
@@ -44,6 +45,7 @@ class Evening {
   private commands = 0;
   private losesCommands = false;
   private mayBeGiven = 0;
+  private hasStartFailed = false;
   private endRefusal: () => void = () => undefined;
 
   constructor(random: SeedRandom, console_: GameTablet) {
@@ -71,7 +73,14 @@ class Evening {
     });
     this.history.push(`\n${this.isCalm ? 'calm ' : ''}${isLocal ? 'local' : 'online'} game on ${this.lanes}`);
     if (this.random.next() < 0.3) this.holdTrigger();
-    this.begin('start', () => (isLocal ? this.game.createAndStartOffline(draft) : this.game.createAndStart(draft)));
+    this.hasStartFailed = false;
+    this.begin('start', async () => {
+      const start = isLocal ? this.game.createAndStartOffline(draft) : this.game.createAndStart(draft);
+      await start.catch((error) => {
+        this.hasStartFailed = true;
+        throw error;
+      });
+    });
     if (this.random.next() < 0.8) {
       await until(() => !this.game.isBusy, 'the start');
       expect(this.game.phase, 'a start without any fault').toBe('running');
@@ -255,7 +264,10 @@ class Evening {
     const played = this.console_.gamesOnServer.slice(known);
     expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
     // A start that failed may have armed a board for a moment; nobody pays for that game.
-    if (played.every(({ endReason }) => endReason === 'client_start_rollback')) return;
+    // On a full tablet it is cancelled later than that.
+    const isUnpaid = ({ endReason, status }: SimGame) =>
+      endReason === 'client_start_rollback' || (this.hasStartFailed && status === 'cancelled');
+    if (played.every(isUnpaid)) return;
     requireWhatWasSold(played, this.console_.tablet.world.shots, { lost: () => 0, given: () => this.mayBeGiven });
     this.lanes.forEach((lane, index) => {
       const { fired = 0, readable = 0 } = this.weapons[index] ?? {};

@@ -107,6 +107,29 @@ describe('adding shots and seconds to a running game', () => {
     await on.becomes('finished');
   });
 
+  it.each([
+    ['his board was blocked', () => on.board(1).writeLimits(blocked, false)],
+    ['his game was paused on another console', () => Object.assign(on.onServer, { status: 'paused' })],
+  ])('leaves a player what he was given when %s before a restart', async (_, stop) => {
+    await on.start({ shotLimit: 5, timeLimitMs: 90_000 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    const leave = on.board(1).limitsChanged.listen(({ shots }) => {
+      if (shots !== 3) return;
+      leave();
+      on.console_.killAfter(0);
+      on.board(1).pullTrigger();
+    });
+    void add(3).catch(() => undefined);
+    await until(() => on.console_.isKilled, 'the end of the page');
+    stop();
+    await passTime(30_000);
+    await on.restart(1);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(2);
+  });
+
   it('leaves the player what he was given when the page is killed right after it was recorded', async () => {
     await on.start();
     await on.shoot(1, 18);

@@ -2,7 +2,7 @@ import { RangeApiException } from '@/core/api';
 import { StorageFullError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { formatUtcMilliseconds } from '@/core/time/instant';
-import { type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
+import { isBlocked, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 
@@ -53,7 +53,7 @@ function leftWith(
   // An earlier correction may have given a shot back that fell just then.
   const before = Math.max(given, stored.state?.shotsBeforeCorrection ?? 0);
   if (!known) return undefined;
-  if (!boards.areLocked && limits) {
+  if (!boards.areLocked && limits && !isBlocked(limits)) {
     const hasMoreShots = given !== unlimited && fired + limits.shots > before;
     return hasMoreShots || limits.timeSeconds > known.remainingTimeSeconds ? limits : undefined;
   }

@@ -28,7 +28,6 @@ export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<
     recovery.done();
     // All boards are live, so the start was through but for its note.
     if (stored.isLaunchOpen) await remainders.keepShown(boards.zero);
-    await settleCorrection(game);
     decideOnCorrectionWindow(game, detail);
     clock.followBoards(remainders.secondsLeft);
     played.run();
@@ -46,6 +45,7 @@ async function takeBack(game: GameRuntime, detail: RangeGameDetail): Promise<unk
     if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
     requireExactRestoredHardware(game, detail);
     await flushShotTelemetry(game);
+    await settleCorrection(game);
     return undefined;
   } catch (error) {
     if (game.boards.absent.length === 0) logFailure('take a restored game back', error);

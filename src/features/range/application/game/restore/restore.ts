@@ -177,7 +177,7 @@ function actionFor(game: GameRuntime, detail: RangeGameDetail): RestoredEnd['act
 
 /** An open time for corrections goes on after a restart, and so does a duel in which one player is done. */
 function ranOutMeanwhile(game: GameRuntime, detail: RangeGameDetail): boolean {
-  if (game.boards.areLocked || game.correction.isOpen) return false;
+  if (game.boards.areLocked || game.correction.isOpen || game.stored.state?.openCorrection) return false;
   const ranOutByItself = detail.lanes.some(({ deviceId }) => isHalfExhausted(game.boards.of(deviceId)));
   return (
     (ranOutByItself || storedLimitsCompleteGame(game, detail)) &&

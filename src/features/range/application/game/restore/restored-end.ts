@@ -42,13 +42,14 @@ export async function settle(game: GameRuntime, detail: RangeGameDetail, end: Re
   await loadRestoredSourceShotState(game, detail, { exact: false });
   const boards = boardIds(game, detail);
   const proven = sourceShotExhaustionProven(game, detail);
-  const hasHalfExhaustedBoard = boards.some((bleId) => isHalfExhausted(game.boards.board(bleId)));
-  const ranOut = end.action === 'pause' && (pausedGameRanOut(game, detail) || hasHalfExhaustedBoard);
-  const action = ranOut ? 'finish' : end.action;
-  if (action !== 'pause' || !game.boards.areConfirmedStopped) {
-    await closeBoards(game, detail, { action, proven, boards });
+  const ranOut = end.action === 'pause' && boards.some((bleId) => isHalfExhausted(game.boards.board(bleId)));
+  const wanted = ranOut ? 'finish' : end.action;
+  if (wanted !== 'pause' || !game.boards.areConfirmedStopped) {
+    await closeBoards(game, detail, { action: wanted, proven, boards });
   }
   await settleCorrection(game);
+  // To be asked now: a correction that was cut off may have given a lane that had run out some more.
+  const action = wanted === 'pause' && pausedGameRanOut(game, detail) ? 'finish' : wanted;
   game.recovery.done();
   game.ends.allowAutomatic();
   if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' }, 'restore');
