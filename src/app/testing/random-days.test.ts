@@ -44,6 +44,8 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
+  // What a spy was called on stays in memory until it is told to forget it: every location of hundreds of days.
+  vi.clearAllMocks();
   vi.restoreAllMocks();
   vi.useRealTimers();
 });
