@@ -9,6 +9,13 @@ const pages = ['http_error', 'invalid_content_type'];
 /** Nothing in them is of the range server's own making. */
 const garbled = [...pages, 'invalid_response', 'unexpected_http_status', 'response_too_large'];
 const unreachable = ['transport_error', 'request_timeout', 'session_refresh_timeout'];
+const accessRefused = [
+  'forbidden',
+  'organization_forbidden',
+  'location_forbidden',
+  'organization_not_found',
+  'location_not_found',
+];
 
 function hasCode(error: unknown, codes: readonly string[]): error is RangeApiException {
   return error instanceof RangeApiException && codes.includes(error.code);
@@ -29,13 +36,12 @@ export function isUnreachable(error: unknown): boolean {
 
 /** The person may not do this at the place, or not any more. */
 export function isAccessRefused(error: unknown): boolean {
-  return hasCode(error, [
-    'forbidden',
-    'organization_forbidden',
-    'location_forbidden',
-    'organization_not_found',
-    'location_not_found',
-  ]);
+  return hasCode(error, accessRefused);
+}
+
+/** The same of a refusal of which only the code is kept. */
+export function isAccessCode(code: string | undefined): boolean {
+  return code !== undefined && accessRefused.includes(code);
 }
 
 /** Something else may have answered: a firewall, or the sign-in page of a public network. */

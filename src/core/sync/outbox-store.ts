@@ -151,6 +151,10 @@ export class OutboxStore {
     await this.change(`UPDATE outbox_entries SET state = 'needs_attention', last_error_code = ? WHERE`, ids, errorCode);
   }
 
+  async markPending(ids: readonly number[]): Promise<void> {
+    await this.change(`UPDATE outbox_entries SET state = 'pending', last_error_code = NULL WHERE`, ids);
+  }
+
   async deleteRefused(ids: readonly number[]): Promise<void> {
     await this.change(`DELETE FROM outbox_entries WHERE state = 'needs_attention' AND`, ids);
   }

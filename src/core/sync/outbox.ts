@@ -131,6 +131,13 @@ export class Outbox {
     await this.store.deleteRefused(ids);
   }
 
+  /** Hands refused entries over once more. */
+  async sendAgain(ids: readonly number[]): Promise<void> {
+    this.requireOpen();
+    await this.store.markPending(ids);
+    unawaited(this.delivery.run('due'), 'deliver what was refused');
+  }
+
   refused(kind: RefusedKind): AsyncIterable<OutboxEntry> {
     this.requireOpen();
     return this.store.refused(kind);

@@ -1,4 +1,4 @@
-import type { JsonObject } from '@/core/api';
+import { isAccessCode, type JsonObject } from '@/core/api';
 import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from '@/core/sync/entry';
 import type { OnlineHooks, Outbox } from '@/core/sync/outbox';
 import type { Instant } from '@/core/time/instant';
@@ -22,6 +22,8 @@ interface LocationIds {
 interface RefusedEndEntry {
   readonly id: number;
   readonly gameId: string;
+  /** The person had no right to end the game. Rights come back. */
+  readonly lacksRight: boolean;
 }
 
 interface TargetEvent extends LocationIds {
@@ -150,13 +152,19 @@ export class RangeOutboxService {
     return this.outbox.discardRefused(ids);
   }
 
+  /** Hands refused entries over once more. */
+  sendAgain(ids: readonly number[]): Promise<void> {
+    return this.outbox.sendAgain(ids);
+  }
+
   /** Ends of the location's games that the server refused. */
   async refusedEnds({ organizationId, locationId }: LocationIds): Promise<readonly RefusedEndEntry[]> {
     const ends: RefusedEndEntry[] = [];
     for (const action of ['game.finish', 'game.cancel']) {
-      for await (const { id, body } of this.outbox.refused({ action })) {
+      for await (const { id, body, lastErrorCode } of this.outbox.refused({ action })) {
         const isHere = body.organization_id === organizationId && body.location_id === locationId;
-        if (isHere && typeof body.game_id === 'string') ends.push({ id, gameId: body.game_id });
+        if (!isHere || typeof body.game_id !== 'string') continue;
+        ends.push({ id, gameId: body.game_id, lacksRight: isAccessCode(lastErrorCode) });
       }
     }
     return ends;

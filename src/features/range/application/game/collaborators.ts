@@ -87,9 +87,12 @@ export interface GameOutbox {
     request: Pick<QueuedTransition, 'action' | 'clientId'>,
   ): Promise<{ readonly id: number; readonly lastErrorCode?: string } | undefined>;
   discardNeedsAttention(ids: readonly number[]): Promise<void>;
+  /** `lacksRight`: the person had no right to end the game. */
   refusedEnds(
     location: Pick<QueuedShot, 'organizationId' | 'locationId'>,
-  ): Promise<readonly { readonly id: number; readonly gameId: string }[]>;
+  ): Promise<readonly { readonly id: number; readonly gameId: string; readonly lacksRight: boolean }[]>;
+  /** Hands refused requests over once more. */
+  sendAgain(ids: readonly number[]): Promise<void>;
 }
 
 export interface GameCollaborators {

@@ -100,7 +100,7 @@ describe('a game on one board', () => {
   });
 
   it.each([
-    ['tells somebody when the server refuses its end later', 'running', ['Двадцать · Рубеж 1']],
+    ['tells somebody once when a right is missing for its end, which arrives later', 'running', ['Двадцать · Рубеж 1']],
     ['says nothing of an end that came from elsewhere, too', 'cancelled', []],
   ] as const)('%s', async (_, status, expected) => {
     lanes = console_.laneGames(serverOnly);
@@ -111,10 +111,14 @@ describe('a game on one board', () => {
     console_.tablet.play({ outage: true });
     await done(lanes.stop(device(1)));
     Object.assign(played() ?? {}, { status });
-    console_.tablet.play({ outage: false, fail: { 'game.finish': { status: 403, code: 'forbidden', times: 1 } } });
+    console_.tablet.play({ outage: false, fail: { 'game.finish': { status: 403, code: 'forbidden', times: 2 } } });
     await done(console_.outbox.resume());
-    for (let time = 0; time < 2; time += 1) await done(lanes.refreshAndRestore());
+    for (let time = 0; time < 3; time += 1) {
+      await done(lanes.refreshAndRestore());
+      await done(console_.outbox.synchronize());
+    }
     expect(told).toEqual(expected);
+    expect(played()?.status).not.toBe('running');
   });
 
   it('gets more shots while its edit is open, and never after', async () => {

@@ -43,6 +43,8 @@ export class LanesContext {
 
   /** Games that were ended here without the server, which wants them to go on. */
   readonly refusedEnds = new Broadcast<RangeServerGame>();
+  /** Ids of those games: each is told once. */
+  readonly toldEnds = new Set<string>();
 
   /** By board: the text of the last failure. */
   readonly boardErrors = new Map<string, string>();

@@ -5,19 +5,22 @@ import type { LanesContext } from './lanes-context';
 
 /**
  * Ends count as soon as they are on disk. Somebody has to know when the server refuses one later: there the game goes
- * on, and its lanes stay busy.
+ * on, and its lanes stay busy. Where only a right was missing it is sent until it is taken: rights come back.
  */
 export async function tellRefusedEnds(lanes: LanesContext): Promise<void> {
   const { operations } = lanes.collaborators;
   const { outbox } = lanes.games;
   if (!outbox || !operations.canPerformServerMutations) return;
   try {
-    for (const { id, gameId } of await outbox.refusedEnds(operations.scope)) {
+    for (const { id, gameId, lacksRight } of await outbox.refusedEnds(operations.scope)) {
       // It can still be ended from its lane, where the reason stands.
       if (lanes.games.all.some((game) => game.hasActiveGame && game.activeGame?.game.id === gameId)) continue;
       const detail = await findGame(lanes, gameId);
-      await outbox.discardNeedsAttention([id]);
-      if (detail && !GameStatus.isTerminal(detail.game.status)) lanes.refusedEnds.emit(detail.game);
+      const goesOn = detail !== undefined && !GameStatus.isTerminal(detail.game.status);
+      await (goesOn && lacksRight ? outbox.sendAgain([id]) : outbox.discardNeedsAttention([id]));
+      if (!goesOn || lanes.toldEnds.has(gameId)) continue;
+      lanes.toldEnds.add(gameId);
+      lanes.refusedEnds.emit(detail.game);
     }
   } catch (error) {
     logFailure('look for ends that the server has refused', error);
