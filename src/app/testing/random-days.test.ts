@@ -66,6 +66,12 @@ class Day {
   readonly begunAt = instantFromMs(Date.now());
   /** The books of other days can be checked: a duel costs nothing here. */
   readonly hasDuels: boolean;
+  /**
+   * At most: a killed page had not read them, and their player came back without any access. His game has ended with
+   * what was on disk, and nobody may read its board for him.
+   */
+  leftUnread = 0;
+  private wasKilled = false;
   private readonly random: SeedRandom;
 
   constructor(random: SeedRandom) {
@@ -81,11 +87,13 @@ class Day {
     for (let scene = 0; scene < 6; scene += 1) {
       if (tablet.screen === 'signIn') await this.attempt(tablet.signIn(this.one(people)));
       await passTime(3000);
+      this.followAccess();
       if (tablet.screen === 'shell') await this.attempt(tablet.playOn(this.one(numbers)));
       for (let deed = 0; deed < 6; deed += 1) {
         this.doSomething();
         await passTime(this.one([0, 5, 50, 300]));
         this.checkStops();
+        this.followAccess();
       }
       if (random.next() < 0.3) {
         await this.restart();
@@ -113,6 +121,14 @@ class Day {
     }
   }
 
+  private followAccess(): void {
+    const { user } = this.tablet.application.session;
+    if (!this.wasKilled || !user) return;
+    this.wasKilled = false;
+    if (user.grants.length > 0) return;
+    for (const { board } of this.weapons) this.leftUnread += board.ring.state.newestSequence;
+  }
+
   private giveRole(role: string): void {
     Object.assign(tabletMember(this.tablet), { role });
   }
@@ -128,6 +144,7 @@ class Day {
     this.note(isKilled ? 'kill page' : 'restart');
     if (!isKilled) return this.tablet.restart();
     await this.tablet.crash();
+    this.wasKilled = true;
     open.clear();
   }
 
@@ -245,8 +262,9 @@ async function check(day: Day): Promise<void> {
   // Whoever leaves stops what is played there.
   requireWhatWasSold(played, shots, { lost: () => Infinity, given: () => 0 });
   const readable = day.weapons.reduce((sum, weapon) => sum + weapon.readable, 0);
-  expect(shots.length, 'shots on the server').toBe(readable);
-  if (!day.hasDuels) await requireTrueBooks(tablet, day.weapons, day.begunAt);
+  expect(shots.length, 'shots on the server').toBeLessThanOrEqual(readable);
+  expect(shots.length, 'shots on the server').toBeGreaterThanOrEqual(readable - day.leftUnread);
+  if (!day.hasDuels && day.leftUnread === 0) await requireTrueBooks(tablet, day.weapons, day.begunAt);
   await tablet.end();
   expect(open.size).toBe(0);
   expect(numbers.filter((number) => !tablet.isBlocked(number))).toEqual([]);
