@@ -29,7 +29,7 @@ import { refreshInitialShots, setInitialShots } from './fleet/initial-shots';
 import { LaneNumbers } from './fleet/lane-numbers';
 import { addLimitAllowance } from './fleet/limit-allowance';
 import { takeOver } from './fleet/played-elsewhere';
-import { requireSafetyStop } from './fleet/safety-stop';
+import { requireSafetyStop, standsBlocked } from './fleet/safety-stop';
 import { Schedule } from './fleet/schedule';
 import {
   abandonCapture,
@@ -188,6 +188,15 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.context.options.armedBoards.abandon(deviceId);
     const link = this.links.get(deviceId);
     if (link) requireSafetyStop(link);
+  }
+
+  /**
+   * For a board whose game is over. It is asked once more: one that was switched off meanwhile may unlock itself when it
+   * is switched on, and the radio notices only after seconds that it has gone.
+   */
+  async ensureBlocked(deviceId: BleId): Promise<void> {
+    const link = this.links.get(deviceId);
+    if (!link || !(await standsBlocked(link))) this.blockWhenReached(deviceId);
   }
 
   /** Nobody looks after the armed boards any more: the fleet blocks them, also those that it reaches later. */

@@ -2,7 +2,7 @@ import { logFailure, unawaited } from '@/core/log';
 import { blockedLimits, isBlocked } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
+import { type BoardSession, isLinkLost } from './board-session';
 import { logPrefix } from './context';
 import { UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { refreshStatistics } from './statistics';
@@ -33,6 +33,17 @@ async function countLastShots(link: BoardLink, session: BoardSession): Promise<v
     await refreshStatistics(link, session);
   } catch (error) {
     logFailure(`read the statistics of ${link.id} after its stop`, error, logPrefix);
+  }
+}
+
+/** Asks the board itself. One that cannot answer may be armed. */
+export async function standsBlocked({ limits, readySession, snapshot }: BoardLink): Promise<boolean> {
+  if (!readySession || snapshot.requiresSafetyStop) return false;
+  try {
+    return isBlocked((await readySession.run((board) => limits.read(board))).limits);
+  } catch (error) {
+    if (!isLinkLost(error)) logFailure(`read whether ${readySession.connection.id} is blocked`, error, logPrefix);
+    return false;
   }
 }
 

@@ -1,6 +1,6 @@
 import { SingleFlight, tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import {
   isConfirmedStopped,
   isConnected,
@@ -202,21 +202,16 @@ export class GameBoards {
     this.blocked = true;
   }
 
-  /**
-   * The game is over. A board that is away by now is blocked when it comes back, whoever plays there then: it may be
-   * armed, and even one that was blocked may have been switched off since and unlock itself when it is switched on.
-   */
+  /** The game is over: whoever plays there next, its boards stand blocked, or are blocked as soon as they are back. */
   leave(): void {
-    for (const { deviceId, serialNumber } of this.lanes) {
-      if (!this.isDone(this.ids.get(deviceId))) this.blockOnReturn(serialNumber);
-    }
+    for (const { serialNumber } of this.lanes) this.ensureBlocked(serialNumber);
   }
 
-  private blockOnReturn(serialNumber: string): void {
+  private ensureBlocked(serialNumber: string): void {
     const known = () => this.fleet.devices.find((board) => serialKey(board.serialNumber) === serialKey(serialNumber));
     const block = () => {
       const board = known();
-      if (board) this.fleet.blockWhenReached(board.id);
+      if (board) unawaited(this.fleet.ensureBlocked(board.id), 'block a board after its game');
       return board !== undefined;
     };
     if (block()) return;

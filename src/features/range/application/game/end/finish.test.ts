@@ -56,9 +56,10 @@ describe('a gun that unlocks itself when it is switched on', () => {
   }
 
   it.each([
-    ['is blocked when it was off while its game ended', 'goes on'],
-    ['is blocked then also by the next run of the console', 'starts again'],
-  ])('%s', async (_, console_) => {
+    ['is blocked when it was off while its game ended', { isNoticed: true, restarts: false }],
+    ['is blocked then also by the next run of the console', { isNoticed: true, restarts: true }],
+    ['is blocked when its silence was noticed only later', { isNoticed: false, restarts: false }],
+  ])('%s', async (_, { isNoticed, restarts }) => {
     on.board(1).initialShots = unlocked.shots;
     await on.start();
     await on.shoot(1, 3);
@@ -66,9 +67,12 @@ describe('a gun that unlocks itself when it is switched on', () => {
     const ending = on.game.finish();
     await passTime(2000);
     expect([on.game.phase, on.console_.boards.device(1).limits]).toEqual(['finishing', blocked]);
+    on.board(1).faults.answerDelayMs = isNoticed ? 0 : 3000;
+    if (!isNoticed) await done(ending);
     await changeBattery(async () => {
+      on.board(1).faults.answerDelayMs = 0;
       await done(ending);
-      if (console_ === 'starts again') await on.restart();
+      if (restarts) await on.restart();
     });
     expect(on.board(1).limits).toEqual(blocked);
   });
@@ -77,6 +81,7 @@ describe('a gun that unlocks itself when it is switched on', () => {
     on.board(1).initialShots = unlocked.shots;
     await on.start();
     await done(on.game.finish());
+    await passTime(1000);
     await changeBattery(() => passTime(1000));
     expect(on.board(1).limits).toEqual(unlocked);
   });
