@@ -25,6 +25,12 @@ import { GattShotBuffer } from './gatt-shot-buffer';
 
 const { access, battery, control, identity, information, management, shots } = boardGatt;
 
+/**
+ * A gun that is to stop stays live until the command arrives: without an answer by then it is sent once more. However
+ * often it arrives, the board stands blocked.
+ */
+const stopAgainAfterMs = 500;
+
 /** The bytes of one link to a shot-counting board. */
 export class GattBoard implements BoardConnection {
   readonly id: BleId;
@@ -184,16 +190,23 @@ export class GattBoard implements BoardConnection {
     return onBoard(this.read(control.service, control.limits).then(BoardLimitsRecord.decode));
   }
 
-  writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
-    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly });
+  async writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
+    const change = { limits: { shots, timeSeconds }, singleShotsOnly };
+    if (shots > 0 || timeSeconds > 0) return this.changeLimits(change);
+    try {
+      await this.changeLimits(change, stopAgainAfterMs);
+    } catch (error) {
+      if (!(error instanceof BoardLinkError) || error.kind !== 'timeout') throw error;
+      await this.changeLimits(change, answerMs - stopAgainAfterMs);
+    }
   }
 
   writeInitialShots(initialShots: number): Promise<void> {
     return this.changeLimits({ initialShots });
   }
 
-  private changeLimits(change: BoardLimitsChange): Promise<void> {
-    return this.write(control.service, control.limits, BoardLimitsChange.encode(change));
+  private changeLimits(change: BoardLimitsChange, timeoutMs?: number): Promise<void> {
+    return this.write(control.service, control.limits, BoardLimitsChange.encode(change), timeoutMs);
   }
 
   async readAutoOff(): Promise<boolean> {
@@ -233,8 +246,8 @@ export class GattBoard implements BoardConnection {
     return onBoard(this.require(service, uuid).read(timeoutMs));
   }
 
-  private async write(service: string, uuid: string, value: Uint8Array): Promise<void> {
-    await onBoard(this.require(service, uuid).write(value, true, answerMs));
+  private async write(service: string, uuid: string, value: Uint8Array, timeoutMs = answerMs): Promise<void> {
+    await onBoard(this.require(service, uuid).write(value, true, timeoutMs));
   }
 
   private require(service: string, uuid: string): GattCharacteristic {

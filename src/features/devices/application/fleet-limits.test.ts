@@ -89,7 +89,7 @@ describe('a command that the board does not confirm', () => {
     ['stop', 'Плата не ответила на команду остановки'],
   ])('leaves the board to a safety stop: %s', async (command, text) => {
     if (command === 'stop') await start();
-    range.board(1).faults.loseAnswers = 1;
+    range.board(1).faults.loseAnswers = command === 'start' ? 1 : 2;
     const seen = new Set<boolean>();
     range.fleet.listen(() => seen.add(range.device(1).requiresSafetyStop));
     const result = outcome(command === 'start' ? start() : stop());

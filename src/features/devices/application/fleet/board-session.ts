@@ -29,9 +29,15 @@ export class BoardSession {
     return this.gate.run(() => this.besides(work));
   }
 
-  /** Questions to the shot memory, one after another: a stop must not wait for their answers. */
+  /**
+   * Questions to the shot memory, one after another: a stop must not wait for their answers. They wait for it, since the
+   * radio carries one thing at a time, and a stop that got no answer is sent again.
+   */
   ask<T>(question: () => Promise<T>): Promise<T> {
-    return this.questions.run(() => this.besides(question));
+    return this.questions.run(async () => {
+      await this.gate.idle();
+      return this.besides(question);
+    });
   }
 
   /** For transfers that take minutes: other operations go in between. */

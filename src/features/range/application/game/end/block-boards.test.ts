@@ -49,10 +49,13 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     await ending;
   });
 
-  it('and one lost command is repeated', async () => {
+  it('and a lost command is repeated at once', async () => {
     await on.start();
     on.board(1).faults.loseWrites = 1;
-    await done(on.game[wish]());
+    const ending = on.game[wish]();
+    await passTime(600);
+    expect(on.board(1).limits).toEqual(blocked);
+    await done(ending);
     expect(on.game.phase).toBe(wish === 'pause' ? 'paused' : 'finished');
   });
 });
