@@ -55,8 +55,6 @@ export async function stopForLogout(equipment: ArmedEquipment): Promise<void> {
   try {
     await blockBoards(fleet, fleet.devices.filter(isInDoubt), 'Не удалось остановить все платы.');
     await stopSafely(equipment, 'user_logout');
-    // A game that was just being stopped for a lost board is only paused by that, and would keep its lane from the next person.
-    if (hasGames(equipment.location)) await stopSafely(equipment, 'user_logout');
   } catch (error) {
     logFailure('stop everything before a sign-out', error);
     const devices = equipment.location?.operations.devices ?? [];

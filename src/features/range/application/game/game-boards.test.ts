@@ -140,7 +140,7 @@ describe('watching the fleet', () => {
     expect(background.checkLimits).toHaveBeenCalledTimes(1);
     fleet.show('ble_2', change);
     expect(background.emergencyStop).toHaveBeenCalledExactlyOnceWith(reason);
-    void game.recovery.stoppingNow(() => new Promise(() => undefined));
+    void game.recovery.stoppingNow(reason, () => new Promise(() => undefined));
     fleet.show('ble_2', { statusText: 'ещё раз' });
     expect(background.emergencyStop).toHaveBeenCalledTimes(1);
   });

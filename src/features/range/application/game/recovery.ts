@@ -104,13 +104,13 @@ interface Pending {
 /** Boards, or the end of a game, that still wait for a safe moment. */
 export class Recovery {
   private pending: Pending | undefined;
-  private stopping = false;
+  private stoppingFor: StopReason | undefined;
   private attempts = 0;
   private missing = '';
   private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly changed: () => void;
   private readonly retryDue: () => void;
-  /** All who ask for an emergency stop share the one that runs. */
+  /** Whoever asks for an emergency stop shares the one that runs, unless it leaves more of the game than he wants. */
   readonly stops = new SingleFlight<void>();
   readonly restores = new SingleFlight<void>();
   readonly retries = new SingleFlight<void>();
@@ -132,9 +132,14 @@ export class Recovery {
     return this.pending?.restoredEnd;
   }
 
+  /** The stop that runs is one of the whole location. */
+  get isStoppingAll(): boolean {
+    return this.stoppingFor !== undefined && isStopOfAll(this.stoppingFor);
+  }
+
   /** An emergency stop runs or waits for its turn. */
   get isStopping(): boolean {
-    return this.stopping;
+    return this.stoppingFor !== undefined;
   }
 
   /** Resuming and live input are off until the boards are safe. It is tried again as long as it waits. */
@@ -182,12 +187,12 @@ export class Recovery {
     this.pause = undefined;
   }
 
-  async stoppingNow(stop: Work<void>): Promise<void> {
-    this.stopping = true;
+  async stoppingNow(reason: StopReason, stop: Work<void>): Promise<void> {
+    this.stoppingFor = reason;
     try {
       await stop();
     } finally {
-      this.stopping = false;
+      this.stoppingFor = undefined;
       this.changed();
     }
   }

@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
 
 const on = GameStage.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
@@ -172,12 +173,26 @@ describe('an emergency stop', () => {
   it('runs once for all who ask, and tells the server why', async () => {
     await on.start();
     const pause = vi.spyOn(on.console_.operations, 'pauseGame');
-    const stops = [on.game.emergencyStop('device_disconnected'), on.game.emergencyStop('user_logout')];
+    const stops = [on.game.emergencyStop('device_disconnected'), on.game.emergencyStop('shot_rpc_failure')];
     await done(Promise.all(stops));
     expect(on.game).toMatchObject({ phase: 'paused', errorMessage: undefined });
     const payload = { emergency_reason: 'device_disconnected' };
     expect(pause).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ payload }));
   });
+
+  it.each([0, 250, 400, 900])(
+    'ends a game for everybody %i ms after its board was lost and came back',
+    async (afterMs) => {
+      await on.startLocal();
+      await on.shoot(1, 1);
+      on.console_.tablet.world.usualWeather = { ...weathers.fair, writeMs: [300, 300] };
+      const pausing = on.game.emergencyStop('device_disconnected');
+      await passTime(afterMs);
+      expect(on.game.isEmergencyStopRunning).toBe(true);
+      await done(Promise.all([pausing, on.game.emergencyStop('operator_stop_all')]));
+      expect(on.game.phase).toBe('finished');
+    },
+  );
 
   it('says why it has paused a game that can go on', async () => {
     await on.start();

@@ -7,7 +7,7 @@ import type { Zero } from '../left-on-lane';
 import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
 import { settleCorrection } from '../play/open-correction';
-import { type StopReason, sessionLost, stopRule } from '../recovery';
+import { isStopOfAll, type StopReason, sessionLost, stopRule } from '../recovery';
 import { resumeLimitsUnavailable } from '../remainders';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
@@ -20,8 +20,11 @@ import { recordTransition } from './record-transition';
 
 /** Blocks the boards before anything else. The game is kept: paused, or ended when its limits had run out. */
 export async function emergencyStop(game: GameRuntime, reason: StopReason): Promise<void> {
-  const { stops } = game.recovery;
+  const { recovery } = game;
+  const { stops } = recovery;
   game.played.giveUpArming();
+  // One for a lost board only pauses the game, and has blocked what it can.
+  while (isStopOfAll(reason) && stops.busy && !recovery.isStoppingAll) await stops.idle();
   const isJoining = stops.busy;
   try {
     await stops.run(() => stop(game, reason));
@@ -43,7 +46,7 @@ async function stop(game: GameRuntime, reason: StopReason): Promise<void> {
   if (!isStoppable(game) && game.operations.idle) return;
   // What runs now may take its time with the storage. Where all is shut down the boards were blocked before.
   if (!game.operations.idle && stopRule(reason).trouble === 'game') blockAtOnce(game);
-  await game.recovery.stoppingNow(() => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
+  await game.recovery.stoppingNow(reason, () => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
 }
 
 function isStoppable({ played }: GameRuntime): boolean {
