@@ -45,7 +45,7 @@ export class CorrectionWindow {
   }
 
   get shown(): RangeShotCorrectionWindow | undefined {
-    if (this.end === undefined) return undefined;
+    if (this.end === undefined || this.refused) return undefined;
     const leftMs = Math.floor((this.end - this.sources.now()) / 1000);
     return new RangeShotCorrectionWindow(Math.min(Math.max(0, leftMs), correctionWindowMs));
   }

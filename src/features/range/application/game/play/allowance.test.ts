@@ -102,6 +102,7 @@ describe('adding shots and seconds to a running game', () => {
     await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
     await done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
     await on.restart(1);
+    expect(on.game).toMatchObject({ phase: 'running', shotCorrectionWindow: undefined });
     expect(await failureOf(add(3))).toBeDefined();
     expect(on.board(1).limits).toEqual(blocked);
     await on.becomes('finished');
