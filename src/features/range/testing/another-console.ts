@@ -1,7 +1,7 @@
 import type { BoardYard } from '@sim/boards/board-yard';
 import { SimulatedFleet } from '@/features/devices/testing/simulated-fleet';
 import type { Weather } from '@/platform/sim/weather';
-import { done } from './game-tablet';
+import { failureOf } from './game-tablet';
 import type { WatchedWeapon } from './random-play';
 
 /** Another tablet at the same counter. It takes boards that nobody plays on. */
@@ -29,10 +29,10 @@ export class AnotherConsole {
     });
   }
 
-  /** It blocks the guns that it reaches, and stays when it cannot. */
+  /** It blocks the guns that it reaches. The others stay live until somebody takes them over. */
   async leave(numbers: readonly number[]): Promise<void> {
     for (const number of numbers.filter((each) => this.holds(each))) {
-      await done(this.boards.fleet.stopGame(this.boards.id(number)));
+      await failureOf(this.boards.fleet.stopGame(this.boards.id(number)));
     }
     this.boards.fleet.dispose();
   }

@@ -8,6 +8,7 @@ import { GameProfile } from '@/features/games/domain';
 import { AnotherConsole } from '@/features/range/testing/another-console';
 import { EveningBooks } from '@/features/range/testing/evening-books';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
+import { LiveGuns } from '@/features/range/testing/live-guns';
 import {
   automaticMs,
   drawPowerOnSetting,
@@ -43,7 +44,7 @@ class Evening {
   private readonly weapons: ReadonlyMap<number, WatchedWeapon>;
   private readonly books: EveningBooks;
   private readonly failures: string[] = [];
-  private readonly liveSince = new Map<number, number>();
+  private readonly liveGuns: LiveGuns;
   /** When somebody has last stopped what the board was doing. */
   private readonly stops = new Map<number, number>();
   private other: AnotherConsole | undefined;
@@ -55,6 +56,7 @@ class Evening {
     this.isCalm = random.next() < 0.25;
     this.weapons = new Map(boards.map((number) => [number, new WatchedWeapon(this.board(number))]));
     this.books = new EveningBooks(console_, this.weapons);
+    this.liveGuns = new LiveGuns(console_, boards);
     if (random.next() < 0.3) this.board(3).fit('countersOnly');
     for (const number of boards) drawPowerOnSetting(random, this.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
@@ -67,7 +69,7 @@ class Evening {
       await this.step();
       await passTime(this.one([20, 300, 1500, 5000]));
       if (this.isCalm) this.checkCalm();
-      this.checkGuns();
+      this.liveGuns.check(this.lanes, this.other);
     }
     await this.close();
     await this.check();
@@ -113,7 +115,7 @@ class Evening {
       [1, 'kill page', () => this.killPage()],
       [1, 'kill page at work', () => this.killPageDuring(this.one(usual))],
     ];
-    if (!this.areBoardsKnown) return;
+    if (!this.liveGuns.areKnown) return;
     const all = (this.isCalm ? usual : [...usual, ...faults]).flatMap((deed) =>
       Array.from({ length: deed[0] }, () => deed),
     );
@@ -220,23 +222,15 @@ class Evening {
   }
 
   private async otherConsoleGoes(): Promise<void> {
-    try {
-      await this.other?.leave(boards);
-      this.other = undefined;
-    } catch (error) {
-      this.note(`  ${error}`);
-    }
+    await this.other?.leave(boards);
+    this.other = undefined;
   }
 
   /** The operator stops what another console has left armed, as the lane's card offers. */
   private takeOver(number: number): void {
-    if (!this.isShownElsewhere(number)) return;
-    this.begin(`take over ${number}`, () => this.console_.boards.fleet.takeOver(this.console_.boards.id(number)));
-  }
-
-  private isShownElsewhere(number: number): boolean {
     const { fleet } = this.console_.boards;
-    return fleet.devices.some(({ id, playedElsewhere }) => id === this.console_.boards.id(number) && playedElsewhere);
+    const { id, playedElsewhere } = this.device(number);
+    if (playedElsewhere) this.begin(`take over ${number}`, () => fleet.takeOver(id));
   }
 
   /** What the board has in memory is gone. Sometimes the console had the time to read it. */
@@ -341,41 +335,7 @@ class Evening {
     expect(this.failures.join(), 'without any fault').toBe('');
   }
 
-  /**
-   * A gun that nobody plays with is blocked soon. Some unlock themselves: those wait for the operator. After a restart
-   * without the server nobody knows whose board it is: the player shoots on until somebody presses Stop.
-   */
-  private checkGuns(): void {
-    if (!this.areBoardsKnown || !this.console_.operations.canPerformServerMutations) {
-      this.liveSince.clear();
-      return;
-    }
-    for (const number of boards) {
-      const { limits, inRange, initialShots } = this.board(number);
-      if (this.isPlayed(number) || !inRange || initialShots > 0 || !limits.shots || !limits.timeSeconds) {
-        this.liveSince.delete(number);
-        continue;
-      }
-      const since = this.liveSince.get(number) ?? performance.now();
-      this.liveSince.set(number, since);
-      expect(performance.now() - since, `ms in which gun ${number} was live without a game`).toBeLessThan(40_000);
-    }
-  }
-
-  private isPlayed(number: number): boolean {
-    const device = this.device(number);
-    const isOthers = this.other?.holds(number) || this.isShownElsewhere(number);
-    const game = this.lanes.gameForDevice(device);
-    return isOthers || this.lanes.isBusy(device) || game?.phase === 'running' || isAwaitedByPlayers(game);
-  }
-
   // --- Helpers
-
-  /** After a restart they come back one by one. */
-  private get areBoardsKnown(): boolean {
-    const seen = new Set(this.console_.boards.fleet.devices.map(({ id }) => id));
-    return boards.every((number) => seen.has(this.console_.boards.id(number)));
-  }
 
   private gameOn(number: number): RangeGameOrchestrator {
     return this.lanes.gameForDevice(this.device(number)) ?? this.duel;
@@ -413,12 +373,6 @@ class Evening {
       `${`${Math.round(performance.now())} ${text}`.padEnd(60)} ${states.join(' | ')} | ${this.lanes?.duel.phase}`,
     );
   }
-}
-
-/** After a restart the players of a duel go on while the console still looks for the other one's board. */
-function isAwaitedByPlayers(game: RangeGameOrchestrator | undefined): boolean {
-  const isTakenBack = game?.errorMessage?.startsWith('Не удалось восстановить RAM-буфер') === true;
-  return isTakenBack && game.absentBoards.length > 0;
 }
 
 type Deeds = readonly (readonly [weight: number, name: string, deed: () => unknown])[];
