@@ -67,6 +67,7 @@ export class GameTablet {
   private databases!: KillableSqlite;
   private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
+  private makeRoom: () => void = () => undefined;
   /** Their stop holds for every other game, too. */
   private lanes: RangeLaneGamesController | undefined;
 
@@ -109,6 +110,16 @@ export class GameTablet {
     await this.boards.ready(...boards);
   }
 
+  /** For so long nothing can be written. */
+  fillStorage(ms: number): void {
+    const { world } = this.tablet;
+    const { usualWeather } = world;
+    if (usualWeather.refusedWrites > 0) return;
+    world.usualWeather = { ...usualWeather, refusedWrites: 100 };
+    this.makeRoom = () => Object.assign(world, { usualWeather });
+    setTimeout(this.makeRoom, ms);
+  }
+
   /** The page is killed when it has heard so many more answers of the server, the boards and the disk. */
   killAfter(answers: number): void {
     this.page.answersLeft = answers;
@@ -120,6 +131,8 @@ export class GameTablet {
 
   /** The page is killed in the middle of whatever it does, and the console starts again. */
   async crash(...boards: readonly number[]): Promise<void> {
+    // A console whose databases cannot be written does not start.
+    this.makeRoom();
     this.page.kill();
     await this.databases.kill();
     this.dispose();

@@ -46,7 +46,6 @@ class Evening {
   private losesCommands = false;
   private mayBeGiven = 0;
   private hasStartFailed = false;
-  private endRefusal: () => void = () => undefined;
 
   constructor(random: SeedRandom, console_: GameTablet) {
     this.random = random;
@@ -115,7 +114,7 @@ class Evening {
       killPageAtWork: () => this.random.next() < 0.4 && this.killPageAtWork(),
       cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
       cutPowerWhileCorrecting: () => this.random.next() < 0.3 && this.cutPowerWhileCorrecting(this.one(this.lanes)),
-      fillStorage: () => this.fillStorage(),
+      fillStorage: () => this.console_.fillStorage(this.random.between(500, 10_000)),
     };
     const deeds = this.isCalm ? usual : { ...usual, ...faults };
     const name = this.one(Object.keys(deeds));
@@ -161,16 +160,6 @@ class Evening {
     if (this.isActive) this.board(lane).powerCycle();
   }
 
-  /** For some seconds nothing can be written. */
-  private fillStorage(): void {
-    const { world } = this.console_.tablet;
-    const { usualWeather } = world;
-    if (usualWeather.refusedWrites > 0) return;
-    world.usualWeather = { ...usualWeather, refusedWrites: 100 };
-    this.endRefusal = () => Object.assign(world, { usualWeather });
-    setTimeout(this.endRefusal, this.random.between(500, 10_000));
-  }
-
   private stop(name: string, work: () => Promise<unknown>): void {
     const isPlayed = this.game.phase === 'running';
     this.begin(name, work);
@@ -209,8 +198,6 @@ class Evening {
   }
 
   private async killPage(): Promise<void> {
-    // A console whose databases cannot be written does not start.
-    this.endRefusal();
     await done(this.console_.crash());
     this.game = this.console_.orchestrator();
     this.begin('restore', () => this.game.restoreActiveGame());

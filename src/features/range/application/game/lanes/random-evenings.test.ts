@@ -112,6 +112,7 @@ class Evening {
       [1, 'lose write', () => Object.assign(this.board(number).faults, { loseWrites: 1 })],
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
       [1, 'cut power', () => this.cutPower(number)],
+      [1, 'fill storage', () => this.console_.fillStorage(this.random.between(500, 10_000))],
       [1, 'kill page', () => this.killPage()],
       [1, 'kill page at work', () => this.killPageDuring(this.one(usual))],
     ];
