@@ -25,6 +25,8 @@ interface Followed {
   readonly doubtful?: LaneState | undefined;
   /** It was blocked and read: whatever it shows from now on is a setting of its own. */
   readonly isOver?: boolean;
+  /** It was away since then: somebody else may have played with it. */
+  readonly isLeft?: boolean;
 }
 
 /**
@@ -55,8 +57,11 @@ export class ArmedCounters {
   follow(): void {
     for (const deviceId of this.lanes) {
       const before = this.followed.get(deviceId) ?? { isDoubted: true };
-      if (before.isOver) continue;
       const board = this.sources.boards.of(deviceId);
+      if (before.isOver) {
+        if (!isConnected(board)) this.followed.set(deviceId, { ...before, isLeft: true });
+        continue;
+      }
       const isDoubted = before.isDoubted || !isConnected(board);
       const left = isConnected(board) && board?.limits ? laneStateOf(board.limits) : undefined;
       if (!left || isZero(left)) this.followed.set(deviceId, { ...before, isDoubted });
@@ -75,6 +80,11 @@ export class ArmedCounters {
 
   private get given(): ReadonlyMap<string, number> {
     return this.sources.stored.state?.givenShots ?? new Map();
+  }
+
+  /** Whatever the board has fired since belongs to others: the game was stopped, and then the board was away. */
+  isLeftToOthers(deviceId: string): boolean {
+    return this.followed.get(deviceId)?.isLeft === true;
   }
 
   /** Since the lane's board was armed, as far as it is stored. */

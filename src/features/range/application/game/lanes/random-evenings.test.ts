@@ -217,7 +217,9 @@ class Evening {
       return this.begin('another console', () => other.start());
     }
     const { other } = this;
-    if (!other.holds(number) || this.random.next() < 0.3) return this.otherConsoleGoes();
+    // Nobody can tell whose shots a board has counted that does not remember them.
+    const isTaken = !this.board(number).abilities.shotRing && this.gameOn(number).phase === 'error';
+    if (!other.holds(number) || isTaken || this.random.next() < 0.3) return this.otherConsoleGoes();
     this.books.mayLose(number, this.weapon(number).kept);
     this.begin('play elsewhere', () => other.play(number, this.weapon(number)));
   }

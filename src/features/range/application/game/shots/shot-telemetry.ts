@@ -24,7 +24,8 @@ export function telemetryReadings(
   const readings = new Map<string, RangeShotTelemetryReading>();
   for (const { deviceId } of lanes) {
     const board = game.boards.of(deviceId);
-    if (board) readings.set(deviceId, readingOf(game, board, launch));
+    const isOthers = !launch && game.counters.isLeftToOthers(deviceId);
+    if (board) readings.set(deviceId, { ...readingOf(game, board, launch), isOthers });
   }
   return readings;
 }

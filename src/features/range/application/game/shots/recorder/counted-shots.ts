@@ -37,7 +37,8 @@ export async function recordObservation(
     const reading = readings.get(deviceId);
     const known = reading && (await journal.draft(id));
     if (!known) continue;
-    const counted = known.next.telemetryMode === 'legacyOdo' ? shotsBetween(known.next, reading) : 0;
+    const tellsShots = known.next.telemetryMode === 'legacyOdo' && !reading.isOthers;
+    const counted = tellsShots ? shotsBetween(known.next, reading) : 0;
     const shots = isFirst ? Math.min(counted, mostOf(known.next)) : counted;
     const lane = await journal.withRoom(known, shots);
     if (shots > 0) addShots(lane, { reading, shots, elapsedMs, startedAt: startOfLane(detail, id) });

@@ -13,6 +13,8 @@ export interface RangeShotTelemetryReading {
   readonly statistics?: KeloStatsSnapshot | undefined;
   /** The board's shots are read from its memory. */
   readonly sourceRamAvailable: boolean;
+  /** What its counters tell now was fired in somebody else's game. */
+  readonly isOthers?: boolean;
 }
 
 /** By server device. */
