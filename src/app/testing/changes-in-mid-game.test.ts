@@ -55,6 +55,14 @@ describe('whoever loses the right to play in the middle of a game', () => {
     expect(tablet.board(1).limits.shots).toBe(17);
   });
 
+  it('may play again soon after the right is given back, and need not ask for it', async () => {
+    await becomeTechnician();
+    Object.assign(tablet.wire.server.world.members.get('mem_operator') ?? {}, { role: 'operator' });
+    await passTime(32_000);
+    await done(lanes().stop(await tablet.seen(1)));
+    await tablet.playOn(1);
+  });
+
   it('finds its guns again after a restart, and a game that runs out ends by itself', async () => {
     await becomeTechnician();
     await tablet.crash();

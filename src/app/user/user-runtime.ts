@@ -251,10 +251,23 @@ export class UserRuntime extends ChangeNotifier {
   private attachOutbox(outbox: RangeOutboxService): void {
     outbox.attachOnlineSynchronizationHooks(
       () => this.refresh(),
-      (contact) => this.handOverGames(contact),
+      async (contact) => {
+        // After an outage everything is read anew, rights included.
+        if (!contact.forcePending) await this.lookForRights();
+        await this.handOverGames(contact);
+      },
     );
     this.location.runtime?.attachOutbox(outbox);
     unawaited(outbox.resume(), 'synchronize the reconnect queues');
+  }
+
+  /** Whoever reads that he may not play need not find out by himself that he may again. */
+  private async lookForRights(): Promise<void> {
+    const { session } = this.run;
+    const operations = this.location.runtime?.operations;
+    if (!operations || operations.canOperateGames || session.state !== 'signedIn') return;
+    await session.revalidate();
+    if (operations.canOperateGames) unawaited(this.reconnect(), 'begin with the rights that came back');
   }
 
   private async handOverGames(contact: { readonly forcePending: boolean }): Promise<void> {
