@@ -122,10 +122,14 @@ class Day {
   }
 
   private followAccess(): void {
-    const { user } = this.tablet.application.session;
+    const { tablet } = this;
+    const { user } = tablet.application.session;
     if (!this.wasKilled || !user) return;
-    this.wasKilled = false;
-    if (user.grants.length > 0) return;
+    const isShutOut = user.grants.length === 0;
+    const { laneGames } = (tablet.screen === 'shell' && tablet.location) || {};
+    const isAllRead = laneGames && !laneGames.areGamesLookedFor && !laneGames.hasActiveGames;
+    if (isShutOut || isAllRead) this.wasKilled = false;
+    if (!isShutOut) return;
     for (const { board } of this.weapons) this.leftUnread += board.ring.state.newestSequence;
   }
 
