@@ -1,10 +1,10 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { instantFromMs } from '@/core/time/instant';
-import { hasLiveLimits } from '@/features/devices/domain';
+import { hasLiveLimits, KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
+import { launchDuel } from '@/features/range/presentation/duel-setup/launch-duel';
 import { done } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
@@ -16,6 +16,7 @@ import {
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
+import type { Weather } from '@/platform/sim/weather';
 import { LocationRuntime } from '../location/location-runtime';
 import { requireTrueBooks } from './owners-books';
 import { WholeConsole } from './whole-console';
@@ -66,18 +67,17 @@ class Day {
   readonly begunAt = instantFromMs(Date.now());
   /** The books of other days can be checked: a duel costs nothing here. */
   readonly hasDuels: boolean;
-  /**
-   * At most: a killed page had not read them, and their player came back without any access. His game has ended with
-   * what was on disk, and nobody may read its board for him.
-   */
-  leftUnread = 0;
+  /** Shots that fall between reading a counter and raising it are given back with the rest. */
+  mayBeGiven = 0;
   private wasKilled = false;
+  private readonly usual: Weather;
   private readonly random: SeedRandom;
 
   constructor(random: SeedRandom) {
     this.random = random;
     this.hasDuels = random.next() < 0.4;
-    this.tablet.weather = drawWeather(random);
+    this.usual = drawWeather(random);
+    this.tablet.weather = this.usual;
     for (const number of numbers) drawPowerOnSetting(random, this.tablet.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
   }
@@ -88,10 +88,10 @@ class Day {
       if (tablet.screen === 'signIn') await this.attempt(tablet.signIn(this.one(people)));
       await passTime(3000);
       this.followAccess();
-      if (tablet.screen === 'shell') await this.attempt(tablet.playOn(this.one(numbers)));
+      if (tablet.screen === 'shell') await this.attempt(this.play());
       for (let deed = 0; deed < 6; deed += 1) {
         this.doSomething();
-        await passTime(this.one([0, 5, 50, 300]));
+        await passTime(this.one([0, 5, 50, 300, 4000]));
         this.checkStops();
         this.followAccess();
       }
@@ -102,8 +102,33 @@ class Day {
     this.note('EVENING');
     tablet.play({ outage: false, delay: {}, fail: {}, clock: 0 });
     this.giveRole('operator');
-    for (const number of numbers) this.takeOff(number, false);
+    this.emptyStorage();
+    for (const number of numbers) {
+      this.takeOff(number, false);
+      tablet.board(number).moveInRange(true);
+      Object.assign(tablet.board(number).faults, { loseWrites: 0 });
+    }
     await passTime(30_000);
+  }
+
+  private play(): Promise<void> {
+    if (this.hasDuels && this.random.next() < 0.3) return this.start(numbers, () => done(this.startDuel()));
+    const number = this.one(numbers);
+    return this.start([number], () => this.tablet.playOn(number));
+  }
+
+  /** A start that failed may have armed its guns for a moment, or until they are in reach again. Nobody pays for that. */
+  private async start(lanes: readonly number[], start: () => Promise<unknown>): Promise<void> {
+    const started = this.weapons.filter((_, index) => lanes.includes(index + 1));
+    const before = started.map(({ session }) => session);
+    try {
+      await start();
+    } catch (error) {
+      started.forEach((weapon, index) => {
+        if (weapon.session !== before[index]) weapon.excuse();
+      });
+      throw error;
+    }
   }
 
   /** Whoever stands there may stop, whatever list, role and server say. */
@@ -117,20 +142,27 @@ class Day {
       if (!isOurs) continue;
       const { testId, isEnabled, busyAction } = tablet.buttonOf(number) ?? {};
       const isStop = testId === 'stop-game-button' && isEnabled;
-      expect(isStop || busyAction !== undefined, `a Stop for the live gun ${number}`).toBe(true);
+      // A duel that has lost its other gun blocks this one just now.
+      const isBeingBlocked = busyAction !== undefined || this.gameOn(number)?.isEmergencyStopRunning === true;
+      expect(isStop || isBeingBlocked, `a Stop for the live gun ${number}`).toBe(true);
     }
   }
 
+  /**
+   * The last shots of a gun out of reach, or of a killed page, are not read yet when their player loses all access: his
+   * game ends with what was on disk, and nobody may read its board for him.
+   */
   private followAccess(): void {
     const { tablet } = this;
     const { user } = tablet.application.session;
-    if (!this.wasKilled || !user) return;
+    if (!user) return;
     const isShutOut = user.grants.length === 0;
+    for (const weapon of this.weapons) {
+      if (isShutOut && (this.wasKilled || !weapon.board.radio.inRange)) weapon.excuse();
+    }
     const { laneGames } = (tablet.screen === 'shell' && tablet.location) || {};
     const isAllRead = laneGames && !laneGames.areGamesLookedFor && !laneGames.hasActiveGames;
     if (isShutOut || isAllRead) this.wasKilled = false;
-    if (!isShutOut) return;
-    for (const { board } of this.weapons) this.leftUnread += board.ring.state.newestSequence;
   }
 
   private giveRole(role: string): void {
@@ -146,6 +178,8 @@ class Day {
   private async restart(): Promise<void> {
     const isKilled = this.random.next() < 0.5;
     this.note(isKilled ? 'kill page' : 'restart');
+    // A console whose databases cannot be written does not start.
+    this.emptyStorage();
     if (!isKilled) return this.tablet.restart();
     await this.tablet.crash();
     this.wasKilled = true;
@@ -172,24 +206,64 @@ class Day {
         const board = user?.fleet.devices.find(({ id }) => id === radioId);
         return board && user?.location.runtime?.laneGames.stop(board);
       },
-      duel: () => {
-        if (!this.hasDuels) return undefined;
-        const rules = new GameRuleOverrides({ shotLimit: 30, countdownMs: 0 });
-        const lanes = numbers.map((number) => new RangeGameLaneDraft({ deviceId: `dev_${number}` }));
-        const draft = new RangeGameDraft({ clientRequestId: `duel-${this.history.length}`, rules, lanes });
-        return user?.location.runtime?.laneGames.duel.createAndStart(draft);
-      },
+      duel: () => (this.hasDuels ? this.start(numbers, () => this.startDuel()) : undefined),
       'stop all': () => user?.location.runtime?.laneGames.emergencyStopAll('operator_stop_all'),
       outage: async () => tablet.play({ outage: random.next() < 0.4 }),
       'a page of HTML': async () =>
         tablet.play({ fail: { [this.one(lists)]: { status: this.one([200, 403, 500]), times: 1 } } }),
       'another role': async () => this.giveRole(this.one(roles)),
       'take off': async () => this.takeOff(this.one(numbers), random.next() < 0.5),
+      pause: () => this.gameOn(this.one(numbers))?.pause(),
+      // It opens another session of the board's memory, by which the games are counted.
+      resume: () => (this.hasDuels ? this.gameOn(this.one(numbers))?.resume() : undefined),
+      correct: () => this.correct(this.one(numbers)),
+      reach: async () => tablet.board(this.one(numbers)).moveInRange(random.next() < 0.6),
+      'lose a command': async () => Object.assign(tablet.board(this.one(numbers)).faults, { loseWrites: 1 }),
+      'full storage': async () => this.fillStorage(),
       'slow server': async () => tablet.play({ delay: { '*': random.between(0, 800) } }),
     };
     const name = this.one(Object.keys(deeds));
     this.note(name);
     void this.attempt(deeds[name]?.());
+  }
+
+  private async startDuel(): Promise<void> {
+    const { fleet, location } = this.tablet.application.user ?? {};
+    const { operations, laneGames, gameProfiles } = location?.runtime ?? {};
+    const profile = gameProfiles?.defaultProfile;
+    if (!fleet || !operations || !laneGames || !profile) return;
+    const setup = { fleet, operations, laneGames, orchestrator: laneGames.duel };
+    const boards = numbers.map((number) => `dev_${number}`);
+    await launchDuel(setup, profile, boards);
+  }
+
+  private gameOn(number: number) {
+    const { radioId } = this.tablet.board(number).make;
+    const { user } = this.tablet.application;
+    const board = user?.fleet.devices.find(({ id }) => id === radioId);
+    return board && user?.location.runtime?.laneGames.gameForDevice(board);
+  }
+
+  private async correct(number: number): Promise<void> {
+    const fired = () => this.weapons.reduce((sum, weapon) => sum + weapon.fired, 0);
+    const firedBefore = fired();
+    const change = new KeloLimitAllowanceChange({ shots: this.random.between(1, 5) });
+    this.mayBeGiven += 2;
+    await this.gameOn(number)
+      ?.addLimitAllowance(change)
+      .finally(() => {
+        this.mayBeGiven += fired() - firedBefore;
+      });
+  }
+
+  /** For some seconds nothing can be written. */
+  private fillStorage(): void {
+    this.tablet.weather = { ...this.usual, refusedWrites: 100 };
+    setTimeout(() => this.emptyStorage(), this.random.between(500, 5000));
+  }
+
+  private emptyStorage(): void {
+    this.tablet.weather = this.usual;
   }
 
   /** Whoever does something at the wrong moment is refused. */
@@ -253,6 +327,10 @@ function tabletMember({ wire }: WholeConsole): object {
   return wire.server.world.members.get('mem_operator') ?? expect.fail();
 }
 
+function sumOf(weapons: readonly WatchedWeapon[], shots: 'readable' | 'owed'): number {
+  return weapons.reduce((sum, weapon) => sum + weapon[shots], 0);
+}
+
 async function check(day: Day): Promise<void> {
   const { tablet } = day;
   await day.pass();
@@ -264,11 +342,12 @@ async function check(day: Day): Promise<void> {
   const played = [...games.values()];
   expect(played.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
   // Whoever leaves stops what is played there.
-  requireWhatWasSold(played, shots, { lost: () => Infinity, given: () => 0 });
-  const readable = day.weapons.reduce((sum, weapon) => sum + weapon.readable, 0);
+  requireWhatWasSold(played, shots, { lost: () => Infinity, given: () => day.mayBeGiven });
+  const readable = sumOf(day.weapons, 'readable');
+  const owed = sumOf(day.weapons, 'owed');
   expect(shots.length, 'shots on the server').toBeLessThanOrEqual(readable);
-  expect(shots.length, 'shots on the server').toBeGreaterThanOrEqual(readable - day.leftUnread);
-  if (!day.hasDuels && day.leftUnread === 0) await requireTrueBooks(tablet, day.weapons, day.begunAt);
+  expect(shots.length, 'shots on the server').toBeGreaterThanOrEqual(owed);
+  if (!day.hasDuels && owed === readable) await requireTrueBooks(tablet, day.weapons, day.begunAt);
   await tablet.end();
   expect(open.size).toBe(0);
   expect(numbers.filter((number) => !tablet.isBlocked(number))).toEqual([]);

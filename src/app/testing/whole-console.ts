@@ -5,7 +5,6 @@ import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { RangeAir } from '@sim/radio/range-air';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
-import { unawaited } from '@/core/log';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { type GameControl, gameControl } from '@/features/devices/presentation/card/game-control';
@@ -147,8 +146,7 @@ export class WholeConsole {
     await until(() => laneGames.gameStartBlockedReason(board) === undefined, 'a lane that may start');
     const profile = gameProfiles.defaultProfile;
     if (!profile || !gameProfiles.hasPrice(profile)) throw new Error('The location sells no games yet.');
-    unawaited(laneGames.start(board, profile), 'start a game');
-    await until(() => laneGames.isRunning(board) && !this.isBlocked(number), 'a running game');
+    await done(laneGames.start(board, profile));
   }
 
   /** Fair unless a test brings its own. Links keep the one in which they began. */

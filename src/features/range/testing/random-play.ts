@@ -99,8 +99,9 @@ export class WatchedWeapon {
   private firedElsewhere = 0;
   /** Since this start of the board another console plays with it. */
   private lentInBoot: string | undefined;
-  /** Sessions of its memory in which it has fired: each game opens one. */
-  private readonly sessions = new Set<number | null>();
+  /** Shots by the session of its memory in which they were fired: each start and each resume opens one. */
+  private readonly sessions = new Map<number | null, number>();
+  private readonly excused = new Set<number | null>();
 
   constructor(board: VirtualBoard) {
     this.board = board;
@@ -123,7 +124,7 @@ export class WatchedWeapon {
     const { active, sessionId } = this.board.ring.state;
     if (this.isLent) this.firedElsewhere += 1;
     else if (this.board.abilities.shotRing && !active) this.unkept += 1;
-    else this.sessions.add(sessionId);
+    else this.sessions.set(sessionId, (this.sessions.get(sessionId) ?? 0) + 1);
   }
 
   /** Another console arms it. It is that one's until it is blocked or starts anew. */
@@ -136,6 +137,20 @@ export class WatchedWeapon {
 
   get isLent(): boolean {
     return this.lentInBoot === this.board.clock.bootId;
+  }
+
+  get session(): number | null {
+    return this.board.ring.state.sessionId;
+  }
+
+  /** Nobody has to answer for what it fires in the session that it keeps now. */
+  excuse(): void {
+    this.excused.add(this.session);
+  }
+
+  /** At least so many shots must be on record. */
+  get owed(): number {
+    return [...this.sessions].reduce((sum, [id, shots]) => sum + (this.excused.has(id) ? 0 : shots), 0);
   }
 
   get playedGames(): number {
