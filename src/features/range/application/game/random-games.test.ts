@@ -94,7 +94,23 @@ class Evening {
     await this.check(known);
   }
 
+  /** Whoever goes on later has what he paid for and has not fired. */
+  private requireWhatIsLeft(): void {
+    const { game } = this;
+    if (game.phase !== 'paused' || game.isBusy || game.isHardwareRecoveryPending) return;
+    this.lanes.forEach((number, index) => {
+      const { fired = 0, readable = 0 } = this.weapons[index] ?? {};
+      const lane = game.activeGame?.lanes.find(({ deviceId }) => deviceId === `dev_${number}`);
+      const sold = lane?.effectiveShotLimit ?? lane?.shotLimit ?? 0;
+      const left = game.leftForServerDevice(`dev_${number}`)?.shots ?? 0;
+      const text = `board ${number} has ${left} of ${sold} shots left, ${readable} of ${fired} fired can be read`;
+      expect(left + fired, text).toBeGreaterThanOrEqual(sold);
+      expect(left + readable, text).toBeLessThanOrEqual(sold + this.mayBeGiven);
+    });
+  }
+
   private async step(): Promise<void> {
+    this.requireWhatIsLeft();
     const usual: Record<string, () => unknown> = {
       shoot: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), 150),
       shootOn: () => this.board(this.one(this.lanes)).fire(this.random.between(1, 12), 150),

@@ -65,13 +65,12 @@ export class Remainders {
 
   // --- Kept for a resume
 
-  /** The boards are about to get their limits: one may be armed, and shoot, before another one refuses. */
-  beginLaunch(launch: LaunchConfiguration): void {
+  /** On disk before the boards get their limits: one may be armed, and shoot, before another one refuses. */
+  async beginLaunch(launch: LaunchConfiguration): Promise<void> {
     const givenShots = new Map([...launchedStates(launch)].map(([id, { remainingShots }]) => [id, remainingShots]));
-    const { counters, stored, captures } = this.sources;
+    const { stored, captures } = this.sources;
     const firedBefore = new Map([...givenShots.keys()].map((id) => [id, captures.recordedShots(id)]));
-    counters.begin();
-    stored.changeUnawaited((state) => state.copyWith({ givenShots, firedBefore }));
+    await stored.change((state) => state.copyWith({ givenShots, firedBefore }));
   }
 
   /** A pause before the boards' first word goes on with the limits that were just written. */

@@ -1,6 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
+import { StorageFullError } from '@/core/errors';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '../../../domain';
@@ -93,6 +95,22 @@ describe('a start that fails', () => {
     expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
     expect(on.game).toMatchObject({ phase: 'error', activeGame: undefined });
+  });
+
+  it('arms nothing while the disk refuses what a restart has to know of it', async () => {
+    const { prototype } = SharedPreferencesRangeActiveGameStore;
+    const save = prototype.saveRuntimeState;
+    const refusing = vi.spyOn(prototype, 'saveRuntimeState').mockImplementation(function (this: unknown, key, state) {
+      return state.givenShots.size > 0 ? Promise.reject(new StorageFullError()) : save.call(this as never, key, state);
+    });
+    let isArmed = false;
+    on.board(1).limitsChanged.listen(({ shots }) => {
+      isArmed ||= shots > 0;
+    });
+    const start = on.game.createAndStart(on.console_.draft());
+    expect(await failureOf(start)).toMatchObject({ message: 'Память планшета заполнена. Освободите место.' });
+    refusing.mockRestore();
+    expect(isArmed).toBe(false);
   });
 
   it('blocks a board that went away armed as soon as it is back', async () => {

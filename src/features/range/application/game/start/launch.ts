@@ -73,9 +73,10 @@ export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration, 
   const { captures, intake } = game;
   const detail = game.played.require();
   await captures.bind(detail);
+  await game.remainders.beginLaunch(launch);
   captures.beginStoring();
   requireLeave(game, launched);
-  game.remainders.beginLaunch(launch);
+  game.counters.begin();
   await armOrTellWhy(game, launch, launched);
   await game.remainders.keepLaunched(launch);
   captures.confirmArmed();
