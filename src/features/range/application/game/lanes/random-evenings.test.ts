@@ -112,6 +112,7 @@ class Evening {
       [1, 'lose write', () => Object.assign(this.board(number).faults, { loseWrites: 1 })],
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
       [1, 'cut power', () => this.cutPower(number)],
+      [1, 'bluetooth', () => this.switchBluetoothOff(this.random.between(100, 20_000))],
       [1, 'fill storage', () => this.console_.fillStorage(this.random.between(500, 10_000))],
       [1, 'kill page', () => this.killPage()],
       [1, 'kill page at work', () => this.killPageDuring(this.one(usual))],
@@ -234,6 +235,12 @@ class Evening {
     const { fleet } = this.console_.boards;
     const { id, playedElsewhere } = this.device(number);
     if (playedElsewhere) this.begin(`take over ${number}`, () => fleet.takeOver(id));
+  }
+
+  private switchBluetoothOff(forMs: number): void {
+    const { radio } = this.console_.boards;
+    radio.switchAdapter('off');
+    setTimeout(() => radio.switchAdapter('on'), forMs);
   }
 
   /** What the board has in memory is gone. Sometimes the console had the time to read it. */
