@@ -25,8 +25,6 @@ interface Followed {
   readonly doubtful?: LaneState | undefined;
   /** It was blocked and read: whatever it shows from now on is a setting of its own. */
   readonly isOver?: boolean;
-  /** It was away since then: somebody else may have played with it. */
-  readonly isLeft?: boolean;
 }
 
 /**
@@ -36,6 +34,8 @@ interface Followed {
 export class ArmedCounters {
   private readonly sources: Sources;
   private readonly followed = new Map<string, Followed>();
+  /** Boards that were out of sight while their game was paused, with the game. */
+  private readonly leftInPause = new Map<string, string>();
   private unsettled = false;
 
   constructor(sources: Sources) {
@@ -49,6 +49,7 @@ export class ArmedCounters {
   /** The boards are about to get their limits. */
   begin(): void {
     this.followed.clear();
+    this.leftInPause.clear();
     this.unsettled = true;
     this.trustBoards();
   }
@@ -58,10 +59,8 @@ export class ArmedCounters {
     for (const deviceId of this.lanes) {
       const before = this.followed.get(deviceId) ?? { isDoubted: true };
       const board = this.sources.boards.of(deviceId);
-      if (before.isOver) {
-        if (!isConnected(board)) this.followed.set(deviceId, { ...before, isLeft: true });
-        continue;
-      }
+      if (!isConnected(board)) this.leaveToOthers(deviceId);
+      if (before.isOver) continue;
       const isDoubted = before.isDoubted || !isConnected(board);
       const left = isConnected(board) && board?.limits ? laneStateOf(board.limits) : undefined;
       if (!left || isZero(left)) this.followed.set(deviceId, { ...before, isDoubted });
@@ -82,9 +81,16 @@ export class ArmedCounters {
     return this.sources.stored.state?.givenShots ?? new Map();
   }
 
-  /** Whatever the board has fired since belongs to others: the game was stopped, and then the board was away. */
+  /** It is away during a pause: another console may play with it. */
+  private leaveToOthers(deviceId: string): void {
+    const { phase, detail } = this.sources.played;
+    if (phase === 'paused' && detail) this.leftInPause.set(deviceId, detail.game.id);
+  }
+
+  /** What the board has fired since it was last read is not of this game. */
   isLeftToOthers(deviceId: string): boolean {
-    return this.followed.get(deviceId)?.isLeft === true;
+    const gameId = this.leftInPause.get(deviceId);
+    return gameId !== undefined && gameId === this.sources.played.detail?.game.id;
   }
 
   /** Since the lane's board was armed, as far as it is stored. */

@@ -75,27 +75,35 @@ it('leaves a player his shots when a board that only counts was blocked before a
   expect(board(1).limits.shots).toBe(17);
 });
 
-it('takes no shots of another console that plays with the board of a paused game', async () => {
-  board(1).fit('countersOnly');
-  await console_.boards.ready(1);
-  await done(game.createAndStart(console_.draft({ shotLimit: 20 })));
-  board(1).fire(3, 100);
-  await passTime(2000);
-  await done(game.pause());
-  board(1).moveInRange(false);
-  await passTime(1000);
-  board(1).writeLimits({ shots: 9, timeSeconds: 60 }, false);
-  board(1).fire(9, 100);
-  await passTime(2000);
-  board(1).writeLimits(blocked, false);
-  board(1).moveInRange(true);
-  await console_.boards.ready(1);
-  await done(game.resume());
-  board(1).fire(2, 100);
-  await passTime(2000);
-  await done(game.finish());
-  expect(await shotsDelivered()).toEqual(upTo(5));
-});
+it.each(['plays on', 'starts again'])(
+  'takes no shots of others who play with the board of a paused game, when the console %s',
+  async (after) => {
+    board(1).fit('countersOnly');
+    await console_.boards.ready(1);
+    await done(game.createAndStart(console_.draft({ shotLimit: 20 })));
+    board(1).fire(3, 100);
+    await passTime(2000);
+    await done(game.pause());
+    if (after === 'starts again') {
+      await console_.crash(1);
+      game = console_.orchestrator();
+      await done(game.restoreActiveGame());
+    }
+    board(1).moveInRange(false);
+    await passTime(1000);
+    board(1).writeLimits({ shots: 9, timeSeconds: 60 }, false);
+    board(1).fire(9, 100);
+    await passTime(2000);
+    board(1).writeLimits(blocked, false);
+    board(1).moveInRange(true);
+    await console_.boards.ready(1);
+    await done(game.resume());
+    board(1).fire(2, 100);
+    await passTime(2000);
+    await done(game.finish());
+    expect(await shotsDelivered()).toEqual(upTo(5));
+  },
+);
 
 it('records a board that only counts beside one that remembers', async () => {
   board(2).fit('countersOnly');
