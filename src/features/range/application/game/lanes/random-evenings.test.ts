@@ -18,6 +18,7 @@ import {
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
+import { type Deeds, tabletTroubles } from '@/features/range/testing/tablet-troubles';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { RangeGameOperationGate } from '../operation-gate';
 import type { RangeLaneGamesController } from './lane-games-controller';
@@ -99,12 +100,8 @@ class Evening {
       [1, 'back online', () => this.begin('refresh', () => this.lanes.refreshAndRestore())],
     ];
     const faults: Deeds = [
-      [2, 'server', () => this.console_.tablet.play({ outage: this.random.next() < 0.5 })],
-      [2, 'lose answer', () => this.console_.tablet.play({ lose: { [this.one(serverActions)]: 1 } })],
-      [1, 'slow server', () => this.console_.tablet.play({ delay: { '*': this.one([0, 0, 2000, 20_000]) } })],
+      ...tabletTroubles(this.console_, this.random),
       [1, 'slow board', () => Object.assign(this.board(number).faults, { answerDelayMs: this.one([0, 0, 200, 2000]) })],
-      [2, 'fail', () => this.failOnce(this.one(serverActions))],
-      [1, 'a page of HTML', () => this.answerWithPage(this.one([...serverActions, 'device.list', 'game.list']))],
       [1, 'take off', () => this.takeOff(number, this.random.next() < 0.5)],
       [2, 'another console', () => this.anotherConsole(number)],
       [1, 'take over', () => this.takeOver(number)],
@@ -112,8 +109,6 @@ class Evening {
       [1, 'lose write', () => Object.assign(this.board(number).faults, { loseWrites: 1 })],
       [1, 'lose board answer', () => Object.assign(this.board(number).faults, { loseAnswers: 1 })],
       [1, 'cut power', () => this.cutPower(number)],
-      [1, 'bluetooth', () => this.switchBluetoothOff(this.random.between(100, 20_000))],
-      [1, 'fill storage', () => this.console_.fillStorage(this.random.between(500, 10_000))],
       [1, 'kill page', () => this.killPage()],
       [1, 'kill page at work', () => this.killPageDuring(this.one(usual))],
     ];
@@ -194,15 +189,6 @@ class Evening {
     this.lanes.resumeCommands();
   }
 
-  private failOnce(action: string): void {
-    this.console_.tablet.play({ fail: { [action]: { status: 503, code: 'temporary_failure', times: 1 } } });
-  }
-
-  /** Not the server's own answer. */
-  private answerWithPage(action: string): void {
-    this.console_.tablet.play({ fail: { [action]: { status: this.one([200, 403, 500]), times: 1 } } });
-  }
-
   /** Somebody does it elsewhere, or takes it back. */
   private takeOff(number: number, isOff: boolean): void {
     const device = this.console_.tablet.world.devices.get(`dev_${number}`);
@@ -235,12 +221,6 @@ class Evening {
     const { fleet } = this.console_.boards;
     const { id, playedElsewhere } = this.device(number);
     if (playedElsewhere) this.begin(`take over ${number}`, () => fleet.takeOver(id));
-  }
-
-  private switchBluetoothOff(forMs: number): void {
-    const { radio } = this.console_.boards;
-    radio.switchAdapter('off');
-    setTimeout(() => radio.switchAdapter('on'), forMs);
   }
 
   /** What the board has in memory is gone. Sometimes the console had the time to read it. */
@@ -385,21 +365,8 @@ class Evening {
   }
 }
 
-type Deeds = readonly (readonly [weight: number, name: string, deed: () => unknown])[];
-
 const blocked = { shots: 0, timeSeconds: 0 };
 const wrongMoment = ['Активная игра не найдена.', 'Игра сейчас не находится на паузе.', 'Запуск игры отменён.'];
-const serverActions = [
-  'game.create',
-  'game.start',
-  'game.detail',
-  'game.pause',
-  'game.resume',
-  'game.finish',
-  'game.cancel',
-  'shots.batch',
-];
-
 it.each(seedsToPlay({ usual: 30 }))(
   'keeps money, shots and safety through an evening with every fault: seed %i',
   async (seed) => {
