@@ -49,13 +49,18 @@ it('takes up a duel of an earlier run whose boards only the server could confirm
   await until(() => phase() === 'running', 'the duel that goes on');
 });
 
-it('has the games that a sign-out has ended before the person is gone', async () => {
+it.each([
+  { when: 'while the server is slow', outage: false },
+  { when: 'right after an outage', outage: true },
+])('has the games that a sign-out has ended before the person is gone, $when', async ({ outage }) => {
   const { games } = tablet.wire.server.world;
   const before = games.size;
   await tablet.playOn(1);
   tablet.board(1).fire(2, 100);
   await passTime(1000);
-  tablet.play({ delay: { '*': 300 } });
+  tablet.play({ outage });
+  if (outage) await done(tablet.user.reconnect());
+  tablet.play({ outage: false, delay: { '*': 300 } });
   await done(tablet.user.logout());
   expect(tablet.screen).toBe('signIn');
   expect([...games.values()].slice(before)).toMatchObject([{ status: 'finished', price: { amountMinor: 50_000 } }]);

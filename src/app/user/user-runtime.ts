@@ -336,8 +336,8 @@ export class UserRuntime extends ChangeNotifier {
     const location = this.location.runtime;
     try {
       await stopForLogout(this.equipment);
-      if (this.run.session.state === 'signedIn') {
-        // What does not reach the server now waits on this tablet until the same person signs in here again.
+      // What does not reach the server now waits on this tablet until the same person signs in here again.
+      if (await this.isServerThere()) {
         await this.handOver().catch((error) => logFailure('hand over before a sign-out', error));
       }
       if (this.offlineScope) await this.offline.current?.deactivateBootstrapOnLogout(this.offlineScope);
@@ -355,6 +355,12 @@ export class UserRuntime extends ChangeNotifier {
     requireNoGames(this.equipment);
     if (!(await this.handOver())) throw gamesNotDelivered();
     await this.run.session.deleteAccount(password);
+  }
+
+  /** After an outage it may be back before anybody has noticed. */
+  private async isServerThere(): Promise<boolean> {
+    const { session } = this.run;
+    return session.state === 'signedIn' || withTimeout(session.revalidate(), handOverWithinMs).catch(() => false);
   }
 
   /** False: games or shots of this tablet still wait. */

@@ -6,13 +6,9 @@ import { invalidatesSession } from './session-errors';
 
 /** Asks the server whether the session still holds, unless something else is going on. */
 export async function revalidate(context: SessionContext): Promise<boolean> {
-  if (!context.isSignedIn || context.isBusy) return false;
-  context.isConfirming = true;
-  try {
-    return await context.operation(() => confirmSession(context));
-  } finally {
-    context.isConfirming = false;
-  }
+  const { confirmation } = context;
+  if (!context.isSignedIn || (context.isBusy && !confirmation.busy)) return false;
+  return confirmation.run(() => context.operation(() => confirmSession(context)));
 }
 
 /**

@@ -29,8 +29,8 @@ export class SessionContext {
   state: RangeSessionState = 'restoring';
   session?: AuthSession;
   isBusy = false;
-  /** Busy only with asking the server whether the session still holds. */
-  isConfirming = false;
+  /** While it runs, the session is busy only with asking the server whether it still holds. */
+  confirmation = new SingleFlight<boolean>();
   deletedAccountUserId?: string;
   deletedAccountDataEraser?: (userId: string) => Promise<void>;
   /** One renewal serves all calls of a life. */
@@ -176,6 +176,7 @@ export class SessionContext {
 
   private nextLife(): EpochMark {
     this.renewal = new SingleFlight();
+    this.confirmation = new SingleFlight();
     this.savedSession = undefined;
     this.unansweredInvitation = undefined;
     return this.lives.next();

@@ -64,7 +64,7 @@ export class RangeSessionController extends ChangeNotifier implements RangeServe
 
   /** Signing out need not wait for a server that may never answer. */
   get mayLogOut(): boolean {
-    return !this.context.isBusy || this.context.isConfirming;
+    return !this.context.isBusy || this.context.confirmation.busy;
   }
 
   get isBusy(): boolean {
