@@ -367,6 +367,7 @@ class Evening {
 
 const blocked = { shots: 0, timeSeconds: 0 };
 const wrongMoment = ['Активная игра не найдена.', 'Игра сейчас не находится на паузе.', 'Запуск игры отменён.'];
+
 it.each(seedsToPlay({ usual: 30 }))(
   'keeps money, shots and safety through an evening with every fault: seed %i',
   async (seed) => {

@@ -250,10 +250,11 @@ describe('the last shots of a board that forgot them', () => {
     [{}, 'Бесконечный лимит не даёт точного числа потерянных выстрелов.'],
     [{ effective_shot_limit: 3, shots_count: 9 }, 'Журнал содержит больше выстрелов, чем подтверждённый лимит.'],
     [{ effective_shot_limit: 20_000 }, 'Потерянный хвост выстрелов слишком велик.'],
-  ])('are not guessed: %o', async (lane, message) => {
+  ])('are not guessed, and nothing waits for them: %o', async (lane, message) => {
     const game = playedGame(['d1'], lane);
     await ranOut(game);
     await expect(recover(game)).rejects.toThrow(message);
+    await recorder.drain();
     expect(bench.shots).toHaveLength(1);
   });
 

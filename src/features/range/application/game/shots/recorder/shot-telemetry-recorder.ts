@@ -177,11 +177,11 @@ export class RangeShotTelemetryRecorder {
     });
   }
 
-  /** Gives how many shots were missing. */
+  /** Gives how many shots were missing. Refused where nobody can know: that loses no shot, and no game waits for it. */
   recoverExhaustedSourceTail(tail: Parameters<typeof addExhaustedShots>[1]): Promise<number> {
-    return this.inTurn(async () => {
-      const recovered = await addExhaustedShots(this.journal, tail);
-      await this.journal.commit();
+    return this.queue.run(async () => {
+      const recovered = await this.whole(() => addExhaustedShots(this.journal, tail));
+      await this.remembered(() => this.journal.commit());
       if (recovered > 0) this.failure = undefined;
       return recovered;
     });
@@ -237,10 +237,19 @@ export class RangeShotTelemetryRecorder {
 
   private async remembered<T>(work: Work<T>): Promise<T> {
     try {
+      return await this.whole(work);
+    } catch (error) {
+      this.failure = { error };
+      throw error;
+    }
+  }
+
+  /** Nothing of it is left when it fails. */
+  private async whole<T>(work: Work<T>): Promise<T> {
+    try {
       return await work();
     } catch (error) {
       this.journal.dropDrafts();
-      this.failure = { error };
       throw error;
     }
   }
