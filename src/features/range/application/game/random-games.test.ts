@@ -259,6 +259,8 @@ class Evening {
     await done(this.console_.coordinator.synchronize({ forcePending: true }));
     await done(this.console_.outbox.synchronize());
     // Whoever reconnects later finds nothing that still waits for him.
+    await done(this.console_.tablet.session.revalidate());
+    await done(this.console_.operations.refresh());
     await done(this.game.restoreActiveGame());
     expect(this.isActive, 'a game that nobody can end').toBe(false);
     expect(this.late, 'live after a stop').toEqual([]);
