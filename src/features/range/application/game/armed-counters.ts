@@ -77,6 +77,11 @@ export class ArmedCounters {
     this.follow();
   }
 
+  /** All of them are as they were armed, and their shots are stored. */
+  get areTrusted(): boolean {
+    return this.lanes.every((deviceId) => !this.mayHaveRestarted(deviceId));
+  }
+
   private get given(): ReadonlyMap<string, number> {
     return this.sources.stored.state?.givenShots ?? new Map();
   }

@@ -151,11 +151,14 @@ export class StoredGame {
     if (this.key !== undefined) await this.store.saveSnapshot(this.key, detail);
   }
 
-  async trySaveSnapshot(detail: RangeGameDetail): Promise<void> {
+  /** False: the disk has refused it. */
+  async trySaveSnapshot(detail: RangeGameDetail): Promise<boolean> {
     try {
       await this.saveSnapshot(detail);
+      return true;
     } catch (error) {
       logFailure('save the snapshot of the active game', error);
+      return false;
     }
   }
 

@@ -152,7 +152,7 @@ describe('adding shots and seconds to a running game', () => {
   it.each([0, 1, 2, 4, 8, 12])(
     'has every shot on record that the board was given, also when the page is killed %i answers later',
     async (answers) => {
-      await on.start();
+      await on.startLocal();
       await on.shoot(1, 6);
       const leave = on.board(1).limitsChanged.listen(({ shots }) => {
         if (shots > 14) on.console_.killAfter(answers);
@@ -163,9 +163,10 @@ describe('adding shots and seconds to a running game', () => {
       leave();
       await on.restart(1);
       await on.becomes('running');
+      expect(on.game.activeGame?.lanes).toMatchObject([{ effectiveShotLimit: 25 }]);
       await on.shoot(1, 19);
       await on.becomes('finished');
-      await done(on.console_.outbox.synchronize());
+      await done(on.console_.coordinator.synchronize({ forcePending: true }));
       expect(on.onServer.adjustments).toMatchObject([{ shotsAmount: 5 }]);
       expect(on.storedShots).toBe(25);
     },

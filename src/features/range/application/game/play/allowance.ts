@@ -52,9 +52,7 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
     const id = game.ids.nextEventId();
     const result = await raiseBoard(game, { id, found, change });
     await recordOrStop(game, found, adjustmentOf(game, { id, found, result }), result);
-    const corrected = game.played.require();
     game.clock.followBoards([result.after.timeSeconds]);
-    await game.stored.saveSnapshot(corrected);
     await verifyShotJournal(game);
     await flushShotTelemetry(game);
   });

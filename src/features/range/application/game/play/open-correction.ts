@@ -17,7 +17,8 @@ export async function recordCorrection(game: GameRuntime, correction: RangeLimit
   const detail = game.played.require();
   const isKnown = detail.limitAllowanceAdjustments.some(({ id }) => id === correction.id);
   if (!isKnown) game.played.update(detail.withLimitAllowanceAdjustment(correction));
-  game.remainders.closeCorrection();
+  // A restart takes the game as it is stored, so that has to know of it first.
+  if (await game.stored.trySaveSnapshot(game.played.require())) game.remainders.closeCorrection();
 }
 
 /** To be asked when the board's shots are stored. */

@@ -21,8 +21,10 @@ export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<
   let failure: unknown;
   if (!boards.areLocked) failure = await takeBack(game, detail);
   if (game.disposed) return;
+  // Only the server may be missing that confirms whose boards they are: nobody has to wait for it to stay stopped.
+  const hasReadBoards = failure === undefined || counters.areTrusted;
   if (wasNeverLaunched(game)) giveStartUp(game);
-  else if (boards.areLocked || (failure === undefined && counters.wereStopped)) stopAgain(game);
+  else if (boards.areLocked || (hasReadBoards && counters.wereStopped)) stopAgain(game);
   else if (failure !== undefined) waitForBoards(game, failure);
   else {
     recovery.done();

@@ -135,6 +135,21 @@ describe('a restart', () => {
     expect(boards.map((board) => on.board(board).limits.shots)).toEqual(boards.map(() => 14));
   });
 
+  it('leaves a player his shots when his board was blocked before and the server is away', async () => {
+    await on.start();
+    await on.shoot(1, 6);
+    on.console_.killAfter(0);
+    await until(() => on.console_.isKilled, 'the end of the page');
+    on.board(1).writeLimits(blocked, false);
+    on.console_.tablet.play({ outage: true });
+    await on.restart(1);
+    await failureOf(on.game.pause());
+    on.console_.tablet.play({ outage: false });
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(14);
+  });
+
   it('pauses a game whose board somebody has played with meanwhile on another console', async () => {
     await on.start();
     await on.shoot(1, 6);

@@ -123,7 +123,7 @@ async function restoreServerGame(
     game.played.take(detail, undefined);
     game.played.fail(cardText('startNotTakenBack'));
   }
-  await game.stored.trySaveSnapshot(detail);
+  await game.stored.trySaveSnapshot(game.played.detail ?? detail);
 }
 
 /** False: there is none, or it was not played yet. One that has ended here may still hold its boards. */

@@ -22,7 +22,7 @@ export async function settleOrRecord(game: GameRuntime, detail: RangeGameDetail,
     await settle(game, detail, end);
   } catch (error) {
     showSettlingFailure(game, error, end);
-    await game.stored.trySaveSnapshot(detail);
+    await game.stored.trySaveSnapshot(game.played.detail ?? detail);
   }
 }
 
@@ -53,7 +53,7 @@ export async function settle(game: GameRuntime, detail: RangeGameDetail, end: Re
   game.recovery.done();
   game.ends.allowAutomatic();
   if (action === 'finish') await endGame(game, { status: 'finished', reason: 'restored_terminal_recovery' }, 'restore');
-  else if (action === 'pause') await stayPaused(game, detail);
+  else if (action === 'pause') await stayPaused(game);
   else await cleanUp(game, detail, end);
 }
 
@@ -113,12 +113,12 @@ function boardIds(game: GameRuntime, detail: RangeGameDetail): BleId[] {
   return [...requireExactRestoredHardware(game, detail).values()].map(({ id }) => id);
 }
 
-async function stayPaused(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
+async function stayPaused(game: GameRuntime): Promise<void> {
   game.boards.countAsLocked();
   // A pause is recorded when all shots are stored.
   game.captures.haveBeenRead();
   game.played.pause();
-  await game.stored.saveSnapshot(detail);
+  await game.stored.saveSnapshot(game.played.require());
   game.clock.start();
   observeShotTelemetry(game);
 }
