@@ -124,6 +124,21 @@ describe('a hit counts also when', () => {
     expect(results()).toEqual(duelAtThreeTargets);
   });
 
+  it('the link broke again while the hub told of it', async () => {
+    const hub = tablet.hub ?? expect.fail();
+    await tablet.playOn(1);
+    // What the hub tells waits for a tick of the radio.
+    tablet.weather = { ...weathers.fair, intervalMs: [50, 50] };
+    hub.radio.dropLink();
+    await shoot(1, 4);
+    while (!hub.reporting) await passTime(1);
+    hub.radio.dropLink();
+    await passTime(10_000);
+    await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+    await settled(1);
+    expect(results()).toEqual([['dev_1', 'tgt_1_2_1']]);
+  });
+
   it('the server was away until after the game', async () => {
     await beginDuel(2);
     await fireDuel(async () => tablet.play({ outage: true }));

@@ -48,9 +48,9 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
     readTargets: (session) => inventory.begin(session),
     ready,
   });
-  const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.timeWaiting() });
+  const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.tellWaiting() });
   const { recordTargetOperation: record, placements } = options;
-  const journal = new TargetJournal({ connection, nodes, clock });
+  const journal = new TargetJournal({ client: options.client, connection, nodes, clock });
   const marks = new JournalMarks({ clock: options.clock, connection, nodes });
   const reader = new TargetReader(connection, placements);
   const hydration = new TargetHydration(nodes, reader, traffic);

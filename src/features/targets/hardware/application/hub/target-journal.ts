@@ -2,6 +2,7 @@ import { BoundedMap } from '@/core/async';
 import { Broadcast } from '@/core/state';
 import { middleOf } from '@/core/time/device-clock';
 import { hubEventCodes, journalFlags, TargetJournalNotification } from '@/platform/hub-wire';
+import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client';
 import { doubtOf, type TargetHubEvent, type TargetNode, TimedTargetTransition } from '../../domain';
 import type { HubClock } from './hub-clock';
 import type { HubConnection } from './hub-connection';
@@ -14,6 +15,8 @@ const mostKeys = 8192;
 export const busDelayUs = 51_000;
 
 interface JournalParts {
+  /** Its session stands before the connection has it, and the hub's first events come in between. */
+  readonly client: Pick<BleTargetHubClient, 'session'>;
   readonly connection: HubConnection;
   readonly nodes: TargetNodes;
   readonly clock: HubClock;
@@ -31,8 +34,8 @@ export class TargetJournal {
   private readonly parts: JournalParts;
   /** The targets show them once it is known which ones there are. */
   private early: Entry[] = [];
-  /** They wait until the hub's clock is understood. */
-  private untimed: TimedTargetTransition[] = [];
+  /** They wait until it is known which hub tells of them, and how its clock goes. */
+  private waiting: TimedTargetTransition[] = [];
   private readonly keys = new BoundedMap<string, true>(mostKeys);
   private discarded = 0;
 
@@ -71,10 +74,10 @@ export class TargetJournal {
     }
   }
 
-  /** The hub's clock is understood. */
-  timeWaiting(): void {
-    const waiting = this.untimed;
-    this.untimed = [];
+  /** The hub has said which one it is, and its clock is understood. */
+  tellWaiting(): void {
+    const { waiting } = this;
+    this.waiting = [];
     for (const movement of waiting) this.tell(movement);
   }
 
@@ -103,7 +106,7 @@ export class TargetJournal {
     this.keys.set(key, true);
     const { hubTimeUs, syncId, flags } = told;
     const isTimed = (flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0n;
-    if (isTimed && syncId === this.parts.connection.session?.info.bootId) {
+    if (isTimed && syncId === this.parts.client.session?.info.bootId) {
       this.parts.clock.heard(Number(hubTimeUs), syncId);
       this.tell(this.movementOf(told, { uid, node }));
     } else {
@@ -117,9 +120,11 @@ export class TargetJournal {
 
   private tell(movement: TimedTargetTransition): void {
     const timed = this.retimed(movement);
-    if (Number.isFinite(timed.uncertaintyUs)) this.movements.emit(timed);
-    else this.untimed.push(timed);
-    if (this.untimed.length > mostWaiting) this.discarded += this.untimed.splice(0, 1).length;
+    const hubSerial = this.parts.connection.fleetInfo?.serialNumber;
+    const isKnown = hubSerial !== undefined && Number.isFinite(timed.uncertaintyUs);
+    if (isKnown) this.movements.emit(new TimedTargetTransition({ ...timed, hubSerial }));
+    else this.waiting.push(timed);
+    if (this.waiting.length > mostWaiting) this.discarded += this.waiting.splice(0, 1).length;
   }
 
   private show({ told, heardAt }: Entry): void {
@@ -148,7 +153,6 @@ export class TargetJournal {
       sequence: told.sequence,
       raised: told.raised,
       actuatorDriven: (told.flags & journalFlags.actuatorDriven) !== 0,
-      hubSerial: this.parts.connection.fleetInfo?.serialNumber,
       hubBootId: told.syncId,
       hubTimeUs: Number(told.hubTimeUs),
       syncId: told.syncId,
