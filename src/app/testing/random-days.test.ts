@@ -26,6 +26,15 @@ const places = ['loc_arena', 'loc_north'];
 const people = ['owner', 'tech', 'operator'];
 const roles = ['operator', 'technician', 'viewer'];
 const lists = ['device.list', 'game.list', 'player.list', 'location.list', 'me'];
+const games = [
+  'game.create',
+  'game.start',
+  'game.detail',
+  'game.finish',
+  'game.cancel',
+  'offline.game.import',
+  'shots.batch',
+];
 const open = new Set<LocationRuntime>();
 let mostOpen = 0;
 
@@ -100,7 +109,7 @@ class Day {
       }
     }
     this.note('EVENING');
-    tablet.play({ outage: false, delay: {}, fail: {}, clock: 0 });
+    tablet.play({ outage: false, delay: {}, fail: {}, lose: {}, clock: 0 });
     this.giveRole('operator');
     this.emptyStorage();
     for (const number of numbers) {
@@ -139,7 +148,8 @@ class Day {
       const { make, initialShots } = tablet.board(number);
       const board = tablet.user.fleet.devices.find(({ id }) => id === make.radioId);
       const isOurs = hasLiveLimits(board) && !board?.playedElsewhere && initialShots === 0;
-      if (!isOurs) continue;
+      // One that just comes back takes no command yet.
+      if (!isOurs || board?.phase !== 'ready') continue;
       const { testId, isEnabled, busyAction } = tablet.buttonOf(number) ?? {};
       const isStop = testId === 'stop-game-button' && isEnabled;
       // A duel that has lost its other gun blocks this one just now.
@@ -210,7 +220,8 @@ class Day {
       'stop all': () => user?.location.runtime?.laneGames.emergencyStopAll('operator_stop_all'),
       outage: async () => tablet.play({ outage: random.next() < 0.4 }),
       'a page of HTML': async () =>
-        tablet.play({ fail: { [this.one(lists)]: { status: this.one([200, 403, 500]), times: 1 } } }),
+        tablet.play({ fail: { [this.one([...lists, ...games])]: { status: this.one([200, 403, 500]), times: 1 } } }),
+      'lose an answer': async () => tablet.play({ lose: { [this.one([...lists, ...games])]: 1 } }),
       'another role': async () => this.giveRole(this.one(roles)),
       'take off': async () => this.takeOff(this.one(numbers), random.next() < 0.5),
       pause: () => this.gameOn(this.one(numbers))?.pause(),
@@ -219,6 +230,8 @@ class Day {
       correct: () => this.correct(this.one(numbers)),
       reach: async () => tablet.board(this.one(numbers)).moveInRange(random.next() < 0.6),
       'lose a command': async () => Object.assign(tablet.board(this.one(numbers)).faults, { loseWrites: 1 }),
+      'change battery': async () => this.changeBattery(this.one(numbers)),
+      bluetooth: async () => this.switchBluetoothOff(),
       'full storage': async () => this.fillStorage(),
       'slow server': async () => tablet.play({ delay: { '*': random.between(0, 800) } }),
     };
@@ -254,6 +267,20 @@ class Day {
       .finally(() => {
         this.mayBeGiven += fired() - firedBefore;
       });
+  }
+
+  /** The board forgets what nobody has read yet. Some would unlock themselves, and stay so where nobody plays. */
+  private changeBattery(number: number): void {
+    const board = this.tablet.board(number);
+    if (board.initialShots > 0) return;
+    this.weapons[number - 1]?.excuse();
+    board.powerCycle();
+  }
+
+  private switchBluetoothOff(): void {
+    const { radio } = this.tablet;
+    radio.switchAdapter('off');
+    setTimeout(() => radio === this.tablet.radio && radio.switchAdapter('on'), this.random.between(100, 10_000));
   }
 
   /** For some seconds nothing can be written. */

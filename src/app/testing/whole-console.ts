@@ -39,6 +39,8 @@ export class WholeConsole {
   readonly pairingNotices: string[] = [];
   readonly offeredUpdates: string[] = [];
   application!: ApplicationRuntime;
+  /** The tablet's Bluetooth. */
+  radio!: SimCentral;
   private killPage = async () => {};
 
   constructor() {
@@ -206,5 +208,6 @@ export class WholeConsole {
     };
     application.start();
     this.application = application;
+    this.radio = radio;
   }
 }
