@@ -1,3 +1,4 @@
+import { isBlocked } from '@sim/boards/limit-counters';
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
@@ -296,7 +297,8 @@ class Evening {
     for (const number of boards) this.takeOver(number);
     await this.console_.boards.ready(...boards);
     await passTime(60_000);
-    for (let attempt = 0; attempt < 5 && (attempt === 0 || this.lanes.hasActiveGames); attempt += 1) {
+    const isDone = () => !this.lanes.hasActiveGames && boards.every((number) => isBlocked(this.board(number).limits));
+    for (let attempt = 0; attempt < 5 && (attempt === 0 || !isDone()); attempt += 1) {
       this.begin('refresh', () => this.lanes.refreshAndRestore());
       await passTime(20_000);
       for (const number of boards) {

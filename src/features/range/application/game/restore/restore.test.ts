@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -203,6 +203,29 @@ describe('a restart', () => {
     await passTime(10_000);
     await on.settles();
     expect(on.board(1).limits).toEqual(blocked);
+    await done(on.console_.outbox.synchronize());
+    expect(on.storedShots).toBe(7);
+  });
+
+  it('reads the last shots also when the link broke while it was tried again to take the game back', async () => {
+    await on.start();
+    await on.shoot(1, 3);
+    on.console_.tablet.play({ outage: true });
+    await on.restart(1);
+    expect(on.game.phase).toBe('error');
+    const { fleet } = on.console_.boards;
+    const prepare = fleet.prepareSourceShotCapture.bind(fleet);
+    const again = vi.spyOn(fleet, 'prepareSourceShotCapture').mockImplementationOnce((request) => {
+      const preparing = prepare(request);
+      on.board(1).moveInRange(false);
+      return preparing;
+    });
+    await until(() => again.mock.calls.length > 0, 'the next attempt');
+    await on.shoot(1, 4);
+    await failureOf(on.game.emergencyStop('operator_stop_all'));
+    on.board(1).moveInRange(true);
+    await on.becomes('finished');
+    on.console_.tablet.play({ outage: false });
     await done(on.console_.outbox.synchronize());
     expect(on.storedShots).toBe(7);
   });

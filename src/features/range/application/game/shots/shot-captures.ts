@@ -236,6 +236,8 @@ export class ShotCaptures {
     const recorder = this.sources.records.requireRecorder();
     this.follow(detail);
     this.bound.clear();
+    // An attempt that breaks off leaves the fleet without the session, also when an earlier one had read it.
+    this.leftUnread = true;
     const lanes = this.lanesInMemory(detail);
     const present = lanes.filter(({ deviceId }) => this.canBeRead(deviceId));
     for (const { deviceId: serverDeviceId } of present) {
