@@ -24,15 +24,17 @@ const pollSteps = 9;
 const probeMs = 2000;
 const failuresUntilError = 3;
 
-/** Asks for the state of the board's shot memory, which also tells its clock. */
+/** Asks for the state of the board's shot memory, which also tells its clock. `pauseMs`: so long after the last answer. */
 export function readMemoryStatus(
   fleet: FleetContext,
   link: BoardLink,
   session: BoardSession,
   buffer: ShotBuffer,
+  pauseMs = 0,
 ): Promise<ShotMemoryState & { readonly askedUs: number }> {
   const { runningClock } = fleet.options;
   return session.ask(async () => {
+    if (pauseMs > 0) await session.schedule.pause(pauseMs);
     const askedUs = runningClock.nowUs;
     const status = await buffer.status();
     const { ticks, tickHz } = status;
@@ -226,11 +228,11 @@ async function readChipId(link: BoardLink, session: BoardSession): Promise<void>
 async function learnClock(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   const { shots } = session.connection;
   if (!shots) return;
-  const ask = async () => {
-    const { askedUs } = await readMemoryStatus(fleet, link, session, shots);
+  const ask = async (pauseMs: number) => {
+    const { askedUs } = await readMemoryStatus(fleet, link, session, shots, pauseMs);
     return (fleet.options.runningClock.nowUs - askedUs) / 1000;
   };
-  await askBetweenTicks(ask, (ms) => session.schedule.pause(ms)).catch(() => undefined);
+  await askBetweenTicks(ask).catch(() => undefined);
 }
 
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */

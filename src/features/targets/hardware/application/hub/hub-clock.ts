@@ -104,7 +104,8 @@ export class HubClock {
     let nonce = 0;
     let hasLearned = false;
     let failure: unknown;
-    const ask = async () => {
+    const ask = async (pauseMs: number) => {
+      if (pauseMs > 0) await session.run(() => sleep(pauseMs));
       await this.requireQuiet();
       nonce += 1;
       const exchange = await this.exchange(session, nonce);
@@ -114,7 +115,7 @@ export class HubClock {
     };
     for (let attempt = 0; attempt < attempts && !hasLearned; attempt += 1) {
       try {
-        await askBetweenTicks(ask, (ms) => session.run(() => sleep(ms)));
+        await askBetweenTicks(ask);
       } catch (error) {
         if (!session.open) throw error;
         failure = error;
