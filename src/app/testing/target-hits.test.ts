@@ -161,6 +161,24 @@ describe('a hit counts also when', () => {
     expect(results()).toEqual(duelAtThreeTargets);
   });
 
+  it('the page was killed while the server kept the result of another game back', async () => {
+    await tablet.playOn(3);
+    await beginDuel(2);
+    await fireDuel();
+    await until(() => tablet.location.orchestrator.phase === 'finished', 'the end of the duel');
+    tablet.play({ delay: { 'game.detail': 19_000 } });
+    await settled(3);
+    await passTime(2000);
+    await shoot(3, 4);
+    await passTime(3000);
+    await tablet.crash();
+    tablet.play({ delay: {} });
+    await tablet.atLocation('loc_arena');
+    await done(tablet.location.laneGames.stop(await tablet.seen(3)));
+    await settled(4);
+    expect(results()).toEqual([...duelAtThreeTargets, ['dev_3', 'tgt_1_2_1']]);
+  });
+
   it('the page was killed while the board had still to tell its shots', async () => {
     await tablet.playOn(1);
     tablet.board(1).moveInRange(false);

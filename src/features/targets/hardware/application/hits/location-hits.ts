@@ -70,6 +70,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly endedUs = new Map<string, number>();
   /** Their hits are on their way to the server. Nothing before the queue was asked for those of an earlier run. */
   private delivering: ReadonlySet<string> | undefined;
+  /** The server has their hits, and is asked for the result. Nobody waits for that: the hub goes on telling. */
+  private readonly concluding = new Set<string>();
   private readonly passes = new Rerun(() => this.pass());
   private restored: Promise<void> | undefined;
   private recorded: RecordedTargets | undefined;
@@ -87,7 +89,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   isCounting(gameId: string): boolean {
     const { evidence } = this.options.journal;
-    return evidence.holds(gameId) || this.letters.gamesWithHits.has(gameId) || this.delivering?.has(gameId) === true;
+    const isDelivering = this.letters.gamesWithHits.has(gameId) || this.delivering?.has(gameId) === true;
+    return evidence.holds(gameId) || isDelivering || this.concluding.has(gameId);
   }
 
   start(): void {
@@ -294,10 +297,20 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const undelivered = await this.options.undelivered();
     const left = new Set([...(undelivered ?? []), ...this.letters.gamesWithHits]);
     const counted = [...before].filter((gameId) => !left.has(gameId));
-    for (const gameId of counted) await this.options.counted(gameId);
+    for (const gameId of counted) unawaited(this.conclude(gameId), 'read the result of a game', '[TargetHub] ');
     this.delivering = undelivered && left;
-    if (counted.length > 0 || left.size !== before.size) this.notifySoon();
+    if (left.size !== before.size) this.notifySoon();
     return left.size > 0 || this.letters.areWaiting;
+  }
+
+  private async conclude(gameId: string): Promise<void> {
+    this.concluding.add(gameId);
+    try {
+      await this.options.counted(gameId);
+    } finally {
+      this.concluding.delete(gameId);
+      this.notifySoon();
+    }
   }
 }
 
