@@ -99,7 +99,13 @@ export class Remainders {
   }
 
   /** Memory changes at once, before the first wait. */
-  keepShown(zero: Zero): Promise<void> {
+  async keepShown(zero: Zero): Promise<void> {
+    // A start that was not through has left nobody anything, and a restart must know that.
+    if (!this.sources.stored.isLaunchOpen) await this.keepStarted(zero);
+  }
+
+  /** All boards are live, so the start was through but for its note. */
+  keepStarted(zero: Zero): Promise<void> {
     return this.sources.stored.change((state) => this.withShown(state, zero));
   }
 

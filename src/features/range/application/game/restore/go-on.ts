@@ -28,8 +28,7 @@ export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<
   else if (failure !== undefined) waitForBoards(game, failure);
   else {
     recovery.done();
-    // All boards are live, so the start was through but for its note.
-    if (stored.isLaunchOpen) await remainders.keepShown(boards.zero);
+    if (stored.isLaunchOpen) await remainders.keepStarted(boards.zero);
     decideOnCorrectionWindow(game, detail);
     clock.followBoards(remainders.secondsLeft);
     played.run();

@@ -96,12 +96,16 @@ it.each(Object.keys(deeds).flatMap((deed) => Object.keys(places).map((place) => 
   60_000,
 );
 
-it('nobody pays for a duel whose second gun never went live, also when the page is reloaded in that moment', async () => {
+it.each([
+  ['nobody has touched it', () => Promise.resolve()],
+  ['somebody has just stopped it', () => on.game.finish()],
+])('nobody pays for a duel whose second gun never went live when %s and the page is reloaded', async (_, stop) => {
   void on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 14 })).catch(() => undefined);
   await until(() => on.game.phase === 'countdown', 'the countdown');
   on.board(2).faults.loseWrites = 1;
   await until(() => on.board(1).limits.shots > 0, 'the first gun');
   on.board(1).fire(5, 100);
+  void stop().catch(() => undefined);
   await until(() => on.board(1).limits.shots === 0, 'the first gun to be blocked again');
   await on.restart(1, 2);
   await until(() => !on.game.hasActiveGame, 'the end of the start');
