@@ -3,18 +3,19 @@ import type { QueuedTransition } from './collaborators';
 
 /** Ends that were begun and are not confirmed yet, and whether the game may still end by itself. */
 export class GameEnds {
-  private endingGameId: string | undefined;
+  private begun: BegunEnd | undefined;
   /** By game and action: a repeat sends the same again. */
   private readonly unconfirmed = new Map<string, QueuedTransition>();
   private automatic: 'allowed' | 'running' | 'failed' = 'allowed';
 
   /** Neither the local store nor the server will take anything else of this game. */
-  begin(gameId: string): void {
-    this.endingGameId = gameId;
+  begin(gameId: string, end: GameEnd): void {
+    this.begun = { gameId, end };
   }
 
-  isEnding(gameId: string | undefined): boolean {
-    return gameId !== undefined && gameId === this.endingGameId;
+  /** How the game is to end, once that was begun. */
+  begunOf(gameId: string | undefined): GameEnd | undefined {
+    return gameId === this.begun?.gameId ? this.begun?.end : undefined;
   }
 
   /** The same request as before when this end was asked for already. */
@@ -27,7 +28,7 @@ export class GameEnds {
 
   refused({ gameId, action }: EndKey): void {
     this.unconfirmed.delete(`${gameId} ${action}`);
-    this.endingGameId = undefined;
+    this.begun = undefined;
   }
 
   /** The game is over. */
@@ -62,6 +63,17 @@ export class GameEnds {
       throw error;
     }
   }
+}
+
+export interface GameEnd {
+  /** A cancelled game did not take place. */
+  readonly status: 'finished' | 'cancelled';
+  readonly reason: string;
+}
+
+interface BegunEnd {
+  readonly gameId: string;
+  readonly end: GameEnd;
 }
 
 interface EndKey {

@@ -8,7 +8,7 @@ import type { GameAudience, GameCollaborators, GameOutbox } from './collaborator
 import { CorrectionWindow } from './correction-window';
 import { GameBoards } from './game-boards';
 import { GameClock } from './game-clock';
-import { GameEnds } from './game-ends';
+import { type GameEnd, GameEnds } from './game-ends';
 import { GameRecords } from './game-records';
 import { GameOperations } from './operation-gate';
 import { PlayedGame } from './played-game';
@@ -163,7 +163,11 @@ export class GameRuntime {
 
   /** The game can only be ended, though its end has failed so far. */
   get isEnding(): boolean {
-    return this.ends.isEnding(this.played.detail?.game.id);
+    return this.begunEnd !== undefined;
+  }
+
+  get begunEnd(): GameEnd | undefined {
+    return this.ends.begunOf(this.played.detail?.game.id);
   }
 }
 

@@ -60,6 +60,19 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
   });
 });
 
+it.each([
+  ['finish', 'finished'],
+  ['cancel', 'cancelled'],
+] as const)('a game whose gun hears no stop for a while ends by itself once it does: %s', async (wish, status) => {
+  await on.startLocal();
+  await on.shoot(1, 6);
+  on.board(1).faults.loseWrites = 6;
+  expect(await failureOf(on.game[wish]())).toMatchObject({ message: 'Не удалось безопасно заблокировать все платы.' });
+  await on.becomes('finished');
+  expect(on.board(1).limits).toEqual(blocked);
+  expect(on.game).toMatchObject({ activeGame: { game: { status } }, errorMessage: undefined });
+});
+
 it('a game that could not be ended for want of storage says so, rests, and goes on with what was left', async () => {
   await on.startLocal();
   await on.shoot(1, 6);

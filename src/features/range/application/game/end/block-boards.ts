@@ -33,7 +33,10 @@ export function blockAtOnce(game: GameRuntime): void {
   unawaited(blockBoards(game), 'block the boards of a game at once');
 }
 
-/** A stop or a pause has failed, and the guns are blocked: nobody plays, so the game waits with what its players have. */
-export function restAfterFailedStop({ played, boards, isEnding, background }: GameRuntime): void {
-  if (played.phase === 'running' && boards.areLocked && !isEnding) background.emergencyStop('stop_failed');
+/**
+ * A stop or a pause has failed, and the guns are blocked, or are by the fleet as soon as they answer: nobody plays, so the
+ * game waits with what its players have. One whose end was begun is ended then.
+ */
+export function restAfterFailedStop({ played, boards, background }: GameRuntime): void {
+  if (played.phase === 'running' && boards.areLocked) background.emergencyStop('stop_failed');
 }

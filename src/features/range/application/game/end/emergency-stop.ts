@@ -60,6 +60,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const isCancelled = leaves === 'cancelled' || game.stored.isLaunchOpen;
   // Whether its gun was in reach when everybody's games were ended makes no difference.
   const isWantedOver = leaves === 'over' && detail.game.finishRule !== 'manual';
+  const wasInDoubt = game.recovery.isPending || !game.boards.areConfirmedStopped;
   try {
     // What was never launched has nothing left, and a restart must know that.
     await closeBoards(game, detail, isCancelled ? undefined : zeroFor(game, trouble));
@@ -76,9 +77,10 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const isComplete = storedLimitsCompleteGame(game, detail);
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
   else if (isCancelled) await endGame(game, { status: 'cancelled', reason: startRollback });
+  else if (game.begunEnd) await endGame(game, game.begunEnd);
   else if (isComplete || isWantedOver || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
-  } else await pauseStoppedGame(game, reason);
+  } else await pauseStoppedGame(game, reason, wasInDoubt);
 }
 
 /** Where everything is shut down, a board that stands at 0/0 has ended its game. */
@@ -109,12 +111,13 @@ function remaindersAreKnown({ recovery, remainders }: GameRuntime, { lanes }: Ra
   return lanes.every(({ deviceId }) => shown.has(deviceId) || stored?.has(deviceId));
 }
 
-async function pauseStoppedGame(game: GameRuntime, reason: StopReason): Promise<void> {
+async function pauseStoppedGame(game: GameRuntime, reason: StopReason, wasInDoubt: boolean): Promise<void> {
   const detail = game.played.require();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
   const { leaves, stoppedText } = stopRule(reason);
   if (leaves !== 'paused') game.played.fail(stoppedText);
-  else if (reason === 'stop_failed') game.played.rest();
+  // That a gun could not be blocked is true no longer.
+  else if (reason === 'stop_failed' && !wasInDoubt) game.played.rest();
   else game.played.pause(undefined, stoppedText);
 }
 

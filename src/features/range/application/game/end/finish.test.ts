@@ -163,10 +163,12 @@ describe('the end of a game', () => {
   it('of a local game can only be repeated, once it has begun', async () => {
     await on.startLocal();
     await on.shoot(1, 6);
-    vi.spyOn(on.console_.coordinator, 'finishGame').mockRejectedValueOnce(new Error('disk full'));
+    const end = vi.spyOn(on.console_.coordinator, 'finishGame').mockRejectedValue(new Error('disk full'));
     expect(await failureOf(on.game.finish())).toMatchObject({ message: 'disk full' });
+    await passTime(1000);
     await done(on.game.pause());
     expect(on.game.resumeBlockedReason).toBe('Завершение этой игры уже начато. Её можно только завершить.');
+    end.mockRestore();
     await done(on.game.finish());
     expect(on.game.activeGame?.game).toMatchObject({ status: 'finished', shotsCount: 6 });
   });

@@ -1,5 +1,6 @@
 import { unawaited } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import type { GameEnd } from '../game-ends';
 import type { GameRuntime } from '../game-runtime';
 import { settleCorrection } from '../play/open-correction';
 import { refreshActiveGameScoreboard } from '../play/scoreboard';
@@ -8,7 +9,7 @@ import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { blockAtOnce, blockForGood, restAfterFailedStop } from './block-boards';
 import { leaveGame } from './leave-game';
-import { type GameEnd, recordEnd } from './record-end';
+import { recordEnd } from './record-end';
 
 /** Who ends the game decides what may be lost with it. */
 type EndedBy =
@@ -68,7 +69,7 @@ export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 're
   if (!proven) blockAtOnce(game);
   await game.exclusive(() =>
     game.played.finishing(async () => {
-      await markStopping(game, detail.game.id);
+      await markStopping(game, detail.game.id, end);
       if (by === 'operatorAlone') await closeWithoutBoards(game, detail);
       else await closeGame(game, { proven, mayLoseShots: by === 'operator' });
       await settleCorrection(game);
@@ -96,10 +97,10 @@ async function wasPlayed({ records, played }: GameRuntime, { game }: RangeGameDe
 }
 
 /** From now on a restart ends the local game instead of going on with it. */
-async function markStopping(game: GameRuntime, gameId: string): Promise<void> {
+async function markStopping(game: GameRuntime, gameId: string, end: GameEnd): Promise<void> {
   if (!game.records.isLocal(gameId)) return;
   await game.collaborators.offlineGameGateway?.markStopping(gameId);
-  game.ends.begin(gameId);
+  game.ends.begin(gameId, end);
 }
 
 /** Nothing is fired any more, and everything that was fired is stored. */

@@ -3,17 +3,12 @@ import { withTimeout } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameOutbox } from '../collaborators';
+import type { GameEnd } from '../game-ends';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
 import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
 
 const serverMomentMs = 3000;
-
-export interface GameEnd {
-  /** A cancelled game did not take place. */
-  readonly status: 'finished' | 'cancelled';
-  readonly reason: string;
-}
 
 /** Gives the ended game once the end is recorded where the game lives. */
 export async function recordEnd(game: GameRuntime, detail: RangeGameDetail, end: GameEnd): Promise<RangeGameDetail> {
@@ -26,7 +21,7 @@ export async function recordEnd(game: GameRuntime, detail: RangeGameDetail, end:
   const transition = transitionOf(game, detail, end);
   const { outbox } = game.records;
   const endedBefore = outbox
-    ? await endThroughQueue(game, outbox, { transition, detail, status: end.status })
+    ? await endThroughQueue(game, outbox, { transition, detail, end })
     : await endDirectly(game, transition);
   return endedBefore ?? detailWithStatus(detail, end.status);
 }
@@ -48,15 +43,15 @@ async function endThroughQueue(
   {
     transition,
     detail,
-    status,
-  }: { readonly transition: GameTransition; readonly detail: RangeGameDetail; readonly status: GameEnd['status'] },
+    end,
+  }: { readonly transition: GameTransition; readonly detail: RangeGameDetail; readonly end: GameEnd },
 ): Promise<RangeGameDetail | undefined> {
   const { gameId } = transition;
   const queued = game.ends.requestOf(transition, () => queuedTransition(game, transition));
   const { id } = await outbox.enqueueRequest(queued);
-  game.ends.begin(gameId);
+  game.ends.begin(gameId, end);
   // A restart must not go on with a game of which the server learns the end meanwhile.
-  await game.stored.trySaveSnapshot(detailWithStatus(detail, status));
+  await game.stored.trySaveSnapshot(detailWithStatus(detail, end.status));
   // The next duel on these lanes needs the server to know, so it gets a moment.
   const report = await withTimeout(outbox.synchronize(), serverMomentMs).catch(() => undefined);
   if (!report) return undefined;
