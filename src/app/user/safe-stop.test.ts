@@ -171,3 +171,14 @@ it('does not delete an account whose records still wait for the server', async (
   expect(await failureOf(tablet.user.deleteAccount(SEED_PASSWORD))).toMatchObject({ code: 'games_not_delivered' });
   expect(tablet.screen).toBe('shell');
 });
+
+it('blocks a gun that has not heard "Остановить все" before the page was killed', async () => {
+  await tablet.playOn(1);
+  tablet.board(1).faults.loseWrites = 1000;
+  void tablet.location.laneGames.emergencyStopAll('operator_stop_all').catch(() => undefined);
+  await passTime(100);
+  await tablet.crash();
+  tablet.board(1).faults.loseWrites = 0;
+  await tablet.atLocation('loc_arena');
+  await until(() => tablet.isBlocked(1), 'a blocked gun');
+});

@@ -35,8 +35,8 @@ export async function emergencyStopAll(lanes: LanesContext, asked: StopReason): 
 }
 
 async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<void> {
-  // A game that is to go on later must know that its boards have not run out.
-  if (reason === 'stopped_without_right') for (const game of lanes.games.all) game.blockGuns();
+  // Each game notes that its boards have not run out, and that a restart may not leave them armed.
+  for (const game of lanes.games.all) game.blockGuns();
   const blocking = stopBoards(lanes, boardsToStop(lanes));
   // The commands are on their way before anything is drawn.
   await letBegin();
