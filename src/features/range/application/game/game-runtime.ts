@@ -16,6 +16,7 @@ import { Recovery, type StopReason } from './recovery';
 import { Remainders } from './remainders';
 import { ShotCaptures } from './shots/shot-captures';
 import { ShotIntake } from './shots/shot-intake';
+import { isStoppingAll } from './start/start-refusals';
 import { StoredGame } from './stored-game';
 
 /**
@@ -144,7 +145,7 @@ export class GameRuntime {
   }
 
   sayFailure(error: unknown): void {
-    this.played.say(operatorMessage(error));
+    if (!isStoppingAll(error)) this.played.say(operatorMessage(error));
   }
 
   /** A request to the range server, one at a time over all games of the location. */

@@ -1,7 +1,9 @@
 import type { Work } from '@/core/async';
+import { isConfirmedZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import { refuseStart } from '../start/start-refusals';
+import { isStoppingAll, refuseStart } from '../start/start-refusals';
 import { laneErrorText, operationInProgress } from './lane-errors';
+import { isRunning } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
 interface CommandOptions {
@@ -22,7 +24,7 @@ export async function commandBoard<T>(
     showFailure(lanes, boardId, error);
     throw error;
   }
-  return holdBoard(lanes, boardId, command);
+  return holdBoard(lanes, boardId, command, options);
 }
 
 export function requireArming(lanes: LanesContext): void {
@@ -38,14 +40,19 @@ export function requireFreeBoard(
   if (lanes.commands.has(boardId)) throw operationInProgress();
 }
 
-export async function holdBoard<T>(lanes: LanesContext, boardId: BleId, command: Work<T>): Promise<T> {
+export async function holdBoard<T>(
+  lanes: LanesContext,
+  boardId: BleId,
+  command: Work<T>,
+  options?: CommandOptions,
+): Promise<T> {
   lanes.commands.add(boardId);
   lanes.boardErrors.delete(boardId);
   lanes.notify();
   try {
     return await command();
   } catch (error) {
-    showFailure(lanes, boardId, error);
+    showFailure(lanes, boardId, error, options);
     throw error;
   } finally {
     lanes.commands.delete(boardId);
@@ -53,7 +60,16 @@ export async function holdBoard<T>(lanes: LanesContext, boardId: BleId, command:
   }
 }
 
-function showFailure(lanes: LanesContext, boardId: BleId, error: unknown): void {
-  lanes.boardErrors.set(boardId, laneErrorText(error));
+function showFailure(lanes: LanesContext, boardId: BleId, error: unknown, options?: CommandOptions): void {
+  const text = laneErrorText(error);
+  if (isStoppingAll(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
+  else if (options?.evenWhileHalted) lanes.boardErrors.set(boardId, { text, isOver: () => isStopped(lanes, boardId) });
+  else lanes.boardErrors.set(boardId, { text });
   lanes.notify();
+}
+
+/** The fleet goes on with a stop that failed. What is still to be said of the game then, that says itself. */
+function isStopped(lanes: LanesContext, boardId: BleId): boolean {
+  const board = lanes.board(boardId);
+  return isConfirmedZero(board) && !(board && isRunning(lanes, board));
 }

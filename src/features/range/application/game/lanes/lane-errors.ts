@@ -11,6 +11,13 @@ export function lanesEnded(): StateError {
   return new StateError('Управление рубежами уже остановлено.');
 }
 
+/** A failure as the lane's card shows it. */
+export interface LaneError {
+  readonly text: string;
+  /** What was in the way may be gone by itself; nobody reads of it then. Absent: until the next command. */
+  readonly isOver?: () => boolean;
+}
+
 /** What the operator reads on the board. */
 export function laneErrorText(error: unknown): string {
   if (error instanceof RangeApiException || error instanceof StateError) return error.message;

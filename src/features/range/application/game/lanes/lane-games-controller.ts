@@ -151,7 +151,8 @@ export class RangeLaneGamesController extends ChangeNotifier {
   }
 
   errorForDevice(board: KeloDeviceSnapshot): string | undefined {
-    return this.lanes.boardErrors.get(board.id) ?? this.lanes.gameOf(board)?.errorMessage;
+    const error = this.lanes.boardErrors.get(board.id);
+    return error && !error.isOver?.() ? error.text : this.lanes.gameOf(board)?.errorMessage;
   }
 
   hasLaunchedOrRecoverableGameForDevice(board: KeloDeviceSnapshot): boolean {

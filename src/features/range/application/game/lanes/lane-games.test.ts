@@ -259,6 +259,16 @@ describe('the stop of all lanes', () => {
     await stopping;
     expect(board(1).limits).toEqual(blocked);
     lanes.resumeCommands();
+    expect(lanes.errorForDevice(device(1))).toBeUndefined();
     await start(1);
+  });
+
+  it('complains of a stop that a gun did not hear only until it has', async () => {
+    await start(1);
+    board(1).faults.loseWrites = 6;
+    await failureOf(lanes.stop(device(1)));
+    expect(lanes.errorForDevice(device(1))).toBe('Не удалось безопасно заблокировать все платы.');
+    await until(() => !lanes.hasActiveGameForDevice(device(1)), 'the end of the game');
+    expect(lanes.errorForDevice(device(1))).toBeUndefined();
   });
 });

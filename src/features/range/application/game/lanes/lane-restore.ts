@@ -39,7 +39,7 @@ async function restoreNow(lanes: LanesContext, game: RangeGameOrchestrator): Pro
 
 function recordRestoreError(lanes: LanesContext, game: RangeGameOrchestrator, text: string): void {
   lanes.restoreErrors.set(game, text);
-  for (const boardId of boardsOf(lanes, game)) lanes.boardErrors.set(boardId, text);
+  for (const boardId of boardsOf(lanes, game)) lanes.boardErrors.set(boardId, { text });
   lanes.audience.notifySoon();
 }
 
@@ -49,7 +49,7 @@ function clearRestoreError(lanes: LanesContext, game: RangeGameOrchestrator): vo
   if (text === undefined) return;
   lanes.restoreErrors.delete(game);
   for (const boardId of boardsOf(lanes, game)) {
-    if (lanes.boardErrors.get(boardId) === text) lanes.boardErrors.delete(boardId);
+    if (lanes.boardErrors.get(boardId)?.text === text) lanes.boardErrors.delete(boardId);
   }
   lanes.audience.notifySoon();
 }

@@ -8,6 +8,7 @@ import type { GameServer } from '../collaborators';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { LocationGames, type LocationGamesInit } from '../location-games';
 import { requireArming } from './board-command';
+import type { LaneError } from './lane-errors';
 
 export interface LaneGamesCollaborators extends LocationGamesInit {
   readonly operations: GameServer & Pick<RangeOperationsController, 'refresh' | 'listen'>;
@@ -46,8 +47,8 @@ export class LanesContext {
   /** Ids of those games: each is told once. */
   readonly toldEnds = new Set<string>();
 
-  /** By board: the text of the last failure. */
-  readonly boardErrors = new Map<string, string>();
+  /** By board: the last failure. */
+  readonly boardErrors = new Map<string, LaneError>();
   readonly restoreErrors = new Map<RangeGameOrchestrator, string>();
 
   constructor(collaborators: LaneGamesCollaborators, audience: Audience) {

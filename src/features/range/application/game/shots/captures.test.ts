@@ -5,6 +5,7 @@ import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
+import { BoardLinkError } from '@/platform/board-connection';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { throwCaptureFailures } from './shot-captures';
 
@@ -234,6 +235,7 @@ describe('failures of several boards', () => {
   const lost = new KeloSourceShotSessionLostException('noSession');
   const replaced = new KeloSourceShotSessionLostException('captureReplaced');
   const other = new StateError('Плата не отвечает');
+  const linkLost = new BoardLinkError('disconnected', 'The link to the board is lost.');
   it.each([
     ['every board forgot its session', [lost, lost], lost],
     [
@@ -243,6 +245,7 @@ describe('failures of several boards', () => {
     ],
     ['one did, the other does not answer', [other, lost], new StateError('Не прочитан: Плата не отвечает')],
     ['shots are gone for good', [other, replaced], replaced],
+    ['the link broke', [linkLost], new StateError('Не прочитан: связь с платой потеряна.')],
   ])('are told as one: %s', (_, failures, expected) => {
     expect(() => throwCaptureFailures(failures, 2, 'Не прочитан')).toThrow(expected);
   });

@@ -7,6 +7,7 @@ import {
   KeloSourceShotSessionLostException,
 } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane, RangeShotTelemetryMode } from '@/features/range/domain';
+import { BoardLinkError } from '@/platform/board-connection';
 import { type BleId, bleId } from '@/platform/ports';
 import type { GameFleet } from '../collaborators';
 import type { GameBoards, LaunchConfiguration } from '../game-boards';
@@ -332,7 +333,13 @@ export function throwCaptureFailures(failures: readonly unknown[], boards: numbe
   if (beyondRecovery) throw beyondRecovery;
   if (lost.length === boards && failures.length === boards) throw lost[0];
   const cause = lost.length === failures.length ? lost[0] : undefined;
-  throw new StateError(`${prefix}: ${messageOf(failures[0])}`, { cause });
+  throw new StateError(`${prefix}: ${operatorWords(failures[0])}`, { cause });
+}
+
+/** A link tells only the log why it failed. */
+function operatorWords(failure: unknown): string {
+  if (!(failure instanceof BoardLinkError)) return messageOf(failure);
+  return failure.kind === 'disconnected' ? 'связь с платой потеряна.' : 'плата не ответила.';
 }
 
 /**

@@ -1,4 +1,4 @@
-import { type RangeApiException, refusal } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import { KeloDeviceFilter, type KeloDeviceSnapshot, playedElsewhereText } from '@/features/devices/domain';
 
 interface Refusal {
@@ -122,6 +122,11 @@ export function refuseStart(
   const words = text ?? known.text ?? cardText(reason);
   const status = known.status === 'none' ? undefined : (known.status ?? 409);
   return refusal(known.code ?? 'device_not_ready', board ? `${board}: ${words}` : words, status);
+}
+
+/** True only as long as it lasts; the lanes say so themselves meanwhile. */
+export function isStoppingAll(error: unknown): boolean {
+  return error instanceof RangeApiException && error.code === refusals.stoppingAll.code;
 }
 
 export function cardText(reason: StartRefusal): string {
