@@ -67,6 +67,8 @@ export class GameTablet {
   private databases!: KillableSqlite;
   private readonly controllers: { dispose(): void }[] = [];
   private orders = 0;
+  /** The lanes of local games that an earlier page has left, by server device. */
+  private playedBefore: readonly string[] = [];
   private makeRoom: () => void = () => undefined;
   /** Their stop holds for every other game, too. */
   private lanes: RangeLaneGamesController | undefined;
@@ -144,8 +146,10 @@ export class GameTablet {
     this.boards = new SimulatedFleet({ yard, preferences, weather: () => this.tablet.world.weather });
     await this.start(boards);
     await this.coordinator.loadBootstrap(offlineArena);
+    const games = await this.coordinator.recoverAfterCrash();
+    this.playedBefore = games.flatMap(({ lanes }) => lanes.map(({ deviceId }) => deviceId));
     await restoreOfflineActivePointers({
-      games: await this.coordinator.recoverAfterCrash(),
+      games,
       deviceIds: this.coordinator.signedDevices.map(({ id }) => id),
       offline: this.coordinator,
       store: this.collaborators.activeGameStore,
@@ -190,7 +194,8 @@ export class GameTablet {
   laneGames(own: Partial<LaneGamesCollaborators> = {}): RangeLaneGamesController {
     const { ownershipKey } = this;
     const keys = { ownershipKey, ownershipKeyPrefix: `${ownershipKey}:lane` };
-    this.lanes = new RangeLaneGamesController({ ...this.collaborators, ...keys, ...own });
+    const { playedBefore } = this;
+    this.lanes = new RangeLaneGamesController({ ...this.collaborators, ...keys, playedBefore, ...own });
     return this.kept(this.lanes);
   }
 

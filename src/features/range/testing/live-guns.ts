@@ -53,8 +53,7 @@ export class LiveGuns {
   }
 }
 
-/** After a restart the players of a duel go on while the console still looks for the other one's board. */
+/** After a restart the players go on while the console cannot take their game back yet: its card says why. */
 function isAwaitedByPlayers(game: RangeGameOrchestrator | undefined): boolean {
-  const isTakenBack = game?.errorMessage?.startsWith('Не удалось восстановить RAM-буфер') === true;
-  return isTakenBack && game.absentBoards.length > 0;
+  return game?.errorMessage?.startsWith('Не удалось восстановить RAM-буфер') === true;
 }

@@ -246,6 +246,8 @@ class Evening {
   }
 
   private async killPage(): Promise<void> {
+    // A game that only the server knows is found again by the location's list.
+    if (!this.hasGrant) for (const number of boards) this.takeOff(number, false);
     await done(this.console_.crash());
     this.openConsole();
   }
