@@ -9,32 +9,22 @@ import { done } from '@/features/range/testing/game-tablet';
 import {
   automaticMs,
   drawPowerOnSetting,
-  drawWeather,
   hearLog,
   oneOf,
   requireWhatWasSold,
   seedsToPlay,
   WatchedWeapon,
 } from '@/features/range/testing/random-play';
-import type { Weather } from '@/platform/sim/weather';
 import { LocationRuntime } from '../location/location-runtime';
+import { DayTroubles } from './day-troubles';
 import { requireTrueBooks } from './owners-books';
 import { WholeConsole } from './whole-console';
 
 const numbers = [1, 2];
 const places = ['loc_arena', 'loc_north'];
-const people = ['owner', 'tech', 'operator'];
-const roles = ['operator', 'technician', 'viewer'];
-const lists = ['device.list', 'game.list', 'player.list', 'location.list', 'me'];
-const games = [
-  'game.create',
-  'game.start',
-  'game.detail',
-  'game.finish',
-  'game.cancel',
-  'offline.game.import',
-  'shots.batch',
-];
+const people = ['owner', 'tech', 'operator', 'operator'];
+/** What happens more often than anything else. */
+const usualDeeds = ['shoot', 'hold trigger', 'resume', 'correct', 'stop'];
 const open = new Set<LocationRuntime>();
 let mostOpen = 0;
 
@@ -79,14 +69,13 @@ class Day {
   /** Shots that fall between reading a counter and raising it are given back with the rest. */
   mayBeGiven = 0;
   private wasKilled = false;
-  private readonly usual: Weather;
+  private readonly troubles: DayTroubles;
   private readonly random: SeedRandom;
 
   constructor(random: SeedRandom) {
     this.random = random;
     this.hasDuels = random.next() < 0.4;
-    this.usual = drawWeather(random);
-    this.tablet.weather = this.usual;
+    this.troubles = new DayTroubles(this.tablet, random, this.weapons);
     for (const number of numbers) drawPowerOnSetting(random, this.tablet.board(number));
     hearLog((line) => this.note(`  ! ${line}`));
   }
@@ -94,10 +83,9 @@ class Day {
   async pass(): Promise<void> {
     const { tablet, random } = this;
     for (let scene = 0; scene < 6; scene += 1) {
-      if (tablet.screen === 'signIn') await this.attempt(tablet.signIn(this.one(people)));
-      await passTime(3000);
+      await this.comeToWork();
       this.followAccess();
-      if (tablet.screen === 'shell') await this.attempt(this.play());
+      if (tablet.screen === 'shell') await this.attempt(() => this.play());
       for (let deed = 0; deed < 6; deed += 1) {
         this.doSomething();
         await passTime(this.one([0, 5, 50, 300, 4000]));
@@ -109,21 +97,34 @@ class Day {
       }
     }
     this.note('EVENING');
-    tablet.play({ outage: false, delay: {}, fail: {}, lose: {}, clock: 0 });
-    this.giveRole('operator');
-    this.emptyStorage();
-    for (const number of numbers) {
-      this.takeOff(number, false);
-      tablet.board(number).moveInRange(true);
-      Object.assign(tablet.board(number).faults, { loseWrites: 0 });
-    }
+    this.troubles.end();
     await passTime(30_000);
   }
 
-  private play(): Promise<void> {
-    if (this.hasDuels && this.random.next() < 0.3) return this.start(numbers, () => done(this.startDuel()));
-    const number = this.one(numbers);
-    return this.start([number], () => this.tablet.playOn(number));
+  private async comeToWork(): Promise<void> {
+    const { tablet, random } = this;
+    // The console may have just been started.
+    await passTime(1000);
+    if (tablet.screen === 'signIn') {
+      // Nobody gets in without the server.
+      tablet.play({ outage: false });
+      await this.attempt(() => tablet.signIn(this.one(people)));
+    }
+    await passTime(3000);
+    // Now and then they do something before the console is ready.
+    if (random.next() < 0.7) await this.attempt(() => until(() => tablet.screen === 'shell', 'the shell'));
+  }
+
+  /** Whoever has paid shoots. */
+  private async play(): Promise<void> {
+    const isDuel = this.hasDuels && this.random.next() < 0.3;
+    const lanes = isDuel ? numbers : [this.one(numbers)];
+    await this.start(lanes, async () => {
+      if (isDuel) await done(this.startDuel());
+      else for (const number of lanes) await this.tablet.playOn(number);
+    });
+    const shots = this.random.between(1, 25);
+    for (const number of lanes) this.tablet.board(number).fire(shots, this.one([automaticMs, 400]));
   }
 
   /** A start that failed may have armed its guns for a moment, or until they are in reach again. Nobody pays for that. */
@@ -175,21 +176,11 @@ class Day {
     if (isShutOut || isAllRead) this.wasKilled = false;
   }
 
-  private giveRole(role: string): void {
-    Object.assign(tabletMember(this.tablet), { role });
-  }
-
-  /** As another console does it. */
-  private takeOff(number: number, isOff = true): void {
-    const device = this.tablet.wire.server.world.devices.get(`dev_${number}`);
-    Object.assign(device ?? {}, { locationId: isOff ? undefined : 'loc_arena' });
-  }
-
   private async restart(): Promise<void> {
     const isKilled = this.random.next() < 0.5;
     this.note(isKilled ? 'kill page' : 'restart');
     // A console whose databases cannot be written does not start.
-    this.emptyStorage();
+    this.troubles.emptyStorage();
     if (!isKilled) return this.tablet.restart();
     await this.tablet.crash();
     this.wasKilled = true;
@@ -199,18 +190,18 @@ class Day {
   private doSomething(): void {
     const { tablet, random } = this;
     const { user } = tablet.application;
-    const deeds: Record<string, () => Promise<unknown> | undefined> = {
+    const deeds: Record<string, () => unknown> = {
+      ...this.troubles.deeds,
       'change location': () => user?.workspace.selectLocation(this.one(places)),
       'sign out': () => user?.logout(),
       'session ends': () => tablet.application.session.logout(),
       'sign in': async () => tablet.screen === 'signIn' && tablet.signIn(this.one(people)),
-      'server clock': async () => tablet.play({ clock: this.one([0, 0, -60_000, 60_000]) }),
       'lose location': () => user?.location.goTo(undefined, 'scope_access_lost'),
       'retry workspace': () => user?.workspace.retry(),
       'retry location': () => user?.location.retry(),
       foreground: () => user?.resume(),
-      shoot: async () => tablet.board(this.one(numbers)).fire(random.between(1, 12), 150),
-      'hold trigger': async () => tablet.board(this.one(numbers)).fire(random.between(12, 60), automaticMs),
+      shoot: () => tablet.board(this.one(numbers)).fire(random.between(1, 12), 150),
+      'hold trigger': () => tablet.board(this.one(numbers)).fire(random.between(12, 60), automaticMs),
       stop: () => {
         const { radioId } = tablet.board(this.one(numbers)).make;
         const board = user?.fleet.devices.find(({ id }) => id === radioId);
@@ -218,26 +209,14 @@ class Day {
       },
       duel: () => (this.hasDuels ? this.start(numbers, () => this.startDuel()) : undefined),
       'stop all': () => user?.location.runtime?.laneGames.emergencyStopAll('operator_stop_all'),
-      outage: async () => tablet.play({ outage: random.next() < 0.4 }),
-      'a page of HTML': async () =>
-        tablet.play({ fail: { [this.one([...lists, ...games])]: { status: this.one([200, 403, 500]), times: 1 } } }),
-      'lose an answer': async () => tablet.play({ lose: { [this.one([...lists, ...games])]: 1 } }),
-      'another role': async () => this.giveRole(this.one(roles)),
-      'take off': async () => this.takeOff(this.one(numbers), random.next() < 0.5),
       pause: () => this.gameOn(this.one(numbers))?.pause(),
       // It opens another session of the board's memory, by which the games are counted.
       resume: () => (this.hasDuels ? this.gameOn(this.one(numbers))?.resume() : undefined),
       correct: () => this.correct(this.one(numbers)),
-      reach: async () => tablet.board(this.one(numbers)).moveInRange(random.next() < 0.6),
-      'lose a command': async () => Object.assign(tablet.board(this.one(numbers)).faults, { loseWrites: 1 }),
-      'change battery': async () => this.changeBattery(this.one(numbers)),
-      bluetooth: async () => this.switchBluetoothOff(),
-      'full storage': async () => this.fillStorage(),
-      'slow server': async () => tablet.play({ delay: { '*': random.between(0, 800) } }),
     };
-    const name = this.one(Object.keys(deeds));
+    const name = this.one([...Object.keys(deeds), ...usualDeeds, ...usualDeeds]);
     this.note(name);
-    void this.attempt(deeds[name]?.());
+    void this.attempt(async () => deeds[name]?.());
   }
 
   private async startDuel(): Promise<void> {
@@ -269,33 +248,9 @@ class Day {
       });
   }
 
-  /** The board forgets what nobody has read yet. Some would unlock themselves, and stay so where nobody plays. */
-  private changeBattery(number: number): void {
-    const board = this.tablet.board(number);
-    if (board.initialShots > 0) return;
-    this.weapons[number - 1]?.excuse();
-    board.powerCycle();
-  }
-
-  private switchBluetoothOff(): void {
-    const { radio } = this.tablet;
-    radio.switchAdapter('off');
-    setTimeout(() => radio === this.tablet.radio && radio.switchAdapter('on'), this.random.between(100, 10_000));
-  }
-
-  /** For some seconds nothing can be written. */
-  private fillStorage(): void {
-    this.tablet.weather = { ...this.usual, refusedWrites: 100 };
-    setTimeout(() => this.emptyStorage(), this.random.between(500, 5000));
-  }
-
-  private emptyStorage(): void {
-    this.tablet.weather = this.usual;
-  }
-
   /** Whoever does something at the wrong moment is refused. */
-  private async attempt(work: Promise<unknown> | undefined): Promise<void> {
-    await work?.catch((error) => this.note(`  ${error.message}`));
+  private async attempt(work: () => Promise<unknown>): Promise<void> {
+    await work().catch((error) => this.note(`  ${error.message}`));
   }
 
   /** Everybody who worked here comes back once more and ends what still runs. */
@@ -348,10 +303,6 @@ class Day {
   private one<T>(things: readonly T[]): T {
     return oneOf(this.random, things);
   }
-}
-
-function tabletMember({ wire }: WholeConsole): object {
-  return wire.server.world.members.get('mem_operator') ?? expect.fail();
 }
 
 function sumOf(weapons: readonly WatchedWeapon[], shots: 'readable' | 'owed'): number {
