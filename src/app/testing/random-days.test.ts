@@ -25,6 +25,8 @@ const places = ['loc_arena', 'loc_north'];
 const people = ['owner', 'tech', 'operator', 'operator'];
 /** What happens more often than anything else. */
 const usualDeeds = ['shoot', 'hold trigger', 'resume', 'correct', 'stop'];
+/** They keep the console from reading or storing the last shots. */
+const hindrances = ['reach', 'bluetooth', 'lose a command', 'full storage'];
 const open = new Set<LocationRuntime>();
 let mostOpen = 0;
 
@@ -68,7 +70,8 @@ class Day {
   readonly hasDuels: boolean;
   /** Shots that fall between reading a counter and raising it are given back with the rest. */
   mayBeGiven = 0;
-  private wasKilled = false;
+  /** Shots that the console could not read or store yet. */
+  private mayHaveUnread = false;
   private readonly troubles: DayTroubles;
   private readonly random: SeedRandom;
 
@@ -160,20 +163,18 @@ class Day {
   }
 
   /**
-   * The last shots of a gun out of reach, or of a killed page, are not read yet when their player loses all access: his
-   * game ends with what was on disk, and nobody may read its board for him.
+   * Their player loses all access before they are read: his game ends with what was on disk, and nobody may read its
+   * board for him.
    */
   private followAccess(): void {
     const { tablet } = this;
     const { user } = tablet.application.session;
-    if (!user) return;
+    if (!user || !this.mayHaveUnread) return;
     const isShutOut = user.grants.length === 0;
-    for (const weapon of this.weapons) {
-      if (isShutOut && (this.wasKilled || !weapon.board.radio.inRange)) weapon.excuse();
-    }
+    if (isShutOut) for (const weapon of this.weapons) weapon.excuse();
     const { laneGames } = (tablet.screen === 'shell' && tablet.location) || {};
     const isAllRead = laneGames && !laneGames.areGamesLookedFor && !laneGames.hasActiveGames;
-    if (isShutOut || isAllRead) this.wasKilled = false;
+    if (isShutOut || isAllRead) this.mayHaveUnread = false;
   }
 
   private async restart(): Promise<void> {
@@ -183,7 +184,7 @@ class Day {
     this.troubles.emptyStorage();
     if (!isKilled) return this.tablet.restart();
     await this.tablet.crash();
-    this.wasKilled = true;
+    this.mayHaveUnread = true;
     open.clear();
   }
 
@@ -216,6 +217,7 @@ class Day {
     };
     const name = this.one([...Object.keys(deeds), ...usualDeeds, ...usualDeeds]);
     this.note(name);
+    this.mayHaveUnread ||= hindrances.includes(name);
     void this.attempt(async () => deeds[name]?.());
   }
 
