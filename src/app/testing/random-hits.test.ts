@@ -9,7 +9,7 @@ import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
-import type { Weather } from '@/platform/sim/weather';
+import { type Weather, weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
 const bulletMs = 30;
@@ -224,6 +224,10 @@ class Evening {
       'writes are refused': () => {
         tablet.weather = { ...this.usual, refusedWrites: 30 };
         setTimeout(() => (tablet.weather = this.usual), random.between(50, 1500));
+      },
+      // Until the end of the round. A link that is made in it breaks by itself.
+      'a storm begins': () => {
+        tablet.weather = { ...weathers.storm, random: new SeedRandom(random.between(1, 1_000_000)) };
       },
       // What it has not told by then, or told a moment before, is lost with its power and its clock.
       'the hub starts anew': async () => {
