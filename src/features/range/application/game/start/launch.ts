@@ -39,12 +39,8 @@ export async function countDown(game: GameRuntime, durationMs: number, launched:
     game.played.countDown(left);
     await sleep(countdownStepMs);
   }
-  requireLive(launched);
+  requireLeave(game, launched);
   game.played.countDown(0);
-}
-
-export function requireLive(launched: EpochMark): void {
-  if (!launched.live) throw new StateError('Запуск игры отменён.');
 }
 
 /** Everything that arming needs, while the boards are still blocked. */
@@ -64,8 +60,8 @@ export function requireHardwareArming(game: GameRuntime): void {
 
 /** Nobody has stopped the game or the whole location since it was to be armed. */
 export function requireLeave(game: GameRuntime, launched: EpochMark): void {
-  requireLive(launched);
   requireHardwareArming(game);
+  if (!launched.live) throw new StateError('Запуск игры отменён.');
 }
 
 /** Every shot that the boards count from here on is recorded. */
