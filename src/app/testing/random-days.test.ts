@@ -163,13 +163,14 @@ class Day {
   }
 
   /**
-   * Their player loses all access before they are read: his game ends with what was on disk, and nobody may read its
-   * board for him.
+   * An operator loses all access before they are read: his game ends with what was on disk, and nobody may read its board
+   * for him.
    */
   private followAccess(): void {
     const { tablet } = this;
     const { user } = tablet.application.session;
-    if (!user || !this.mayHaveUnread) return;
+    // Nobody else loses it.
+    if (user?.id !== 'usr_operator' || !this.mayHaveUnread) return;
     const isShutOut = user.grants.length === 0;
     if (isShutOut) for (const weapon of this.weapons) weapon.excuse();
     const { laneGames } = (tablet.screen === 'shell' && tablet.location) || {};
