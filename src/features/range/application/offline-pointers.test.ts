@@ -95,6 +95,13 @@ it('forgets local games that ended or are unknown, and leaves those of the serve
   expect(await store.load(`${locationKey}:lane:dev_2`)).toBe('cgm_paused');
 });
 
+it('leaves a lane the game that it has played last, though an earlier one was never ended', async () => {
+  const games = [game('cgm_failed', ['dev_1']), game('cgm_sold', ['dev_1']), game('cgm_failed_too', ['dev_1'])];
+  await store.save(lane1, 'cgm_sold');
+  await restore(games);
+  expect(await store.load(lane1)).toBe('cgm_sold');
+});
+
 it('opens the location of a tablet without room: its guns may be live', async () => {
   preferences.refuseWrites = true;
   await expect(restore([game('cgm_one', ['dev_1'])])).resolves.toBeUndefined();

@@ -31,10 +31,13 @@ export async function restoreOfflineActivePointers(pointers: OfflinePointers): P
   const { games, deviceIds, store, locationKey } = pointers;
   const laneKeys = new Set(deviceIds.map((id) => laneRuntimeKey(locationKey, id)));
   for (const key of [locationKey, ...laneKeys]) await forgetEndedGame(pointers, key);
-  for (const detail of games) {
-    if (detail.lanes.length > 0 && !GameStatus.isTerminal(detail.game.status)) {
-      await keepGame(store, ownerOf(detail, locationKey), detail);
-    }
+  const running = games.filter(({ game, lanes }) => lanes.length > 0 && !GameStatus.isTerminal(game.status));
+  for (const detail of running) {
+    const key = ownerOf(detail, locationKey);
+    // A start that failed on a full tablet may have left its game beside the one that was sold after it.
+    const current = await store.load(key);
+    const isPassed = current !== detail.game.id && running.some(({ game }) => game.id === current);
+    if (!isPassed) await keepGame(store, key, detail);
   }
 }
 
