@@ -129,7 +129,9 @@ class Evening {
       killPage: () => this.random.next() < 0.4 && this.killPage(),
       killPageAtWork: () => this.random.next() < 0.4 && this.killPageAtWork(),
       cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
-      cutPowerWhileCorrecting: () => this.random.next() < 0.3 && this.cutPowerWhileCorrecting(this.one(this.lanes)),
+      cutPowerWhileCorrecting: () => this.random.next() < 0.3 && this.cutPowerDuring(() => this.correct()),
+      cutPowerWhileEnding: () =>
+        this.random.next() < 0.3 && this.cutPowerDuring(() => this.stop('finish', () => this.game.finish())),
       fillStorage: () => this.console_.fillStorage(this.random.between(500, 10_000)),
     };
     const deeds = this.isCalm ? usual : { ...usual, ...faults };
@@ -168,12 +170,13 @@ class Evening {
     return this.weapons.reduce((sum, { fired }) => sum + fired, 0);
   }
 
-  private async cutPowerWhileCorrecting(lane: number): Promise<void> {
-    this.board(lane).moveInRange(true);
+  private async cutPowerDuring(command: () => void): Promise<void> {
+    const board = this.board(this.one(this.lanes));
+    board.moveInRange(true);
     await passTime(30_000);
-    this.correct();
-    await passTime(this.random.between(0, 600));
-    if (this.isActive) this.board(lane).powerCycle();
+    command();
+    await passTime(this.random.between(0, 1000));
+    if (this.isActive) board.powerCycle();
   }
 
   private stop(name: string, work: () => Promise<unknown>): void {
