@@ -107,7 +107,7 @@ class Evening {
   private async playRound(): Promise<void> {
     await this.atWork();
     this.note('ROUND');
-    await Promise.all([this.tablet.playOn(3), this.startDuel()]);
+    await Promise.all([this.patiently('lane 3', () => this.tablet.playOn(3)), this.startDuel()]);
     for (let shot = 0; shot < 20; shot += 1) {
       if (this.random.next() < 0.25) await this.trouble();
       await passTime(this.one([5, 150, 400, 900, 2000]));
