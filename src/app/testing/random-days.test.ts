@@ -156,9 +156,9 @@ class Day {
       if (!isOurs || board?.phase !== 'ready') continue;
       const { testId, isEnabled, busyAction } = tablet.buttonOf(number) ?? {};
       const isStop = testId === 'stop-game-button' && isEnabled;
-      // A duel that has lost its other gun blocks this one just now.
-      const isBeingBlocked = busyAction !== undefined || this.gameOn(number)?.isEmergencyStopRunning === true;
-      expect(isStop || isBeingBlocked, `a Stop for the live gun ${number}`).toBe(true);
+      // A duel that has lost its other gun blocks this one just now, and so does the fleet after a lost link.
+      const isBeingBlocked = board.requiresSafetyStop || this.gameOn(number)?.isEmergencyStopRunning === true;
+      expect(isStop || busyAction !== undefined || isBeingBlocked, `a Stop for the live gun ${number}`).toBe(true);
     }
   }
 
