@@ -88,8 +88,8 @@ export class ArmedCounters {
 
   /** It is away during a pause: another console may play with it. */
   private leaveToOthers(deviceId: string): void {
-    const { phase, detail } = this.sources.played;
-    if (phase === 'paused' && detail) this.leftInPause.set(deviceId, detail.game.id);
+    const { detail } = this.sources.played;
+    if (detail?.game.status === 'paused') this.leftInPause.set(deviceId, detail.game.id);
   }
 
   /** What the board has fired since it was last read is not of this game. */

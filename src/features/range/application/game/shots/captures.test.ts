@@ -76,7 +76,7 @@ it('leaves a player his shots when a board that only counts was blocked before a
   expect(board(1).limits.shots).toBe(17);
 });
 
-it.each(['plays on', 'starts again'])(
+it.each(['plays on', 'starts again before', 'starts again meanwhile'])(
   'takes no shots of others who play with the board of a paused game, when the console %s',
   async (after) => {
     board(1).fit('countersOnly');
@@ -85,19 +85,22 @@ it.each(['plays on', 'starts again'])(
     board(1).fire(3, 100);
     await passTime(2000);
     await done(game.pause());
-    if (after === 'starts again') {
-      await console_.crash(1);
+    const startAgain = async (...boards: readonly number[]) => {
+      await console_.crash(...boards);
       game = console_.orchestrator();
       await done(game.restoreActiveGame());
-    }
+    };
+    if (after === 'starts again before') await startAgain(1);
     board(1).moveInRange(false);
     await passTime(1000);
     board(1).writeLimits({ shots: 9, timeSeconds: 60 }, false);
     board(1).fire(9, 100);
     await passTime(2000);
     board(1).writeLimits(blocked, false);
+    if (after === 'starts again meanwhile') await startAgain();
     board(1).moveInRange(true);
     await console_.boards.ready(1);
+    await until(() => game.canResume, 'a game that can go on');
     await done(game.resume());
     board(1).fire(2, 100);
     await passTime(2000);
