@@ -109,6 +109,26 @@ it.each(['plays on', 'starts again before', 'starts again meanwhile'])(
   },
 );
 
+it('keeps what is fired on a board that only counts and goes away while its game is being resumed', async () => {
+  board(1).fit('countersOnly');
+  await console_.boards.ready(1);
+  await done(game.createAndStart(console_.draft({ shotLimit: 20 })));
+  board(1).fire(3, 100);
+  await passTime(2000);
+  await done(game.pause());
+  board(1).faults.answerDelayMs = 50;
+  const resuming = failureOf(game.resume());
+  while (board(1).limits.shots === 0) await passTime(1);
+  board(1).moveInRange(false);
+  board(1).fire(5, 100);
+  await resuming;
+  await passTime(2000);
+  board(1).moveInRange(true);
+  await until(() => game.canResume, 'the paused game');
+  await done(game.finish());
+  expect(await shotsDelivered()).toEqual(upTo(8));
+});
+
 it('records a board that only counts beside one that remembers', async () => {
   board(2).fit('countersOnly');
   await console_.boards.ready(1, 2);
