@@ -155,11 +155,23 @@ export class Remainders {
   /** What the board was given on top. On disk before anybody else hears of it. */
   async keepCorrected(
     serverDeviceId: string,
-    { change, after }: { readonly change: { readonly shots: number }; readonly after: KeloLimitsSnapshot },
+    {
+      change,
+      after,
+      recordedAs,
+    }: {
+      readonly change: { readonly shots: number };
+      readonly after: KeloLimitsSnapshot;
+      /** Word for word, since a record is known again by that; as it was opened when nothing else is known. */
+      readonly recordedAs?: RangeLimitAllowanceAdjustment;
+    },
   ): Promise<void> {
     const correction = { shots: change.shots, becomes: () => laneStateOf(after) };
     await this.sources.stored.change((state) =>
-      corrected(state, serverDeviceId, correction).copyWith({ isCorrectionGiven: true }),
+      corrected(state, serverDeviceId, correction).copyWith({
+        openCorrection: recordedAs ?? state.openCorrection,
+        isCorrectionGiven: true,
+      }),
     );
   }
 

@@ -149,7 +149,7 @@ describe('adding shots and seconds to a running game', () => {
     expect(on.board(1).limits.shots).toBe(12);
   });
 
-  it.each([0, 1, 2, 4, 8, 12])(
+  it.each([0, 1, 2, 3, 4, 5, 8, 12])(
     'has every shot on record that the board was given, also when the page is killed %i answers later',
     async (answers) => {
       await on.startLocal();
@@ -157,6 +157,7 @@ describe('adding shots and seconds to a running game', () => {
       const leave = on.board(1).limitsChanged.listen(({ shots }) => {
         if (shots > 14) on.console_.killAfter(answers);
       });
+      on.board(1).faults.answerDelayMs = 20;
       void add(5).catch(() => undefined);
       await until(() => on.board(1).limits.shots === 19, 'the corrected board');
       await passTime(1000);

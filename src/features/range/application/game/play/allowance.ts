@@ -150,7 +150,7 @@ async function recordOrStop(
   const { deviceId } = found.lane;
   try {
     // First what the player has now: a restart must not find him given something that he has not got.
-    await remainders.keepCorrected(deviceId, result);
+    await remainders.keepCorrected(deviceId, { ...result, recordedAs: adjustment });
     await recordCorrection(game, adjustment);
   } catch (error) {
     logLine(`Could not persist limit allowance adjustment: ${error}`, error instanceof Error ? error.stack : '');
