@@ -185,13 +185,14 @@ class Evening {
     const { commands } = this;
     for (const lane of isPlayed ? this.lanes : []) {
       const board = this.board(lane);
-      let isReached = board.connected && !this.losesCommands;
+      let isReached = this.console_.boards.isReady(lane);
       const leave = board.radio.linkChanged.listen(() => {
         isReached = false;
       });
       setTimeout(() => {
         leave();
-        const isLive = isReached && commands === this.commands && board.limits.shots > 0;
+        const isHeard = isReached && !this.losesCommands && commands === this.commands;
+        const isLive = isHeard && board.limits.shots > 0;
         if (isLive) this.late.push(`board ${lane} at ${Math.round(performance.now())}`);
       }, slowestStopMs);
     }
