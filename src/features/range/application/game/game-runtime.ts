@@ -16,6 +16,7 @@ import { Recovery, type StopReason } from './recovery';
 import { Remainders } from './remainders';
 import { ShotCaptures } from './shots/shot-captures';
 import { ShotIntake } from './shots/shot-intake';
+import { observeShotTelemetry } from './shots/shot-telemetry';
 import { isStoppingAll } from './start/start-refusals';
 import { StoredGame } from './stored-game';
 
@@ -96,7 +97,8 @@ export class GameRuntime {
     this.remainders = remainders;
     this.records = records;
     this.captures = captures;
-    this.intake = new ShotIntake({ played, fleet, boards, records, captures, refused });
+    const observe = () => observeShotTelemetry(this);
+    this.intake = new ShotIntake({ played, fleet, boards, records, captures, refused, observe });
     this.clock = new GameClock({ played, clock, now, tick });
     this.correction = new CorrectionWindow({
       stored,

@@ -265,6 +265,17 @@ describe('a restart', () => {
     },
   );
 
+  it('frees it also when the tablet was full for some seconds while the board was read', async () => {
+    await on.start();
+    on.board(1).moveInRange(false);
+    on.onServer.status = 'cancelled';
+    await on.restart();
+    on.board(1).moveInRange(true);
+    await passTime(400);
+    on.console_.fillStorage(5000);
+    await on.becomes('finished');
+  });
+
   it('reads each board of a duel as soon as it is back: while the other is awaited it may lose its power', async () => {
     await on.start({ boards: [1, 2], shotLimit: 28 });
     for (const number of [1, 2]) on.board(number).moveInRange(false);

@@ -17,6 +17,8 @@ interface Sources {
   readonly captures: ShotCaptures;
   /** A lane whose shots cannot be stored must not fire any more. */
   readonly refused: () => void;
+  /** Records what the boards show now. */
+  readonly observe: () => void;
 }
 
 /** Stores each shot that is read from a board's memory before the board may forget it. */
@@ -69,6 +71,8 @@ export class ShotIntake {
     const { records } = this.sources;
     const asked = this.pendingKeys;
     await this.idle();
+    // Nobody reads the counters of a game that is over: what the disk refused then would never be made up for.
+    if (records.recorder?.hasFailed) this.sources.observe();
     try {
       await records.recorder?.drain();
     } catch (error) {
