@@ -229,6 +229,8 @@ class Evening {
     const board = this.board(number);
     if (this.random.next() < 0.5) {
       board.moveInRange(true);
+      // One that needs seconds for each answer is not even linked by then.
+      board.faults.answerDelayMs = 0;
       await passTime(40_000);
     } else {
       this.books.mayLose(number, this.weapon(number).kept);
