@@ -243,7 +243,11 @@ describe('an operation', () => {
     );
     expect(controller.targets.commands.targetVerifiedForQuickCommands(5)).toBe(false);
     expect(await outcome(controller.targets.commands.runTargetCommand(1, 17))).toBeUndefined();
+    // The hub tells that it has moved, and the target is asked again: it obeys meanwhile.
+    const refused = vi.fn();
+    controller.listen(() => controller.targets.commands.targetVerifiedForQuickCommands(1) || refused());
     await refresh;
+    expect(refused).not.toHaveBeenCalled();
     await console.until(() => controller.targets.nodes.get(1)?.status?.raised === false);
     await console.until(() => addresses().length === 5);
   });

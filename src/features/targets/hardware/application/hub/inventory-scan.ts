@@ -10,6 +10,8 @@ interface Entry {
   readonly reading: Promise<boolean>;
   /** Undefined while the target is being asked. */
   isRead?: boolean;
+  /** The same board had confirmed its last record. One that has just moved goes on obeying while it is asked again. */
+  readonly wasRead: boolean;
 }
 
 /** One generation of the hub's inventory, as far as it is known. */
@@ -47,7 +49,8 @@ export class InventoryScan {
 
   /** The target itself has confirmed the record. */
   isVerified(address: number): boolean {
-    return this.entries.get(address)?.isRead === true;
+    const entry = this.entries.get(address);
+    return entry?.isRead ?? entry?.wasRead ?? false;
   }
 
   /** Every record is read, and nothing newer is known of any target. */
@@ -76,7 +79,8 @@ export class InventoryScan {
         throw error;
       },
     );
-    const entry: Entry = { record, fingerprint, observation, reading };
+    const wasRead = this.isVerified(address) && known?.record.serialHash === record.serialHash;
+    const entry: Entry = { record, fingerprint, observation, reading, wasRead };
     this.entries.set(address, entry);
     return reading;
   }
