@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, CDPSession, Page } from '@playwright/test';
 import { WebSocket as NodeSocket } from 'ws';
 import { type BleId, bleId } from '@/platform/ports';
@@ -34,6 +35,8 @@ export class VirtualPeripheral {
   private readonly air: SocketAir;
   private shown: Shown[] = [];
   private over = false;
+  /** Reads of an ended link that have not come yet, by characteristic. */
+  private lastReads = new Set<string>();
 
   private constructor(bluetooth: CDPSession, radioUrl: string, id: BleId) {
     this.bluetooth = bluetooth;
@@ -112,11 +115,16 @@ export class VirtualPeripheral {
     }
   }
 
-  /** A read that is still open when the link ends would end the page's whole Bluetooth. */
+  /**
+   * A read that is still open when the link ends would end the page's whole Bluetooth. Whoever listens has always one, on a
+   * busy machine still on its way.
+   */
   private async loseLink(): Promise<void> {
-    for (const { id, waiting } of this.shown) if (waiting) await this.answer(id, 'read', connectionFailed);
+    const heard = this.shown.filter((one) => one.heard);
     this.shown = [];
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    this.lastReads = new Set(heard.filter(({ waiting }) => !waiting).map(({ id }) => id));
+    for (const { id, waiting } of heard) if (waiting) await this.answer(id, 'read', connectionFailed);
+    for (let waits = 0; waits < 50 && (waits < 2 || this.lastReads.size > 0); waits += 1) await sleep(50);
     await this.send('simulateGATTDisconnection', { address }).catch(() => undefined);
   }
 
@@ -125,7 +133,11 @@ export class VirtualPeripheral {
   private async serve({ characteristicId, type, data }: Operation): Promise<void> {
     const characteristic = this.shown.find(({ id }) => id === characteristicId);
     // The page still speaks into a link that has just ended.
-    if (!characteristic) return this.answer(characteristicId, type, connectionFailed);
+    if (!characteristic) {
+      await this.answer(characteristicId, type, connectionFailed);
+      if (type === 'read') this.lastReads.delete(characteristicId);
+      return;
+    }
     const { handle } = characteristic;
     try {
       if (type === 'read') return await this.serveRead(characteristic);
@@ -162,7 +174,12 @@ export class VirtualPeripheral {
 
   private async answer(characteristicId: string, type: string, code: number, value?: Uint8Array): Promise<void> {
     const data = value && { data: Buffer.from(value).toString('base64') };
-    await this.send('simulateCharacteristicOperationResponse', { characteristicId, type, code, ...data });
+    try {
+      await this.send('simulateCharacteristicOperationResponse', { characteristicId, type, code, ...data });
+    } catch (error) {
+      // The browser has forgotten the question together with its link.
+      if (this.shown.some(({ id }) => id === characteristicId)) throw error;
+    }
   }
 }
 
