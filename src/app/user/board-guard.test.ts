@@ -27,6 +27,18 @@ async function endSession(): Promise<void> {
   await passTime(5000);
 }
 
+/** Two shots fall while nobody is signed in. Gives what the gun had left before them. */
+async function shootOutOfReach(): Promise<number> {
+  tablet.board(1).moveInRange(false);
+  await endSession();
+  const { shots } = tablet.board(1).limits;
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
+  tablet.board(1).moveInRange(true);
+  await until(() => tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
+  return shots;
+}
+
 /** The person is back and goes on with what is left. */
 async function resumeGame(): Promise<KeloDeviceSnapshot> {
   await tablet.signIn('owner');
@@ -38,13 +50,7 @@ async function resumeGame(): Promise<KeloDeviceSnapshot> {
 }
 
 it('blocks a gun that was out of reach when the session ended, and the paid game keeps its shots', async () => {
-  tablet.board(1).moveInRange(false);
-  await endSession();
-  const { shots } = tablet.board(1).limits;
-  tablet.board(1).fire(2, 100);
-  await passTime(1000);
-  tablet.board(1).moveInRange(true);
-  await until(() => tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
+  const shots = await shootOutOfReach();
 
   const board = await resumeGame();
   expect(tablet.board(1).limits.shots).toBe(shots - 2);
@@ -76,13 +82,7 @@ it('blocks a gun whose page was reloaded after the server had ended the session'
 });
 
 it('keeps the shots of a paid game that were fired out of reach, though the next person sells on its lane first', async () => {
-  tablet.board(1).moveInRange(false);
-  await endSession();
-  const { shots } = tablet.board(1).limits;
-  tablet.board(1).fire(2, 100);
-  await passTime(1000);
-  tablet.board(1).moveInRange(true);
-  await until(() => tablet.isBlocked(1), 'a blocked gun behind the sign-in page');
+  const shots = await shootOutOfReach();
 
   await tablet.signIn('operator');
   await tablet.atLocation('loc_arena');
