@@ -10,8 +10,6 @@ interface Entry {
   readonly reading: Promise<boolean>;
   /** Undefined while the target is being asked. */
   isRead?: boolean;
-  /** The same board had confirmed its last record. One that has just moved goes on obeying while it is asked again. */
-  readonly wasRead: boolean;
 }
 
 /** One generation of the hub's inventory, as far as it is known. */
@@ -22,6 +20,7 @@ export class InventoryScan {
   private readonly hydration: TargetHydration;
   private readonly changed: () => void;
   private readonly entries = new Map<number, Entry>();
+  private readonly verified = new Set<number>();
 
   constructor(
     generation: number,
@@ -47,10 +46,9 @@ export class InventoryScan {
     return this.entries.has(address);
   }
 
-  /** The target itself has confirmed the record. */
+  /** The target itself has answered. One that has just moved goes on obeying while it is asked again. */
   isVerified(address: number): boolean {
-    const entry = this.entries.get(address);
-    return entry?.isRead ?? entry?.wasRead ?? false;
+    return this.verified.has(address);
   }
 
   /** Every record is read, and nothing newer is known of any target. */
@@ -71,7 +69,10 @@ export class InventoryScan {
     const reading = this.hydration.run(order).then(
       (isRead) => {
         entry.isRead = isRead;
-        if (isRead) this.changed();
+        if (isRead) {
+          this.verified.add(address);
+          this.changed();
+        }
         return isRead;
       },
       (error) => {
@@ -79,8 +80,7 @@ export class InventoryScan {
         throw error;
       },
     );
-    const wasRead = this.isVerified(address) && known?.record.serialHash === record.serialHash;
-    const entry: Entry = { record, fingerprint, observation, reading, wasRead };
+    const entry: Entry = { record, fingerprint, observation, reading };
     this.entries.set(address, entry);
     return reading;
   }
