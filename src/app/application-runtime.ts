@@ -136,7 +136,7 @@ export class ApplicationRuntime extends ChangeNotifier {
     const ending = this.present?.end(reason);
     this.present = undefined;
     this.ending = ending;
-    ending
+    void ending
       ?.catch((error) => logFailure('end the work of a person', error))
       .then(() => {
         this.ending = undefined;

@@ -201,7 +201,7 @@ export class WholeConsole {
       page.kill();
       radio.switchAdapter('off');
       await sqlite.kill();
-      application.user?.location.runtime?.dispose();
+      void application.user?.location.runtime?.dispose();
       application.user?.fleet.dispose();
       application.session.dispose();
       application.dispose();

@@ -44,7 +44,7 @@ describe('SerialQueue', () => {
     const second = queue.run(async () => seen.push('second'));
     expect(queue.pending).toBe(2);
     const idle = queue.idle().then(() => seen.push('idle'));
-    vi.advanceTimersByTimeAsync(100);
+    void vi.advanceTimersByTimeAsync(100);
     await expect(first).rejects.toThrow('lost');
     await Promise.all([second, idle]);
     expect(seen).toEqual(['first', 'second', 'idle']);

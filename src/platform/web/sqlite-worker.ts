@@ -137,5 +137,5 @@ async function answer({ id, call, args }: SqliteRequest): Promise<SqliteReply> {
 }
 
 addEventListener('message', ({ data }: MessageEvent<SqliteRequest>) => {
-  queue.run(async () => postMessage(await answer(data)));
+  void queue.run(async () => postMessage(await answer(data)));
 });

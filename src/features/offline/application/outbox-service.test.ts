@@ -278,7 +278,7 @@ it('delivers each of a thousand shots once though the page is killed while it qu
   const stored = new Set<number>();
   await new Promise<void>((killed) => {
     for (const shot of shots) {
-      tablet.enqueueShot(game, shot).then(() => {
+      void tablet.enqueueShot(game, shot).then(() => {
         stored.add(shot.shotIndex);
         if (stored.size === 1) killed(page.kill());
       });

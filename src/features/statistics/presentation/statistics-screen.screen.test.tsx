@@ -59,7 +59,7 @@ it('a lost connection tells nothing of a game: the next refresh asks again how l
 
 it('of a long list only what is near the screen is drawn', async () => {
   const items = Array.from({ length: 6000 }, (_, index) => index);
-  render(
+  await render(
     <div data-testid="scroller" style={{ height: 600, overflowY: 'auto' }}>
       <LazyList
         items={items}

@@ -50,7 +50,7 @@ async function isCutOff({ before, run }: Deed, place: Place, answers: number): P
   await before?.(place);
   on.console_.killAfter(answers);
   let isOver = false;
-  run(place).finally(() => {
+  void run(place).finally(() => {
     isOver = true;
   });
   await until(() => isOver || on.console_.isKilled, 'the death of the page');
