@@ -155,6 +155,7 @@ class FakeDemonstration implements ShownDemonstration {
   isRunning = false;
   isBusy = false;
   isStopping = false;
+  isOutOfSight = false;
   statusText: string | undefined = undefined;
   error: unknown = undefined;
   supportsExhibition = true;

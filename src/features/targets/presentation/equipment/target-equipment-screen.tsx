@@ -16,6 +16,7 @@ import type { TargetAccess } from '../details/opened-target';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
 import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { TargetHubHardwareScreen } from '../hub/hub-screen';
+import { isHubIdle } from '../hub/hub-state';
 import { type DemoSettingsStore, type HubDemo, TargetManagementScreen } from '../structure/structure-screen';
 import { targetDemoAddressesForStructure } from './target-demo';
 import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
@@ -103,6 +104,7 @@ function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps
     demoRunning: demonstration.isRunning,
     demoBusy: demonstration.isBusy,
     demoStopping: demonstration.isStopping,
+    demoOutOfSight: demonstration.isOutOfSight,
     demoStatusText: demonstration.statusText,
     demoError: demonstration.error,
     onStartDemo: async (settings) => {
@@ -116,10 +118,9 @@ function demoOf({ targetHub: hub, targetManagement }: TargetEquipmentScreenProps
 
 /** Looks for the hub, or has it look for its targets, unless something else needs it now. */
 async function refreshHardware({ fleet, targetHub: hub }: TargetEquipmentScreenProps): Promise<void> {
-  const isOccupied = fleet.firmwareUpdateInProgress || hub.firmware.isAtWork || hub.demonstration.isRunning;
-  if (isOccupied) return;
+  if (fleet.firmwareUpdateInProgress || hub.firmware.isAtWork) return;
   if (!hub.link.session) await hub.link.retryNow();
-  else if (hub.link.phase === 'ready' && hub.targets.busyAddress === undefined) await hub.targets.refreshInventory();
+  else if (isHubIdle(hub)) await hub.targets.refreshInventory();
 }
 
 const unplaced = 'Структура на сервере не подтверждает место этой мишени. Управлять ею можно на вкладке «TARGET HUB».';

@@ -23,7 +23,8 @@ export function phaseText(hub: TargetHub): string {
 
 /** Nothing is being done to the hub or its targets, something may be begun. */
 export function isHubIdle(hub: TargetHub): boolean {
-  return hub.link.phase === 'ready' && hub.targets.busyAddress === undefined && !hub.firmware.isAtWork;
+  const isTaken = hub.targets.busyAddress !== undefined || hub.firmware.isAtWork || hub.demonstration.isRunning;
+  return hub.link.phase === 'ready' && !isTaken;
 }
 
 export interface FirmwareProgress {

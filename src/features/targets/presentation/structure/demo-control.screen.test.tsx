@@ -9,6 +9,7 @@ const idle: DemoControlProps = {
   isRunning: false,
   isBusy: false,
   isStopping: false,
+  isOutOfSight: false,
   statusText: undefined,
   error: undefined,
   mayStart: true,

@@ -20,6 +20,8 @@ export interface DemoControlProps {
   /** It is being started or stopped. */
   readonly isBusy: boolean;
   readonly isStopping: boolean;
+  /** It may go on, but the hub is not there to say so. */
+  readonly isOutOfSight: boolean;
   readonly statusText: string | undefined;
   readonly error: unknown;
   readonly mayStart: boolean;
@@ -36,7 +38,7 @@ export function TargetDemoControl(props: DemoControlProps) {
   const hasJustEnded = useJustEnded(isRunning);
   const mayStart = props.mayStart && !isBusy && !hasJustEnded;
   const Icon = isRunning ? MotionIcon : CarouselIcon;
-  const hasFailed = !isRunning && !!error;
+  const isWarning = props.isOutOfSight || (!isRunning && !!error);
   return (
     <Box
       data-testid="target-sequential-demo-control"
@@ -44,7 +46,7 @@ export function TargetDemoControl(props: DemoControlProps) {
         p: 1.5,
         borderRadius: 1,
         border: 1,
-        borderColor: isRunning ? 'primary.main' : 'divider',
+        borderColor: props.isOutOfSight ? 'error.main' : isRunning ? 'primary.main' : 'divider',
         bgcolor: 'background.paper',
       }}
     >
@@ -54,7 +56,7 @@ export function TargetDemoControl(props: DemoControlProps) {
           <Typography sx={{ fontWeight: 700 }}>Режимы мишеней</Typography>
           <Typography
             variant="body2"
-            sx={hasFailed ? { color: 'error.main' } : { ...twoLines, color: 'text.secondary' }}
+            sx={isWarning ? { color: 'error.main' } : { ...twoLines, color: 'text.secondary' }}
           >
             {demoText(props)}
           </Typography>

@@ -39,6 +39,8 @@ export interface HubDemo {
   readonly demoRunning: boolean;
   readonly demoBusy: boolean;
   readonly demoStopping: boolean;
+  /** It may go on, but the hub is not there to say so. */
+  readonly demoOutOfSight: boolean;
   readonly demoStatusText: string | undefined;
   readonly demoError: unknown;
   readonly onStartDemo: (settings: TargetDemoSettings) => Promise<void>;
@@ -251,6 +253,7 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
       isRunning={demo.demoRunning}
       isBusy={demo.demoBusy}
       isStopping={demo.demoStopping}
+      isOutOfSight={demo.demoOutOfSight}
       statusText={demoStatusOf(demo)}
       error={demo.demoError}
       mayStart={canSendCommands && hasOutbox && !isBusy && demo.isReady && demo.sequentialDemoSupported}
@@ -264,7 +267,8 @@ function DemoCard({ controller, demo, store }: DemoCardProps) {
 }
 
 function demoStatusOf({ isConnected, isReady, ...demo }: HubDemo): string | undefined {
+  if (demo.demoRunning) return demo.demoStatusText;
   if (!isConnected) return 'Нет связи с Target Hub';
   if (!demo.sequentialDemoSupported) return 'Обновите прошивку Target Hub для автономного демо';
-  return isReady || demo.demoRunning ? demo.demoStatusText : 'Target Hub опрашивает мишени…';
+  return isReady ? demo.demoStatusText : 'Target Hub опрашивает мишени…';
 }

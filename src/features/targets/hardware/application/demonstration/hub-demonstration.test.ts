@@ -52,18 +52,66 @@ it('is stopped at any moment of its start, and again when an answer is lost', as
   expect([demonstration.isRunning, demonstration.isBusy]).toEqual([false, false]);
 });
 
-it('goes on without the tablet, which finds it running and can stop it', async () => {
+it('goes on without the tablet, which says so, finds it running and can stop it', async () => {
   const { controller, range } = console;
   const { demonstration } = console.controller;
   await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
   range.hub.radio.dropLink();
   await console.until(() => controller.link.phase !== 'ready');
-  expect(demonstration.isRunning).toBe(false);
+  expect([demonstration.isRunning, demonstration.isOutOfSight]).toEqual([true, true]);
+  expect([demonstration.statusText, demonstration.error]).toEqual([
+    expect.stringContaining('не подходите к мишеням'),
+    undefined,
+  ]);
   await console.until(() => controller.link.phase === 'ready');
-  expect(demonstration.isRunning).toBe(true);
+  expect([demonstration.isRunning, demonstration.isOutOfSight]).toEqual([true, false]);
   await pass(2000);
   expect(await outcome(demonstration.stopSequentialTargetDemo())).toBeUndefined();
   expect(demonstration.isRunning).toBe(false);
+});
+
+it.each(['before', 'while', 'after'])(
+  'a stop that is pressed %s the link breaks is obeyed when it is back',
+  async (when) => {
+    const { controller, range } = console;
+    const { demonstration } = controller;
+    await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
+    if (when === 'before') range.hub.radio.faults.loseWrites = 9;
+    if (when === 'after') range.hub.radio.moveInRange(false);
+    await console.until(() => when !== 'after' || controller.link.session === undefined);
+    const stopped = outcome(demonstration.stopSequentialTargetDemo());
+    if (when === 'while') range.hub.radio.moveInRange(false);
+    await console.until(() => controller.link.session === undefined);
+    expect([demonstration.isStopping, demonstration.statusText]).toEqual([
+      true,
+      expect.stringContaining('остановится'),
+    ]);
+    expect([await stopped, range.hub.show.status.running]).toEqual([undefined, true]);
+    range.hub.radio.faults.loseWrites = 0;
+    range.hub.radio.moveInRange(true);
+    await console.until(() => !range.hub.show.status.running);
+    await console.until(() => controller.link.phase === 'ready' && !demonstration.isRunning);
+    expect(demonstration.isBusy).toBe(false);
+  },
+);
+
+it('a target without power ends no demonstration that never ran', async () => {
+  const { controller, range } = console;
+  range.target(3).switchPower(false);
+  await console.until(() => controller.targets.nodes.get(3)?.online === false);
+  expect(controller.demonstration.error).toBeUndefined();
+});
+
+it('the hub obeys also when its targets take long to come to rest', async () => {
+  const { demonstration } = console.controller;
+  const { drive } = console.range.target(2);
+  const lower = drive.lower.bind(drive);
+  await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
+  await console.until(() => /^Все мишени подняты/.test(demonstration.statusText ?? ''));
+  vi.spyOn(drive, 'lower').mockImplementation(() => void setTimeout(lower, 20_000));
+  vi.spyOn(drive, 'busy', 'get').mockImplementation(() => drive.raised);
+  expect(await outcome(demonstration.stopSequentialTargetDemo())).toBeUndefined();
+  expect([demonstration.isRunning, demonstration.error]).toEqual([false, undefined]);
 });
 
 it('names the target that broke it off', async () => {

@@ -1,4 +1,4 @@
-import { pollUntil } from '@/core/async';
+import { sleep } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import {
@@ -14,6 +14,7 @@ import type { Release } from '../hub/hub-traffic';
 import { demoStatusText, stoppingStage } from './demo-status-text';
 
 const pollEveryMs = 500;
+/** A hub that was told to stop says within this time that it does. How long its targets then take is up to them. */
 const stopping = { everyMs: 150, withinMs: 6000 };
 const uidLength = 12;
 /** More do not fit into the hub's order. */
@@ -25,6 +26,7 @@ export type ShownDemonstration = Pick<
   | 'isRunning'
   | 'isBusy'
   | 'isStopping'
+  | 'isOutOfSight'
   | 'statusText'
   | 'error'
   | 'supportsExhibition'
@@ -46,6 +48,8 @@ export class HubDemonstration {
   private text: string | undefined;
   private failure: unknown;
   private isOnlyPart = false;
+  /** The link broke while the hub played: whether it still does only its next word tells. */
+  private unseen: keyof typeof unseenTexts | undefined;
   /** With this word the hub itself has ended the demonstration. */
   private brokenOff: TargetFleetException | undefined;
   private timer: ReturnType<typeof setInterval> | undefined;
@@ -55,8 +59,9 @@ export class HubDemonstration {
     this.hub = hub;
   }
 
+  /** As far as anybody knows: targets may move. */
   get isRunning(): boolean {
-    return this.playing !== undefined;
+    return this.playing !== undefined || this.isOutOfSight;
   }
 
   /** A start or a stop is being handed to the hub, or the hub is still stopping. */
@@ -65,15 +70,20 @@ export class HubDemonstration {
   }
 
   get isStopping(): boolean {
-    return this.stopsOpen > 0 || this.hubIsStopping;
+    return this.stopsOpen > 0 || this.hubIsStopping || this.unseen === 'stopsLater';
+  }
+
+  /** It may go on, but the hub is not there to say so. */
+  get isOutOfSight(): boolean {
+    return this.unseen !== undefined;
   }
 
   get statusText(): string | undefined {
-    return this.text;
+    return this.unseen ? unseenTexts[this.unseen] : this.text;
   }
 
   get error(): unknown {
-    return (this.failure === this.brokenOff && this.culprit) || this.failure;
+    return (this.brokenOff && this.failure === this.brokenOff && this.culprit) || this.failure;
   }
 
   get supportsExhibition(): boolean {
@@ -99,6 +109,7 @@ export class HubDemonstration {
       this.heard(await this.hub.connection.exchange(session, () => this.play(session, addresses, settings)));
     } catch (error) {
       if (await this.playsAllTheSame(session)) return;
+      if (session !== this.hub.connection.session) throw error;
       this.notPlaying();
       this.text = 'Не удалось запустить демо';
       this.failed(error);
@@ -111,11 +122,12 @@ export class HubDemonstration {
 
   /**
    * At once and every time, whatever else is under way. Asks the hub also while the console believes that nothing runs:
-   * a start whose answer was lost may play on.
+   * a start whose answer was lost may play on. A hub that is not there is told as soon as it is back.
    */
   async stopSequentialTargetDemo(): Promise<void> {
     const { session } = this.hub.connection;
-    if (!session?.offers(hubCapabilities.sequentialDemo)) return;
+    if (!session) return this.stopLater();
+    if (!session.offers(hubCapabilities.sequentialDemo)) return;
     this.stopsAsked += 1;
     this.stopsOpen += 1;
     this.text = 'Останавливаем демо на Target Hub…';
@@ -124,6 +136,7 @@ export class HubDemonstration {
       this.heard(await this.hub.connection.exchange(session, () => session.demos.stopSequentialDemo()));
       await this.stopped(session);
     } catch (error) {
+      if (session !== this.hub.connection.session) return this.stopLater();
       this.failed(error instanceof TimeoutError ? unconfirmedStop() : error);
       throw this.failure;
     } finally {
@@ -132,15 +145,22 @@ export class HubDemonstration {
     }
   }
 
+  private stopLater(): void {
+    if (this.unseen) this.unseen = 'stopsLater';
+    this.hub.news.changed();
+  }
+
   // --- What the hub tells
 
-  /** After a connection: what an earlier one started may still play. */
-  async adopt(session: TargetHubSession): Promise<void> {
-    this.heard(await session.demos.getSequentialDemoStatus());
+  /** After a connection: what an earlier one started may still play, although somebody wanted its end. */
+  async adopt({ demos }: TargetHubSession): Promise<void> {
+    this.heard(await (this.unseen === 'stopsLater' ? demos.stopSequentialDemo() : demos.getSequentialDemoStatus()));
   }
 
   linkLost(): void {
     clearInterval(this.timer);
+    if (this.isStopping) this.unseen = 'stopsLater';
+    else if (this.isRunning) this.unseen = 'goesOn';
     this.isStarting = false;
     this.hubIsStopping = false;
     this.text = undefined;
@@ -149,6 +169,7 @@ export class HubDemonstration {
 
   private heard(status: TargetSequentialDemoStatus): void {
     const { running, phase, lastStatus } = status;
+    this.unseen = undefined;
     if (running) this.playing ??= this.hub.traffic.occupy('demo');
     else this.notPlaying();
     this.hubIsStopping = running && phase === stoppingStage;
@@ -180,7 +201,7 @@ export class HubDemonstration {
   /** While the hub still tells its targets it is not asked for anything else. */
   follow(): void {
     clearInterval(this.timer);
-    if (!this.isRunning || this.hub.connection.phase !== 'ready') return;
+    if (!this.playing || this.hub.connection.phase !== 'ready') return;
     this.timer = setInterval(() => unawaited(this.ask(), 'ask for the demonstration'), pollEveryMs);
   }
 
@@ -264,19 +285,27 @@ export class HubDemonstration {
     this.hub.news.fail(error);
   }
 
+  /** Waits until all targets have come to rest, for as long as the hub says that it sees to that. */
   private async stopped(session: TargetHubSession): Promise<void> {
-    const isOver = async () => {
-      if (!this.isRunning || session !== this.hub.connection.session) return true;
+    let obeyedAt = performance.now();
+    while (this.isRunning && session === this.hub.connection.session) {
+      if (this.hubIsStopping) obeyedAt = performance.now();
+      if (performance.now() - obeyedAt > stopping.withinMs) throw unconfirmedStop();
+      await sleep(stopping.everyMs);
       this.heard(await this.hub.connection.exchange(session, () => session.demos.getSequentialDemoStatus()));
-      return !this.isRunning || undefined;
-    };
-    await pollUntil(isOver, stopping);
+    }
   }
 
   private offers(capabilities: number): boolean {
     return this.hub.connection.session?.offers(capabilities) ?? false;
   }
 }
+
+/** `stopsLater`: somebody wants the end, and the hub is told first of all when it is back. */
+const unseenTexts = {
+  goesOn: 'Связь с Target Hub прервалась. Демо может продолжаться: не подходите к мишеням.',
+  stopsLater: 'Связь с Target Hub прервалась. Демо остановится, когда она вернётся: до этого не подходите к мишеням.',
+};
 
 function unconfirmedStop(): TargetHubException {
   return new TargetHubException('Target Hub не подтвердил остановку демо');
