@@ -30,11 +30,8 @@ interface Column<E> {
  * This is the Hungarian method on a sparse graph. Rows come in one by one, each by the cheapest way to a free column, and
  * a search looks no further than that way is long: in a chain of neighbours the far ones cost nothing.
  */
-export function cheapestAssignment<E extends Edge>(edges: readonly E[], aloneCost: number): E[] {
-  return new Assignment(edges, aloneCost).pairs;
-}
-
-class Assignment<E extends Edge> {
+export class CheapestAssignment<E extends Edge> {
+  readonly edges: readonly E[];
   private readonly aloneCost: number;
   private readonly rows: Row<E>[] = [];
   private readonly columns: Column<E>[] = [];
@@ -45,6 +42,7 @@ class Assignment<E extends Edge> {
   private end: Column<E> | undefined;
 
   constructor(edges: readonly E[], aloneCost: number) {
+    this.edges = edges;
     this.aloneCost = aloneCost;
     for (const edge of edges) {
       while (this.rows.length <= edge.row) this.rows.push({ edges: [], price: 0, match: undefined });
@@ -56,6 +54,21 @@ class Assignment<E extends Edge> {
 
   get pairs(): E[] {
     return this.rows.flatMap(({ match }) => match ?? []);
+  }
+
+  /** By how much it costs more to make this pair than to leave its row and its column as they are. Never below 0. */
+  extraOf(edge: E): number {
+    return edge.cost - this.rowOf(edge).price - this.columnOf(edge).price;
+  }
+
+  /** By how much it costs more when the row of this pair stays alone, if somebody else takes its column. */
+  extraAlone(pair: E): number {
+    return this.aloneCost - this.rowOf(pair).price;
+  }
+
+  /** By how much it costs more when nobody takes the column of this pair. */
+  extraUntaken(pair: E): number {
+    return -this.columnOf(pair).price;
   }
 
   private rowOf(edge: E): Row<E> {
@@ -133,28 +146,4 @@ class Assignment<E extends Edge> {
 
 function newColumn<E>(): Column<E> {
   return { price: 0, match: undefined, search: 0, distance: 0, via: undefined, isPassed: false };
-}
-
-/** Groups the edges so that no row and no column is in two groups. */
-export function neighbourhoods<E extends Edge>(edges: readonly E[]): readonly E[][] {
-  const last = edges.reduce((most, { row, column }) => Math.max(most, row, column), -1);
-  /** Rows are even, columns odd. Each leads to another one of its group, the group's head to itself. */
-  const above = Array.from({ length: 2 * last + 2 }, (_, index) => index);
-  const headOf = (node: number): number => {
-    let head = node;
-    for (let next = above[head] as number; next !== head; next = above[head] as number) {
-      above[head] = above[next] as number;
-      head = next;
-    }
-    return head;
-  };
-  for (const { row, column } of edges) above[headOf(2 * row)] = headOf(2 * column + 1);
-  const groups = new Map<number, E[]>();
-  for (const edge of edges) {
-    const head = headOf(2 * edge.row);
-    const group = groups.get(head);
-    if (group) group.push(edge);
-    else groups.set(head, [edge]);
-  }
-  return [...groups.values()];
 }

@@ -1,57 +1,113 @@
-import type { Edge } from './assignment';
+import type { CheapestAssignment, Edge } from './assignment';
+import { Frontier } from './frontier';
+
+/** What stands in doubt about a pair. */
+export interface Doubt {
+  /** Rows that may have the column as well. */
+  readonly rivals: readonly number[];
+  /** Its row may as well have no partner at all. */
+  readonly mayBeAlone: boolean;
+}
+
+/** Stands for all columns that are free, and for all rows without a partner. */
+const free = Symbol('free');
+type Place<E> = E | typeof free;
+
+interface Step<E> {
+  readonly to: Place<E>;
+  readonly extra: number;
+}
 
 /**
- * The pairs of a cheapest assignment without which another one of the same size costs at most `margin` more.
+ * The pairs without which another assignment of the same size costs at most `margin` more.
  *
  * Such another one hands columns on in a ring: the pair's row takes the column of a second pair, its row that of a third,
  * until one takes the column of the first. Free columns and rows without a partner are all one member of the ring, since
- * whoever leaves there makes room for whoever comes. So the cheapest ring through each pair tells.
+ * whoever leaves there makes room for whoever comes. By the assignment's own prices no step of a ring ever gains anything,
+ * so a search ends as soon as the margin is spent: what is far away costs nothing, however long the chain of neighbours.
  */
-export function pairsWithRivals<E extends Edge>(
-  edges: readonly E[],
-  pairs: readonly E[],
-  { aloneCost, margin }: { readonly aloneCost: number; readonly margin: number },
-): ReadonlySet<E> {
-  if (edges.length === 1) return new Set();
-  const price = pricesBetween(edges, pairs, aloneCost);
-  shorten(price);
-  return new Set(pairs.filter((_, index) => (price[index]?.[index] ?? Infinity) <= margin));
+export function doubtsAbout<E extends Edge>(assignment: CheapestAssignment<E>, margin: number): ReadonlyMap<E, Doubt> {
+  return new Rings(assignment, margin).doubts;
 }
 
-/** What it costs when the row of one pair takes the column of the next. The last member stands for all that are free. */
-function pricesBetween(edges: readonly Edge[], pairs: readonly Edge[], aloneCost: number): number[][] {
-  const free = pairs.length;
-  const price = Array.from({ length: free + 1 }, () => new Array<number>(free + 1).fill(Infinity));
-  const ofRow = new Map(pairs.map(({ row }, index) => [row, index]));
-  const ofColumn = new Map(pairs.map(({ column }, index) => [column, index]));
-  const offer = (from: number, to: number, cost: number) => {
-    const line = price[from];
-    if (line) line[to] = Math.min(line[to] ?? Infinity, cost);
-  };
-  pairs.forEach(({ cost }, index) => {
-    offer(index, free, aloneCost);
-    offer(free, index, -cost);
-  });
-  for (const { row, column, cost } of edges) {
-    const from = ofRow.get(row);
-    const to = ofColumn.get(column);
-    if (from === to) continue;
-    const saved = to === undefined ? 0 : (pairs[to]?.cost ?? 0);
-    offer(from ?? free, to ?? free, cost - saved - (from === undefined ? aloneCost : 0));
+class Rings<E extends Edge> {
+  private readonly assignment: CheapestAssignment<E>;
+  private readonly margin: number;
+  private readonly pairs: readonly E[];
+  private readonly ofRow: ReadonlyMap<number, E>;
+  private readonly others = new Map<E, E[]>();
+  private readonly steps = new Map<Place<E>, Step<E>[]>();
+  private readonly fromFree: ReadonlyMap<Place<E>, number>;
+
+  constructor(assignment: CheapestAssignment<E>, margin: number) {
+    this.assignment = assignment;
+    this.margin = margin;
+    this.pairs = assignment.pairs;
+    this.ofRow = new Map(this.pairs.map((pair) => [pair.row, pair]));
+    this.findSteps();
+    this.fromFree = this.reach(free);
   }
-  return price;
-}
 
-/** The cheapest way from everywhere to everywhere, over any others. */
-function shorten(price: readonly number[][]): void {
-  price.forEach((through, middle) => {
-    for (const line of price) {
-      const first = line[middle] as number;
-      if (first === Infinity) continue;
-      for (let to = 0; to < line.length; to++) {
-        const whole = first + (through[to] as number);
-        if (whole < (line[to] as number)) line[to] = whole;
+  get doubts(): ReadonlyMap<E, Doubt> {
+    return new Map(
+      this.pairs.flatMap((pair) => {
+        const doubt = this.doubtAbout(pair);
+        return doubt ? [[pair, doubt] as const] : [];
+      }),
+    );
+  }
+
+  private findSteps(): void {
+    const { assignment, pairs } = this;
+    const ofColumn = new Map(pairs.map((pair) => [pair.column, pair]));
+    for (const pair of pairs) {
+      this.offer(pair, free, assignment.extraAlone(pair));
+      this.offer(free, pair, assignment.extraUntaken(pair));
+    }
+    for (const edge of assignment.edges) {
+      const from = this.ofRow.get(edge.row) ?? free;
+      const to = ofColumn.get(edge.column) ?? free;
+      if (from === to) continue;
+      this.offer(from, to, assignment.extraOf(edge));
+      if (to !== free) this.others.set(to, [...(this.others.get(to) ?? []), edge]);
+    }
+  }
+
+  private offer(from: Place<E>, to: Place<E>, extra: number): void {
+    if (extra > this.margin) return;
+    const steps = this.steps.get(from);
+    if (steps) steps.push({ to, extra });
+    else this.steps.set(from, [{ to, extra }]);
+  }
+
+  /** What it costs to get somewhere, as far as the margin goes; beyond what is free only when it begins there. */
+  private reach(start: Place<E>): ReadonlyMap<Place<E>, number> {
+    const reached = new Map<Place<E>, number>();
+    const frontier = new Frontier<Place<E>>();
+    frontier.add(0, start);
+    for (let next = frontier.take(); next; next = frontier.take()) {
+      const { key, item } = next;
+      if (reached.has(item)) continue;
+      reached.set(item, key);
+      if (item === free && start !== free) continue;
+      for (const { to, extra } of this.steps.get(item) ?? []) {
+        if (key + extra <= this.margin && !reached.has(to)) frontier.add(key + extra, to);
       }
     }
-  });
+    return reached;
+  }
+
+  private doubtAbout(pair: E): Doubt | undefined {
+    const { assignment, margin, fromFree } = this;
+    const near = this.reach(pair);
+    const toFree = near.get(free) ?? Infinity;
+    const distanceTo = (place: Place<E>) =>
+      Math.min(near.get(place) ?? Infinity, toFree + (fromFree.get(place) ?? Infinity));
+    const rivals = (this.others.get(pair) ?? []).filter(
+      (edge) => distanceTo(this.ofRow.get(edge.row) ?? free) + assignment.extraOf(edge) <= margin,
+    );
+    if (rivals.length === 0 && toFree + assignment.extraUntaken(pair) > margin) return undefined;
+    const mayBeAlone = assignment.extraAlone(pair) + (fromFree.get(pair) ?? Infinity) <= margin;
+    return { rivals: rivals.map(({ row }) => row), mayBeAlone };
+  }
 }

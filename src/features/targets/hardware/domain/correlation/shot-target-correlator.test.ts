@@ -23,15 +23,18 @@ const fall = (moment: Moment, sequence: number, more: Partial<TimedTargetTransit
     ...more,
   });
 
+const places = (events: readonly { readonly sequence: number }[]) => events.map(({ sequence }) => sequence);
+
 /** Pairs as "shot>fall", by their place in the input; an ambiguous one has a question mark. */
 function correlate(shots: readonly Moment[], falls: readonly Moment[]) {
   const result = correlator.correlate(
     shots.map(shot),
     falls.map((moment, index) => fall(moment, index)),
   );
-  const places = (events: readonly { readonly sequence: number }[]) => events.map(({ sequence }) => sequence);
   return {
     pairs: result.matches.map((m) => `${m.shot.sequence}>${m.transition.sequence}${m.ambiguous ? '?' : ''}`),
+    rivals: result.matches.map((m) => places(m.rivals)),
+    areSurelyHit: result.matches.map((m) => m.isSurelyHit),
     confidence: result.matches.map((m) => m.correlationConfidence),
     unmatched: [places(result.unmatchedShots), places(result.unmatchedTransitions)],
     uncertain: [places(result.uncertainShots), places(result.uncertainTransitions)],
@@ -61,11 +64,10 @@ describe('shots and falling targets', () => {
     expect(result).toMatchObject({ matches: [], unmatchedTransitions: [], uncertainTransitions: [] });
   });
 
-  it('are all ambiguous in a crowd of more than 32', () => {
-    const crowd = (size: number) => Array.from({ length: size }, (_, index) => index * 100);
-    const late = (times: number[]) => times.map((time) => time + 30);
-    expect(correlate(crowd(33), late(crowd(33))).pairs.every((pair) => pair.endsWith('?'))).toBe(true);
-    expect(correlate(crowd(32), late(crowd(32))).pairs.some((pair) => pair.endsWith('?'))).toBe(false);
+  it('are as clear in a row without a gap as alone, however long it is', () => {
+    const row = Array.from({ length: 400 }, (_, index) => index * 100);
+    const late = row.map((ms) => ms + 30);
+    expect(correlate(row, late).pairs).toEqual(row.map((_, index) => `${index}>${index}`));
   });
 
   it('are paired as by trying every way', () => {
@@ -74,18 +76,25 @@ describe('shots and falling targets', () => {
       const moments = (size: number) => Array.from({ length: size }, () => Math.floor(random() * 500));
       const shots = moments(1 + Math.floor(random() * 5));
       const falls = moments(1 + Math.floor(random() * 5));
-      const { pairs } = correlate(shots, falls);
+      const { pairs, rivals, areSurelyHit } = correlate(shots, falls);
       const chosen = pairs.map((pair) => pair.replace('?', ''));
       const best = cheapest(shots, falls);
       expect([chosen.length, costOf(chosen, shots, falls)], `${shots} ${falls}`).toEqual([best.size, best.cost]);
-      const contested = chosen.map((pair) => {
-        const other = cheapest(shots, falls, pair);
-        return other.size === best.size && other.cost <= best.cost + 15;
+      const isAlmostBest = (other: Costs) => other.size === best.size && other.cost <= best.cost + 15;
+      chosen.forEach((pair, index) => {
+        const [row = 0, column = 0] = pair.split('>').map(Number);
+        const others = shots.flatMap((_, other) => {
+          const rest = cheapest(shots, falls, (shot, fall) => shot !== other && fall !== column);
+          const whole = { size: rest.size + 1, cost: rest.cost + costMs(shots[other], falls[column]) };
+          return other !== row && isAlmostBest(whole) ? other : [];
+        });
+        const isContested = isAlmostBest(cheapest(shots, falls, (shot, fall) => shot !== row || fall !== column));
+        const mayHaveMissed = isAlmostBest(cheapest(shots, falls, (shot) => shot !== row));
+        expect(
+          [pairs[index]?.endsWith('?'), rivals[index], areSurelyHit[index]],
+          `${pair} of ${shots} ${falls}`,
+        ).toEqual([isContested, others, !mayHaveMissed]);
       });
-      expect(
-        pairs.map((pair) => pair.endsWith('?')),
-        `${shots} ${falls}`,
-      ).toEqual(contested);
     }
   });
 });
@@ -102,19 +111,25 @@ function costOf(pairs: readonly string[], shots: readonly number[], falls: reado
   }, 0);
 }
 
+interface Costs {
+  readonly size: number;
+  readonly cost: number;
+}
+
+/** Of the pairs that may be made. */
 function cheapest(
   shots: readonly number[],
   falls: readonly number[],
-  without?: string,
+  mayPair = (_row: number, _column: number) => true,
   row = 0,
   taken = 0,
-): { size: number; cost: number } {
+): Costs {
   if (row === shots.length) return { size: 0, cost: 0 };
-  let best = cheapest(shots, falls, without, row + 1, taken);
+  let best = cheapest(shots, falls, mayPair, row + 1, taken);
   falls.forEach((fallMs, column) => {
     const cost = costMs(shots[row], fallMs);
-    if (cost === Infinity || taken & (1 << column) || without === `${row}>${column}`) return;
-    const rest = cheapest(shots, falls, without, row + 1, taken | (1 << column));
+    if (cost === Infinity || taken & (1 << column) || !mayPair(row, column)) return;
+    const rest = cheapest(shots, falls, mayPair, row + 1, taken | (1 << column));
     const whole = { size: rest.size + 1, cost: rest.cost + cost };
     if (whole.size > best.size || (whole.size === best.size && whole.cost < best.cost)) best = whole;
   });

@@ -1,6 +1,6 @@
-import { cheapestAssignment, type Edge, neighbourhoods } from './assignment';
+import { CheapestAssignment, type Edge } from './assignment';
 import { findCandidates, type TimingRules } from './candidates';
-import { pairsWithRivals } from './rivals';
+import { type Doubt, doubtsAbout } from './rivals';
 import type { TimedShot, TimedTargetTransition } from './timed-events';
 
 /** How the pairing is called in the records of the server. */
@@ -14,6 +14,10 @@ export interface ShotTargetMatch {
   readonly correlationConfidence: number;
   /** Another pairing is almost as good. */
   readonly ambiguous: boolean;
+  /** In such another pairing they have made the target fall. */
+  readonly rivals: readonly TimedShot[];
+  /** In each of them the shot has hit some target. */
+  readonly isSurelyHit: boolean;
 }
 
 export interface ShotTargetCorrelation {
@@ -39,7 +43,6 @@ export const correlatorSettings: CorrelatorSettings = {
   ambiguousUncertaintyUs: 100_000,
 };
 
-const maxExaminedPairs = 32;
 const roundingUs = 0.000_001;
 
 /** Finds out which shot made which target fall. */
@@ -55,13 +58,13 @@ export class ShotTargetCorrelator {
     const { candidates, uncertainShots, uncertainFalls } = findCandidates(shots, falls, this.settings);
     const margin = this.settings.ambiguityMarginUs + roundingUs;
     const aloneCost = costAboveAll(candidates) + margin;
-    const pairs = cheapestAssignment(candidates, aloneCost);
-    const contested = contestedAmong(pairs, candidates, { aloneCost, margin });
-    const matches: ShotTargetMatch[] = [];
-    for (const pair of pairs) {
+    const assignment = new CheapestAssignment(candidates, aloneCost);
+    const doubts = doubtsAbout(assignment, margin);
+    const matches = assignment.pairs.flatMap((pair) => {
       const [shot, transition] = [shots[pair.row], falls[pair.column]];
-      if (shot && transition) matches.push(this.match(shot, transition, pair.cost, contested.has(pair)));
-    }
+      const doubt = doubts.get(pair);
+      return shot && transition ? this.match({ shot, transition, cost: pair.cost, doubt, shots }) : [];
+    });
     const matchedShots = new Set(matches.map(({ shot }) => shot));
     const matchedFalls = new Set(matches.map(({ transition }) => transition));
     return {
@@ -73,12 +76,26 @@ export class ShotTargetCorrelator {
     };
   }
 
-  private match(shot: TimedShot, transition: TimedTargetTransition, cost: number, ambiguous: boolean): ShotTargetMatch {
+  private match({ shot, transition, cost, doubt, shots }: Pair): ShotTargetMatch {
     const delayUs = transition.timeUs - shot.timeUs;
     const spanUs = shot.uncertaintyUs + transition.uncertaintyUs + this.settings.maximumDelayUs;
     const confidence = Math.max(0, 1 - cost / Math.max(1, spanUs));
-    return { shot, transition, delayUs, ambiguous, correlationConfidence: ambiguous ? confidence / 2 : confidence };
+    return {
+      shot,
+      transition,
+      delayUs,
+      ambiguous: doubt !== undefined,
+      correlationConfidence: doubt ? confidence / 2 : confidence,
+      rivals: doubt?.rivals.flatMap((row) => shots[row] ?? []) ?? [],
+      isSurelyHit: !doubt?.mayBeAlone,
+    };
   }
+}
+
+interface Pair extends Pick<ShotTargetMatch, 'shot' | 'transition'> {
+  readonly cost: number;
+  readonly doubt: Doubt | undefined;
+  readonly shots: readonly TimedShot[];
 }
 
 /** More than any set of pairs can cost, so that one pair more always wins. */
@@ -86,18 +103,4 @@ function costAboveAll(candidates: readonly Edge[]): number {
   const highest = candidates.reduce((most, { cost }) => Math.max(most, cost), 0);
   const lastShot = candidates.at(-1)?.row ?? 0;
   return (highest + 1) * (lastShot + 2);
-}
-
-/** In a crowd too large to look at each pair all of them count as contested. */
-function contestedAmong(
-  pairs: readonly Edge[],
-  candidates: readonly Edge[],
-  costs: { readonly aloneCost: number; readonly margin: number },
-): ReadonlySet<Edge> {
-  const chosen = new Set(pairs);
-  const contested = neighbourhoods(candidates).flatMap((neighbours) => {
-    const own = neighbours.filter((candidate) => chosen.has(candidate));
-    return own.length > maxExaminedPairs ? own : [...pairsWithRivals(neighbours, own, costs)];
-  });
-  return new Set(contested);
 }
