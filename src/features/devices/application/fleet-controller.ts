@@ -185,9 +185,10 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
   blockWhenReached(deviceId: BleId): void {
-    this.context.options.armedBoards.abandon(deviceId);
     const link = this.links.get(deviceId);
-    if (link) requireSafetyStop(link);
+    if (!link) return;
+    link.abandon();
+    requireSafetyStop(link);
   }
 
   /**
@@ -203,7 +204,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   async abandonArmedBoards(): Promise<void> {
     const { armedBoards } = this.context.options;
     await armedBoards.abandonAll().catch((error) => logFailure('read which boards are armed', error, logPrefix));
-    for (const link of this.links.values()) if (armedBoards.isAbandoned(link.id)) requireSafetyStop(link);
+    for (const link of this.links.values()) if (armedBoards.isAbandoned(link.snapshot)) requireSafetyStop(link);
   }
 
   /** Blocks a board that another console has armed. */

@@ -10,9 +10,7 @@ let other: SimulatedFleet;
 
 beforeEach(async () => {
   playing = await startSimulatedFleet({ boards: [1] });
-  const deviceId = playing.id(1);
-  await playing.fleet.prepareSourceShotCapture({ deviceId });
-  await playing.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+  await playOn(playing, 1);
   other = new SimulatedFleet({ yard: playing.yard });
   await other.fleet.start();
 });
@@ -82,15 +80,65 @@ it('takes a board at once that is switched on later, or was its own all the time
   expect(other.isReady(1)).toBe(true);
 });
 
-it('knows its own gun after a restart, though it was armed while the tablet had no room', async () => {
+/** A game on the board, from its first session on. */
+async function playOn(console_: SimulatedFleet, number: number): Promise<void> {
+  const deviceId = console_.id(number);
+  await console_.fleet.prepareSourceShotCapture({ deviceId });
+  await console_.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+}
+
+it.each(['is dead meanwhile', 'has ended its game without the gun'])(
+  'leaves the gun to the player who has bought a game at the other console since: the first one %s',
+  async (state) => {
+    const { yard, preferences } = playing;
+    if (state === 'is dead meanwhile') playing.kill();
+    else {
+      playing.radio.switchAdapter('off');
+      playing.fleet.blockWhenReached(playing.id(1));
+    }
+    await until(
+      () => other.fleet.devices.some(({ playedElsewhere }) => playedElsewhere),
+      'the gun at the other console',
+    );
+    await other.fleet.takeOver(other.id(1));
+    await other.ready(1);
+    await playOn(other, 1);
+
+    const back = state === 'is dead meanwhile' ? new SimulatedFleet({ yard, preferences }) : playing;
+    back.radio.switchAdapter('on');
+    await back.fleet.start();
+    for (const _ of [1, 2, 3]) {
+      other.board(1).dropLink();
+      await passTime(10_000);
+      expect(other.board(1).limits.shots).toBe(20);
+      await other.ready(1);
+    }
+    expect(back.device(1)).toMatchObject({ playedElsewhere: true, requiresSafetyStop: false });
+    back.fleet.dispose();
+  },
+);
+
+it('knows its own gun after a restart, also when the radio calls it by another name', async () => {
+  const { yard, preferences } = playing;
+  playing.kill();
+  Object.defineProperty(playing.board(1).radio, 'id', { value: 'another name' });
+  const again = new SimulatedFleet({ yard, preferences });
+  await again.fleet.start();
+  await until(() => again.fleet.devices.some(({ phase }) => phase === 'ready'), 'the gun');
+  expect(again.fleet.devices).toMatchObject([{ playedElsewhere: false, limits: { shots: 20 } }]);
+  await again.fleet.abandonArmedBoards();
+  await until(() => again.board(1).limits.shots === 0, 'a blocked gun');
+  again.fleet.dispose();
+});
+
+it('arms no gun before the tablet remembers it', async () => {
   const own = await startSimulatedFleet({ boards: [2] });
   own.preferences.refuseWrites = true;
-  const deviceId = own.id(2);
-  await own.fleet.prepareSourceShotCapture({ deviceId });
-  await own.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+  expect(await outcome(playOn(own, 2))).toBe('Память планшета заполнена. Освободите место.');
+  expect(own.board(2).limits.shots).toBe(0);
   own.preferences.refuseWrites = false;
-  await passTime(10_000);
-  own.fleet.dispose();
+  await playOn(own, 2);
+  own.kill();
   const again = await startSimulatedFleet({ boards: [2], yard: own.yard, preferences: own.preferences });
   expect(again.device(2)).toMatchObject({ playedElsewhere: false, limits: { shots: 20 } });
   again.fleet.dispose();

@@ -1,113 +1,189 @@
 import { SerialQueue } from '@/core/async';
 import { parseJson, StorageFullError } from '@/core/errors';
 import { isObject } from '@/core/json';
-import { logFailure, unawaited } from '@/core/log';
-import type { BleId, OpenPreferences } from '@/platform/ports';
+import { logFailure } from '@/core/log';
+import { serialKey } from '@/features/devices/domain';
+import type { OpenPreferences } from '@/platform/ports';
+import type { BoardKeys } from './board-preferences';
 
 export const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
 
-/** `playing`: the game it was armed for looks after it. `abandoned`: nobody does, it has to be blocked on sight. */
-type Armed = 'playing' | 'abandoned';
+const states = ['playing', 'abandoned', 'blocked'] as const;
+
+export interface ArmedBoard {
+  /**
+   * `playing`: the game it was armed for looks after it. `abandoned`: nobody does, it has to be blocked on sight.
+   * `blocked`: it has read back 0/0 since.
+   */
+  readonly state: (typeof states)[number];
+  /**
+   * The shot session in which this console has armed it, or wants it blocked; null: in none. Whoever finds it in another
+   * one finds another console's game. Release 1.0 has not stored it.
+   */
+  readonly session?: string | null;
+  /** As the radio called it last. */
+  readonly heardAs: string;
+}
+
+type Boards = ReadonlyMap<string, ArmedBoard>;
 
 /**
- * The boards that this console has armed, or has still to block, and not seen blocked since, by Bluetooth id. It outlives
- * sessions, runs of the console and people: a gun must not stay armed because whoever started its game is gone.
+ * The boards that this console answers for, by serial number: the radio may call a board by another id after each start.
+ * It outlives sessions, runs of the console and people: a gun must not stay armed because whoever started its game is
+ * gone.
  */
 export class ArmedBoards {
   private readonly openPreferences: OpenPreferences;
   private readonly storage = new SerialQueue();
   private retry: ReturnType<typeof setTimeout> | undefined;
-  private armed: ReadonlyMap<BleId, Armed> | undefined;
+  private boards: Boards = new Map();
+  private stored: Boards | undefined;
 
   constructor(openPreferences: OpenPreferences) {
     this.openPreferences = openPreferences;
   }
 
   async load(): Promise<void> {
+    if (this.stored) return;
     await this.storage.run(async () => {
-      if (this.armed) return;
+      if (this.stored) return;
       const preferences = await this.openPreferences();
-      this.armed = decode(await preferences.get(armedBoardsKey));
+      this.stored = decode(await preferences.get(armedBoardsKey));
+      // What was said of a board meanwhile is newer.
+      this.boards = this.boards.size === 0 ? this.stored : new Map([...this.stored, ...this.boards]);
     });
   }
 
-  isArmed(id: BleId): boolean {
-    return this.armed?.has(id) === true;
+  /** Before its serial number is read the board is known by the radio's id. */
+  of(board: BoardKeys): ArmedBoard | undefined {
+    const key = this.keyOf(board);
+    return key === undefined ? undefined : this.boards.get(key);
   }
 
-  isAbandoned(id: BleId): boolean {
-    return this.armed?.get(id) === 'abandoned';
+  isArmed(board: BoardKeys): boolean {
+    const state = this.of(board)?.state;
+    return state === 'playing' || state === 'abandoned';
+  }
+
+  isAbandoned(board: BoardKeys): boolean {
+    return this.of(board)?.state === 'abandoned';
   }
 
   get hasAbandoned(): boolean {
-    return [...(this.armed?.values() ?? [])].includes('abandoned');
+    return [...this.boards.values()].some(({ state }) => state === 'abandoned');
   }
 
-  /** Told before the board is written to. Completes when it is stored, or the storage has failed. */
-  async add(id: BleId): Promise<void> {
-    if (this.armed?.get(id) !== 'playing') this.change(new Map(this.armed).set(id, 'playing'));
-    await this.storage.idle();
+  /** Completes when it is on disk; no gun is armed before. */
+  async arm(board: BoardKeys, session: string | null): Promise<void> {
+    await this.load();
+    const known = this.of(board);
+    if (known?.state !== 'playing' || known.session !== session) this.change(board, { state: 'playing', session });
+    if (!this.isStored(board)) await this.store();
   }
 
-  delete(id: BleId): void {
-    if (this.isArmed(id)) this.change(new Map([...(this.armed ?? [])].filter(([known]) => known !== id)));
+  private isStored(board: BoardKeys): boolean {
+    const key = this.keyOf(board);
+    return key !== undefined && this.stored?.get(key) === this.boards.get(key);
   }
 
-  /** It may shoot, and its game is over. Also one that was blocked before: it unlocks itself when it is switched on. */
-  abandon(id: BleId): void {
-    if (!this.isAbandoned(id)) this.change(new Map(this.armed).set(id, 'abandoned'));
+  block(board: BoardKeys): void {
+    const known = this.of(board);
+    if (known && known.state !== 'blocked') this.change(board, { ...known, state: 'blocked' });
+  }
+
+  /**
+   * It may shoot, and its game is over. Also one that was blocked before: it unlocks itself when it is switched on.
+   * `session`: the one in which it was seen last, as far as it was seen.
+   */
+  abandon(board: BoardKeys, session: string | undefined): void {
+    if (this.isAbandoned(board)) return;
+    const known = this.of(board) ?? { session: null };
+    this.change(board, { ...known, state: 'abandoned', ...(session !== undefined && { session }) });
   }
 
   /** Nobody plays with them any more. */
   async abandonAll(): Promise<void> {
     await this.load();
-    const states = [...(this.armed ?? [])];
-    if (states.some(([, state]) => state === 'playing')) {
-      this.change(new Map(states.map(([id]) => [id, 'abandoned'])));
-    }
-  }
-
-  private change(armed: ReadonlyMap<BleId, Armed>): void {
-    this.armed = armed;
-    this.store();
-  }
-
-  /** A tablet without room learns it as soon as there is some: after a restart the gun would pass for somebody else's. */
-  private storeLater(): void {
-    this.retry ??= setTimeout(() => {
-      this.retry = undefined;
-      this.store();
-    }, retryMs);
-  }
-
-  private store(): void {
-    unawaited(
-      this.storage.run(async () => {
-        const preferences = await this.openPreferences();
-        const text = JSON.stringify(Object.fromEntries(this.armed ?? []));
-        if (await preferences.set(armedBoardsKey, text)) return;
-        this.storeLater();
-        throw new StorageFullError();
-      }),
-      'remember which boards are armed',
+    const isPlaying = ({ state }: ArmedBoard) => state === 'playing';
+    if (![...this.boards.values()].some(isPlaying)) return;
+    this.boards = new Map(
+      [...this.boards].map(([key, board]) => [key, isPlaying(board) ? { ...board, state: 'abandoned' } : board]),
     );
+    this.storeSoon();
+  }
+
+  /** Another console has begun a game of its own on it. */
+  leave(board: BoardKeys): void {
+    const key = this.keyOf(board);
+    if (key === undefined) return;
+    this.boards = new Map([...this.boards].filter(([known]) => known !== key));
+    this.storeSoon();
+  }
+
+  private keyOf({ id, serialNumber }: BoardKeys): string | undefined {
+    const serial = serialKey(serialNumber);
+    if (serial === null) return [...this.boards].find(([, { heardAs }]) => heardAs === id)?.[0];
+    return [serial, id].find((key) => this.boards.has(key));
+  }
+
+  private change(board: BoardKeys, change: Omit<ArmedBoard, 'heardAs'>): void {
+    const before = this.keyOf(board);
+    const others = [...this.boards].filter(([key]) => key !== before);
+    const key = serialKey(board.serialNumber) ?? before ?? board.id;
+    this.boards = new Map([...others, [key, { ...change, heardAs: board.id }]]);
+    this.storeSoon();
+  }
+
+  /** Whatever has kept the tablet from writing: after a restart the gun would pass for somebody else's. */
+  private storeSoon(): void {
+    this.store().catch((error) => {
+      logFailure('remember which boards are armed', error);
+      this.retry ??= setTimeout(() => {
+        this.retry = undefined;
+        this.storeSoon();
+      }, retryMs);
+    });
+  }
+
+  private async store(): Promise<void> {
+    await this.load();
+    await this.storage.run(async () => {
+      const { boards } = this;
+      if (boards === this.stored) return;
+      const preferences = await this.openPreferences();
+      const text = JSON.stringify(Object.fromEntries(boards));
+      if (!(await preferences.set(armedBoardsKey, text))) throw new StorageFullError();
+      this.stored = boards;
+    });
   }
 }
 
-function decode(value: unknown): ReadonlyMap<BleId, Armed> {
+function decode(value: unknown): Boards {
   if (typeof value !== 'string') return new Map();
   try {
     const document = parseJson(value);
     const entries = isObject(document) ? Object.entries(document) : [];
-    return new Map(entries.filter((entry): entry is [BleId, Armed] => isState(entry[1])));
+    return new Map(
+      entries.flatMap(([key, entry]) => {
+        const board = boardOf(key, entry);
+        return board ? [[key, board] as const] : [];
+      }),
+    );
   } catch (error) {
     logFailure('decode the armed boards', error);
     return new Map();
   }
 }
 
-function isState(value: unknown): value is Armed {
-  return value === 'playing' || value === 'abandoned';
+/** Release 1.0 has stored the bare state under the radio's id. */
+function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
+  const { state, session, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  if (!isState(state) || typeof heardAs !== 'string') return undefined;
+  return { state, heardAs, ...((typeof session === 'string' || session === null) && { session }) };
+}
+
+function isState(value: unknown): value is ArmedBoard['state'] {
+  return states.some((state) => state === value);
 }

@@ -57,8 +57,8 @@ export function welcomeBoard(
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
   try {
-    // A board that cannot be paired still has to be known as the lane that it is.
-    if (session.connection.pairing) await whereOffered(readIdentity(link, session));
+    // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
+    if (!link.snapshot.serialNumber) await whereOffered(readIdentity(link, session));
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
     if (await belongsElsewhere(fleet, link, session)) return session.hangUp();
     await readEverything(fleet, parts, link, session);

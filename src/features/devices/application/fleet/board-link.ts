@@ -26,6 +26,8 @@ export class BoardLink {
   readonly isNewcomer: boolean;
   /** The last shot session that was seen on it over a link of this console. */
   knownSession: string | undefined;
+  /** Somebody here has just asked for its stop, whoever plays with it. */
+  isWantedStopped = false;
   /** After a rename the board goes on advertising this name until it is switched off. */
   outdatedName: string | undefined;
   /** How often the board told its statistics by itself. */
@@ -38,6 +40,7 @@ export class BoardLink {
   readonly blocking = new SingleFlight<void>();
   private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
+  private blocks = 0;
   private view: KeloDeviceSnapshot;
   private running: 'arm' | 'stop' | 'other' | undefined;
 
@@ -81,17 +84,30 @@ export class BoardLink {
   /** By what was last read of it; before that, by what this console remembers from before its restart. */
   get mayBeArmed(): boolean {
     const { requiresSafetyStop, limits } = this.view;
-    return requiresSafetyStop || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.id));
+    return requiresSafetyStop || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
   }
 
   /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */
   arming(): Promise<void> {
-    return this.armedBoards.add(this.id);
+    return this.armedBoards.arm(this.view, this.knownSession ?? null);
   }
 
   /** It has read back 0/0. */
   blocked(): void {
-    this.armedBoards.delete(this.id);
+    this.blocks += 1;
+    this.armedBoards.block(this.view);
+    this.isWantedStopped = false;
+    this.update({ requiresSafetyStop: false });
+  }
+
+  /** Nobody here plays with it any more: it is blocked as soon as it can be reached. */
+  abandon(): void {
+    this.armedBoards.abandon(this.view, this.knownSession);
+  }
+
+  /** Another console has begun a game of its own on it: whatever was due here is settled. */
+  leaveToOthers(): void {
+    this.armedBoards.leave(this.view);
     this.update({ requiresSafetyStop: false });
   }
 
@@ -111,11 +127,19 @@ export class BoardLink {
     return this.alone('arm', async () => {
       this.update({ isArming: true });
       try {
+        await this.rememberArming();
         return await work();
       } finally {
         this.update({ isArming: false });
       }
     });
+  }
+
+  /** Mostly it is on disk already. A stop that comes while the tablet still writes is the last word. */
+  private async rememberArming(): Promise<void> {
+    const { blocks } = this;
+    await this.arming();
+    if (this.blocks !== blocks || this.blocking.busy || this.view.requiresSafetyStop) throw commandRunning();
   }
 
   /** Whoever else wants it stopped shares the stop that runs. */

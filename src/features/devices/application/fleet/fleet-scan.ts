@@ -159,7 +159,7 @@ export class FleetScan {
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {
     const { armedBoards, boardClocks, isGuarding, clock } = this.fleet.options;
-    const isAbandoned = armedBoards.isAbandoned(advertisement.id);
+    const isAbandoned = armedBoards.isAbandoned(advertisement);
     if (!KeloDeviceFilter.acceptsAdvertisement(advertisement) || (isGuarding && !isAbandoned)) return undefined;
     const now = this.now();
     const snapshot = new KeloDeviceSnapshot({

@@ -40,8 +40,6 @@ export async function writeLimits(
         typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
       progress.arming = !isBlocked(limits);
       requireNobodyStops(link, progress);
-      // Nothing may come between the leave to arm and the write: a game has had it stored before.
-      if (progress.arming) void link.arming();
       progress.sent = true;
       await connection.writeLimits(limits, semiAutomaticOnly);
       progress.answered = true;

@@ -1,10 +1,12 @@
 import { StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
 import { type BoardConnection, isBlocked, isConfirmedStopped, unlimited } from '@/features/devices/domain';
+import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
+import { type BoardSession, isLinkLost } from './board-session';
 import type { Connector } from './connector';
-import { becomes, type FleetContext, knownBoard } from './context';
+import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
 import { requireSafetyStop } from './safety-stop';
 import { sessionOf } from './shot-reading';
 
@@ -15,53 +17,87 @@ const missedMs = 10_000;
 const failuresOfTaken = 2;
 
 /**
- * Another console has lost its link just now: whoever kept the board would cut off its game. Then it is left alone for a
- * while.
+ * A gun is ours while it stands in the shot session that we have opened, or in none since. One that stands in another
+ * console's session is left alone for a while: that console has lost its link just now, and whoever kept the board would
+ * cut off its game.
  */
 export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  const { connection } = session;
   link.leftAloneMs = undefined;
-  const isOurs = fleet.options.armedBoards.isArmed(link.id) || link.snapshot.requiresSafetyStop;
-  if (!isOurs && connection.limitsAccess === 'readWrite') {
-    const limits = await session.run((board) => board.readLimits());
-    if (!isBlocked(limits)) link.leftAloneMs = (await isPlayed(session, limits)) ? playedMs : undefined;
-    else if (await mayBeMissed(fleet, link, session)) link.leftAloneMs = missedMs;
+  if (session.connection.limitsAccess === 'readWrite' && !link.isWantedStopped) {
+    const memory = await readMemory(session);
+    if (isOurs(fleet, link, memory)) {
+      if (fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
+    } else link.leftAloneMs = await leftAloneMs(fleet, link, session, memory);
   }
   link.update({ playedElsewhere: link.leftAloneMs === playedMs });
   return link.leftAloneMs !== undefined;
 }
 
-/** A board that allows shots because it was switched on with some is played nowhere. */
-async function isPlayed(
+/** Nothing where the board keeps no shots, or cannot tell: it is known by what this console remembers of it alone. */
+async function readMemory(session: BoardSession): Promise<ShotMemoryState | undefined> {
+  const { shots } = session.connection;
+  try {
+    return shots ? await session.ask(() => shots.status()) : undefined;
+  } catch (error) {
+    if (!session.open || isLinkLost(error)) throw error;
+    logFailure(`read the shot session of ${session.connection.id}`, error, logPrefix);
+    return undefined;
+  }
+}
+
+function isOurs(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | undefined): boolean {
+  const { armedBoards } = fleet.options;
+  const armed = armedBoards.of(link.snapshot);
+  const found = memory && sessionOf(memory);
+  if (!armed) return found === undefined && link.snapshot.requiresSafetyStop;
+  if (found === undefined || armed.session === undefined) {
+    return armedBoards.isArmed(link.snapshot) || link.snapshot.requiresSafetyStop;
+  }
+  if (armed.session !== found) link.leaveToOthers();
+  return armed.session === found;
+}
+
+async function leftAloneMs(
+  fleet: FleetContext,
+  link: BoardLink,
   session: BoardSession,
+  memory: ShotMemoryState | undefined,
+): Promise<number | undefined> {
+  const limits = await session.run((board) => board.readLimits());
+  if (!isBlocked(limits)) return isPlayed(limits, memory) ? playedMs : undefined;
+  return mayBeMissed(fleet, link, memory) ? missedMs : undefined;
+}
+
+/** A board that allows shots because it was switched on with some is played nowhere. */
+function isPlayed(
   { shots, timeSeconds, initialShots }: Awaited<ReturnType<BoardConnection['readLimits']>>,
-): Promise<boolean> {
-  const memory = session.connection.shots;
-  if (memory) return (await session.ask(() => memory.status())).active;
+  memory: ShotMemoryState | undefined,
+): boolean {
   const isFromPowerOn = timeSeconds === unlimited && shots <= (initialShots ?? 0);
-  return !isFromPowerOn;
+  return memory ? memory.active : !isFromPowerOn;
 }
 
 /**
  * A paused game goes on with its blocked board. It looks like a free one, but for the session that somebody else has
  * opened on it; when nobody has come for it after a while it is free.
  */
-async function mayBeMissed(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  const memory = session.connection.shots;
+function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | undefined): boolean {
   const wasTaken = link.knownSession !== undefined || link.isNewcomer || link.connectFailures > failuresOfTaken;
   const leftForMs = (fleet.options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
   if (!memory || !wasTaken || leftForMs < 2 * missedMs) return false;
-  const found = sessionOf(await session.ask(() => memory.status()));
+  const found = sessionOf(memory);
   return found !== undefined && found !== link.knownSession;
 }
 
 /** The operator wants the board stopped though another console plays on it. Possible only while that one has no link. */
 export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
+  link.isWantedStopped = true;
   requireSafetyStop(link);
   connector.request(link, true);
   if (await becomes(fleet, () => isConfirmedStopped(link.snapshot), takeOverMs)) return;
   // Later it would end a game that nobody wanted to end.
+  link.isWantedStopped = false;
   if (!link.session) link.update({ requiresSafetyStop: false });
   throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
 }

@@ -1,6 +1,6 @@
 import { sleep, withTimeout } from '@/core/async';
 import { ArgumentError, StateError } from '@/core/errors';
-import { logLine } from '@/core/log';
+import { logLine, unawaited } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { ShotBuffer } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
@@ -33,9 +33,11 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
   }
-  await link.arming();
   const { shots } = session.connection;
-  if (!shots) return false;
+  if (!shots) {
+    await link.arming();
+    return false;
+  }
   const deviceIdentity = chipIdOf(link);
   // A shot without a time could never be recorded.
   if (!fleet.serverTime.known) throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
@@ -44,6 +46,9 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
       ? resumeSession(fleet, link, session, expectedCapture)
       : openSession(fleet, link, session, shots, deviceIdentity),
   );
+  // A resumed game plays on, whatever the storage says.
+  if (expectedCapture) unawaited(link.arming(), `remember the session of ${link.id}`, logPrefix);
+  else await link.arming();
   fleet.changed();
   return true;
 }
