@@ -74,6 +74,7 @@ export const AppTheme = {
       primary: { main: colours.accent, contrastText: '#000000' },
       secondary: { main: '#03DAC6', contrastText: '#000000' },
       error: { main: colours.error, contrastText: '#000000' },
+      success: { main: colours.lime, contrastText: '#000000' },
       background: { default: colours.page, paper: colours.card },
       text: { primary: '#FFFFFF', secondary: colours.muted },
       divider: colours.line,
@@ -108,6 +109,18 @@ export const AppTheme = {
         },
       },
       MuiIconButton: { styleOverrides: { root: { minWidth: 48, minHeight: 48 } } },
+      MuiToggleButton: {
+        styleOverrides: {
+          root: {
+            fontWeight: 700,
+            textTransform: 'none',
+            color: 'rgba(255, 255, 255, 0.7)',
+            backgroundColor: surfaces.faint,
+            '&.Mui-disabled': { color: 'rgba(255, 255, 255, 0.3)' },
+            '&.Mui-selected, &.Mui-selected:hover': { color: colours.page, backgroundColor: colours.accent },
+          },
+        },
+      },
       MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
       MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: surfaces.faint } } },
       // A long press has a meaning of its own on several buttons.

@@ -2,6 +2,7 @@ import Box from '@mui/material/Box';
 import { type ReactNode, useCallback, useRef } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
+import { colours } from '@/core/theme/app-theme';
 import { useShown, useTick } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { CompactDeviceCard } from './card/compact-device-card';
@@ -34,27 +35,32 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
     if (state) unawaited(stopAllGames(list, state), 'stop all games');
   }, [list]);
   return (
-    <Box sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>
-      <Box
-        ref={boardList}
-        data-testid="device-list"
-        role="region"
-        aria-label="Привода"
-        tabIndex={-1}
-        sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehaviorY: 'contain', outline: 'none' }}
-      >
-        <Box sx={{ ...width, pt: 1, minHeight: '100%', display: 'flex', flexDirection: 'column', gap: 0.75 }}>
-          <Notices list={list} />
-          {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
+    <Box
+      ref={boardList}
+      data-testid="device-list"
+      role="region"
+      aria-label="Привода"
+      tabIndex={-1}
+      sx={{
+        height: '100%',
+        overflowY: 'auto',
+        overscrollBehaviorY: 'contain',
+        outline: 'none',
+        // What the keyboard comes to is not left under the panels.
+        scrollPaddingBottom: 130,
+      }}
+    >
+      <Box sx={{ ...width, pt: 1, minHeight: '100%', display: 'flex', flexDirection: 'column', gap: 0.75 }}>
+        <Notices list={list} />
+        {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
+        {boards.length === 0 && <EmptyDeviceList />}
+        {list.fleet.needsChoice && (
+          <ChooseBoardButton onChoose={() => unawaited(list.fleet.chooseBoard(), 'choose a board')} />
+        )}
+        <Box sx={alwaysInReach}>
           {duelLaunchPanel}
-          {boards.length === 0 && <EmptyDeviceList />}
-          {list.fleet.needsChoice && (
-            <ChooseBoardButton onChoose={() => unawaited(list.fleet.chooseBoard(), 'choose a board')} />
-          )}
+          <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} focusAfter={boardList} />
         </Box>
-      </Box>
-      <Box sx={{ ...width, flex: 'none', pb: '1px' }}>
-        <StopAllGamesPanel state={stopAllState(list, boards)} onPress={stopAll} focusAfter={boardList} />
       </Box>
     </Box>
   );
@@ -62,16 +68,39 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
 
 const width = { width: '100%', maxWidth: 1400, mx: 'auto', px: 1 } as const;
 
-/** A large tablet stands on the counter and is read from an arm's length: eight boards fill it. */
+/**
+ * Over the end of the list, which fades away below: what goes on there is seen, and no finger reaches it, also while
+ * nothing is played. The two panels stand side by side where there is room.
+ */
+const alwaysInReach = {
+  position: 'sticky',
+  bottom: 0,
+  zIndex: 1,
+  mt: 'auto',
+  pb: '1px',
+  display: 'grid',
+  gap: 0.5,
+  gridTemplateColumns: 'repeat(auto-fit, minmax(min(100%, 380px), 1fr))',
+  background: `linear-gradient(transparent, ${colours.page} 55%)`,
+} as const;
+
+/** A large tablet stands on the counter and is read from some metres: eight boards fill what the panels leave. */
 const boardColumns = {
   ...columns,
-  '@media (min-width: 1200px) and (min-height: 740px)': {
+  ...Object.fromEntries([1.06, 1.12, 1.18, 1.3, 1.4, 1.5, 1.6, 1.7, 1.8, 1.9].map(enlarged)),
+};
+
+/** Where there is room for it, in width and in height. */
+function enlarged(zoom: number) {
+  const look = {
     gridTemplateColumns: 'repeat(2, minmax(0, 1fr))',
-    zoom: 1.2,
+    zoom,
     // Also below a notice.
-    '&:not(:first-of-type)': { zoom: 1.06 },
-  },
-} as const;
+    '&:not(:first-of-type)': { zoom: Math.max(1, zoom - 0.12) },
+  };
+  const [width, height] = [424 + 650 * zoom, 205 + 501 * zoom].map(Math.ceil);
+  return [`@media (min-width: ${width}px) and (min-height: ${height}px)`, look];
+}
 
 /** No second is missed or shown for two. */
 const countdownMs = 250;

@@ -105,7 +105,11 @@ function ProfileTile({ profile, isDefault, purpose, onPick }: ProfileTileProps) 
           {priceLabel}
         </Typography>
       </Box>
-      <Mark color="primary" sx={{ fontSize: purpose === 'start' ? 44 : 28 }} />
+      {purpose === 'start' ? (
+        <Mark color="success" sx={{ fontSize: 44 }} />
+      ) : (
+        <Mark color="primary" sx={{ fontSize: 28 }} />
+      )}
     </ButtonBase>
   );
 }

@@ -12,6 +12,7 @@ import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useNotifier } from '@/core/state';
+import { colours } from '@/core/theme/app-theme';
 import { EmptyCard, nextFrame, ShownContext, useAlive } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
@@ -94,7 +95,7 @@ function ShellBar({ session, workspace }: Pick<RangeAppShellProps, 'session' | '
       <Box component="img" src="/images/kelo_text_icon.svg" alt="Kelo" width={84} height={25} sx={{ gridColumn: 2 }} />
       {isOffline && (
         <Tooltip title="Офлайн. События будут синхронизированы позже">
-          <CloudOffIcon data-testid="shell-offline" sx={{ color: 'text.secondary' }} />
+          <CloudOffIcon data-testid="shell-offline" sx={{ color: colours.amber }} />
         </Tooltip>
       )}
     </Box>

@@ -9,7 +9,7 @@ import ToggleButtonGroup from '@mui/material/ToggleButtonGroup';
 import Tooltip from '@mui/material/Tooltip';
 import { type PointerEvent, useRef } from 'react';
 import { unawaited } from '@/core/log';
-import { colours, fonts, surfaces } from '@/core/theme/app-theme';
+import { fonts, surfaces } from '@/core/theme/app-theme';
 import type { RangeStatisticsController } from '../application/statistics-controller';
 import type { RangeStatisticsCalendarInterval, RangeStatisticsCalendarPeriod } from '../domain';
 import { calendarIntervalLabel, stepLabels } from './calendar-labels';
@@ -36,14 +36,6 @@ export function PeriodSelector({ statistics }: { readonly statistics: RangeStati
       onChange={(_, period) => choose(period)}
       sx={{
         minHeight: 48,
-        '& .MuiToggleButton-root': {
-          fontWeight: 700,
-          textTransform: 'none',
-          color: 'rgba(255, 255, 255, 0.7)',
-          bgcolor: surfaces.faint,
-          '&.Mui-disabled': { color: 'rgba(255, 255, 255, 0.3)' },
-          '&.Mui-selected, &.Mui-selected:hover': { color: colours.page, bgcolor: colours.accent },
-        },
       }}
     >
       {periods.map(([period, label]) => (
@@ -143,7 +135,12 @@ function Step({ testId, label, isEnabled, onClick }: StepProps) {
           aria-label={label}
           disabled={!isEnabled}
           onClick={onClick}
-          sx={{ color: 'primary.main', borderRadius: '12px', bgcolor: isEnabled ? surfaces.chosen : undefined }}
+          sx={{
+            color: 'primary.main',
+            borderRadius: '12px',
+            // After a touch it counts as hovered until the next one.
+            ...(isEnabled && { '&, &:hover': { bgcolor: surfaces.chosen } }),
+          }}
         >
           <Arrow />
         </IconButton>

@@ -37,6 +37,8 @@ export interface CompactDeviceCardProps {
   readonly maxSeconds?: number;
   readonly limitEditBlockedReason?: string;
   readonly blockedReason?: string;
+  /** Nothing starts on any lane, because all are or were to be stopped. */
+  readonly allHalted?: boolean;
   /** Why the board's owner on the server keeps it out of use here. */
   readonly bindingBlockedReason?: string;
   readonly onStartDefaultGame?: Action;

@@ -5,7 +5,7 @@ import { bleId } from '@/platform/ports';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { firmwareRailLook } from './firmware-rail';
 import { gameControl } from './game-control';
-import { inlineStatus } from './inline-status';
+import { inlineStatus, isOutOfReach } from './inline-status';
 import { formatShots, formatTime, limitShare, timeLeft } from './limit-values';
 import { sameCard } from './same-card';
 
@@ -70,6 +70,19 @@ describe('the game button', () => {
   });
 });
 
+const away: Fields = { phase: 'reconnectWaiting', limits: { shots: 9, timeSeconds: 60 } };
+
+it.each<[string, Fields, Props, boolean]>([
+  ['a game whose board is away', away, { awaitingHardwareRecovery: true }, true],
+  ['a board that was to be stopped while it was away', away, { awaitsStop: true }, true],
+  ['one of which nothing is known', { ...away, limits: undefined }, { awaitsStop: true }, true],
+  ['one that has fired its last shot', { ...away, limits: { shots: 0, timeSeconds: 9 } }, { awaitsStop: true }, false],
+  ['a paused game', away, { awaitingHardwareRecovery: true, gamePaused: true }, false],
+  ['a board with a Stop', { ...away, phase: 'ready' }, { awaitingHardwareRecovery: true }, false],
+])('whether no Stop reaches a gun that may fire: %s', (_, device, props, isAlarm) => {
+  expect(isOutOfReach(card(device, props))).toBe(isAlarm);
+});
+
 describe('the line under a board', () => {
   /** From the least to the most important. Each next one adds to all before it. */
   const steps: readonly [Fields, Props, string | undefined][] = [
@@ -77,6 +90,8 @@ describe('the line under a board', () => {
     [{ batteryPercent: 11 }, {}, undefined],
     [{ batteryPercent: 10 }, {}, 'Критически низкий заряд · 10%'],
     [{}, { onStartDefaultGame: undefined, blockedReason: 'Нет прав.' }, 'Нет прав.'],
+    [{}, { allHalted: true }, 'Критически низкий заряд · 10%'],
+    [{}, { allHalted: false }, 'Нет прав.'],
     [{ firmwareUpdate: { phase: 'success' } }, {}, 'firmware'],
     [{}, { notice: { tone: 'success', message: 'Игра завершена' } }, 'Игра завершена'],
     [{}, { gamePaused: true }, 'Игра на паузе · можно продолжить или завершить'],

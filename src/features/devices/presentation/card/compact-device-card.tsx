@@ -9,7 +9,7 @@ import { artworkOf, DeviceIdentity } from './device-identity';
 import { FirmwareRail, FirmwareUpdateButton } from './firmware-parts';
 import { FinishButton, GameButton } from './game-button';
 import { gameControl, spokenLane } from './game-control';
-import { type InlineStatus, inlineStatus } from './inline-status';
+import { type InlineStatus, inlineStatus, isOutOfReach } from './inline-status';
 import { InlineStatusSwitch } from './inline-status-switch';
 import { LimitsPanel } from './limits-panel';
 import { sameCard } from './same-card';
@@ -27,6 +27,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
   const lane = spokenLane(device);
   const hasLink = isConnected(device);
   const message = inlineStatus(card);
+  const isFree = card.gamePaused || (control.testId === 'start-game-button' && !card.awaitingHardwareRecovery);
   return (
     <Box
       component="article"
@@ -46,6 +47,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
         borderColor: 'divider',
         bgcolor: 'background.paper',
         ...(card.gamePaused && pausedFrame),
+        ...(isOutOfReach(card) && outOfReachFrame),
       }}
     >
       <div style={row}>
@@ -66,7 +68,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
           <div style={controls}>
             <LimitsPanel
               isLarge={!message}
-              isFree={card.gamePaused || (control.testId === 'start-game-button' && !card.awaitingHardwareRecovery)}
+              isFree={isFree}
               limits={device.limits}
               maxShots={card.maxShots}
               maxSeconds={card.maxSeconds}
@@ -96,6 +98,18 @@ const pausedFrame = {
   borderColor: colours.amber,
   boxShadow: `inset 0 0 0 2px ${colours.amber}`,
   bgcolor: `color-mix(in srgb, ${colours.amber} 8%, ${colours.card})`,
+} as const;
+
+/** A link that comes back at once is no alarm. */
+const outOfReachFrame = {
+  animation: 'out-of-reach 200ms 1.5s forwards',
+  '@keyframes out-of-reach': {
+    to: {
+      borderColor: colours.error,
+      boxShadow: `inset 0 0 0 2px ${colours.error}`,
+      backgroundColor: `color-mix(in srgb, ${colours.error} 10%, ${colours.card})`,
+    },
+  },
 } as const;
 
 function CardStatus({ card, status }: { card: CompactDeviceCardProps; status: InlineStatus }) {

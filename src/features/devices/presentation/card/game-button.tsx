@@ -113,6 +113,8 @@ interface CircleProps {
 function Circle({ control, isUsable, isHolding }: CircleProps) {
   const { look, busyAction, correction, onLongPress } = control;
   const isStrong = isUsable || busyAction !== undefined;
+  // Green is the brighter colour: a free lane would outshine the Stop of a played one.
+  const isCalm = look === 'start';
   const Icon = look === 'stop' ? StopIcon : PlayArrowIcon;
   return (
     <Box
@@ -125,9 +127,9 @@ function Circle({ control, isUsable, isHolding }: CircleProps) {
         borderRadius: '50%',
         border: 2,
         color: colours[look],
-        borderColor: tint(isStrong ? 90 : 35),
-        bgcolor: tint(isStrong ? 26 : 10),
-        boxShadow: isUsable ? `0 0 14px ${tint(38)}` : 'none',
+        borderColor: tint(isStrong ? (isCalm ? 65 : 90) : 35),
+        bgcolor: tint(isStrong ? (isCalm ? 16 : 26) : 10),
+        boxShadow: isUsable ? `0 0 14px ${tint(isCalm ? 16 : 38)}` : 'none',
         transition: 'transform 80ms',
       }}
     >

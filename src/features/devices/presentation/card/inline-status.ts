@@ -76,6 +76,17 @@ function stopOutstanding({ awaitsStop }: CompactDeviceCardProps): InlineStatus {
   };
 }
 
+/** A gun that may still fire, and no Stop reaches it: of all lanes this one needs somebody. */
+export function isOutOfReach({
+  device,
+  awaitsStop,
+  awaitingHardwareRecovery,
+  gamePaused,
+}: CompactDeviceCardProps): boolean {
+  if (isConnected(device) || device.limits?.shots === 0) return false;
+  return Boolean(awaitsStop || (awaitingHardwareRecovery && !gamePaused));
+}
+
 function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
   const { awaitingHardwareRecovery, device, gameError } = card;
   if (!awaitingHardwareRecovery) return undefined;
@@ -178,9 +189,10 @@ function paused({ gamePaused, leftWhilePaused }: CompactDeviceCardProps): Inline
   return { slot: 'paused', testId: 'lane-paused-status', tone: 'neutral', message };
 }
 
+/** Not while all lanes are being stopped: the panel below them says so, once. */
 function playBlocked(card: CompactDeviceCardProps): InlineStatus {
   const message = gameBlockedText(card);
-  if (!isPlayBlocked(card) || message === card.bindingBlockedReason) return undefined;
+  if (card.allHalted || !isPlayBlocked(card) || message === card.bindingBlockedReason) return undefined;
   const spokenBefore = 'Запуск игры недоступен.';
   return { slot: 'play-blocked', testId: 'play-blocked-reason', tone: 'neutral', message, spokenBefore };
 }

@@ -7,7 +7,7 @@ import { rowGap, stripHeight } from './status-strip';
 interface LimitsPanelProps {
   /** The lane has no message: the numbers take its room too, and are read from the firing line. */
   readonly isLarge: boolean;
-  /** Nobody plays here, so that its zeros are no alarm. */
+  /** Nobody plays here: its zeros are no alarm, and the eye goes to the lanes where somebody does. */
   readonly isFree: boolean;
   readonly limits: KeloLimitsSnapshot | undefined;
   readonly maxShots: number | undefined;
@@ -75,6 +75,8 @@ const largeNumber: CSSProperties = {
   margin: 'auto 0',
 };
 
+const freeNumber: CSSProperties = { ...largeNumber, fontSize: numberUpTo(30) };
+
 const track: CSSProperties = { flex: 'none', height: 5, borderRadius: 3, overflow: 'hidden' };
 
 const fill: CSSProperties = { height: '100%', backgroundColor: palette.primary.main, transformOrigin: 'left' };
@@ -100,7 +102,7 @@ const LimitMeter = memo(({ isLarge, isFree, digits, testId, ...meterOf }: LimitM
       <div style={labelLook}>{label}</div>
       <div
         style={{
-          ...(isLarge ? largeNumber : number),
+          ...(isLarge ? (isFree ? freeNumber : largeNumber) : number),
           color: text === '—' ? palette.text.secondary : colour,
           opacity: isFree && isEmpty ? 0.5 : 1,
         }}

@@ -98,6 +98,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       maxSeconds: maximums?.timeLimitSeconds,
       limitEditBlockedReason: may.editLimits ? laneGames.limitAllowanceBlockedReason(device) : undefined,
       blockedReason: list.canOperateGames ? gameBlockedReason(list, device, lane) : list.operateGamesDeniedReason,
+      allHalted: haltedReason(list) !== undefined,
     },
     may,
   };
@@ -131,7 +132,9 @@ function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
   const { laneGames } = list;
   const isActive = laneGames.hasActiveGameForDevice(board);
   const isPaused = laneGames.isPaused(board);
-  const isRecovering = laneGames.isAwaitingHardwareRecovery(board);
+  // A stop of all games leaves none waiting for a board that is there: until it is through, the lane is being stopped.
+  const isBeingHeard = isStoppingAll(list) && isConnected(board);
+  const isRecovering = laneGames.isAwaitingHardwareRecovery(board) && !isBeingHeard;
   // Whatever its game waits for, a live gun has its Stop.
   const isRunning = laneGames.isRunning(board) || (isRecovering && hasLiveLimits(board));
   const isBeingStopped = isStoppingAll(list) && (isActive || isRunning || isPaused);

@@ -6,7 +6,7 @@ import { useEffect, useRef } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { lanesText } from '@/core/text';
-import { onlyHeard, surfaces } from '@/core/theme/app-theme';
+import { colours, onlyHeard } from '@/core/theme/app-theme';
 import { overlays, showSnack } from '@/core/ui';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
 import { playedLanes } from '../../application/game/lanes/played-lanes';
@@ -40,14 +40,15 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
       onClick={() => showGames(duels)}
       sx={{
         width: '100%',
-        minHeight: 72,
-        p: 1.5,
+        px: 1.5,
+        py: 0.5,
         gap: 1.5,
         textAlign: 'left',
         borderRadius: 1,
         border: 1,
         borderColor: 'primary.main',
-        bgcolor: surfaces.chosen,
+        // The list passes below it.
+        bgcolor: `color-mix(in srgb, ${colours.accent} 14%, ${colours.page})`,
         '&:active': { filter: 'brightness(1.3)' },
       }}
     >

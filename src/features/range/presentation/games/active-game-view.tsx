@@ -39,7 +39,7 @@ export function ActiveGameView({ orchestrator, detail, control }: ActiveGameView
 
 /** The clock beside them goes on five times a second. */
 const Lanes = memo(({ detail }: { detail: RangeGameDetail }) => (
-  <LaneRows lanes={detail.lanes} isOver={GameStatus.isTerminal(detail.game.status)} />
+  <LaneRows lanes={detail.lanes} isOver={GameStatus.isTerminal(detail.game.status)} isLarge />
 ));
 
 function Header({ detail, phase }: { detail: RangeGameDetail; phase: RangePlayPhase }) {

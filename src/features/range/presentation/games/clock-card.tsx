@@ -29,7 +29,11 @@ export function ClockCard({ orchestrator }: { orchestrator: RangeGameOrchestrato
         data-testid="active-game-clock"
         variant="h1"
         component="p"
-        sx={{ fontSize: 56, fontVariantNumeric: 'tabular-nums', color: isCountdown ? colours.amber : 'text.primary' }}
+        sx={{
+          fontSize: { xs: 56, md: 88 },
+          fontVariantNumeric: 'tabular-nums',
+          color: isCountdown ? colours.amber : 'text.primary',
+        }}
       >
         {text}
       </Typography>

@@ -19,15 +19,24 @@ interface LaneRowsProps {
   readonly isOver: boolean;
   /** The game is over, and not all of its hits are known yet. */
   readonly isCounting?: boolean;
+  /** Players and operator read the score from the firing line. */
+  readonly isLarge?: boolean;
 }
 
 /** The lanes of a game with what each has shot; who leads stands out. */
-export function LaneRows({ lanes, isOver, isCounting = false }: LaneRowsProps) {
+export function LaneRows({ lanes, isOver, isCounting = false, isLarge = false }: LaneRowsProps) {
   const leader = isCounting ? undefined : soleLeader(lanes);
   return (
     <Box sx={besideEachOther}>
       {lanes.map((lane) => (
-        <LaneRow key={lane.id} lane={lane} isLeader={lane === leader} isOver={isOver} isCounting={isCounting} />
+        <LaneRow
+          key={lane.id}
+          lane={lane}
+          isLeader={lane === leader}
+          isOver={isOver}
+          isCounting={isCounting}
+          isLarge={isLarge}
+        />
       ))}
     </Box>
   );
@@ -38,9 +47,10 @@ interface LaneRowProps {
   readonly isLeader: boolean;
   readonly isOver: boolean;
   readonly isCounting: boolean;
+  readonly isLarge: boolean;
 }
 
-function LaneRow({ lane, isLeader, isOver, isCounting }: LaneRowProps) {
+function LaneRow({ lane, isLeader, isOver, isCounting, isLarge }: LaneRowProps) {
   const { shotLimit, shotsCount, hitsCount } = lane;
   return (
     <Box
@@ -70,7 +80,7 @@ function LaneRow({ lane, isLeader, isOver, isCounting }: LaneRowProps) {
         </Typography>
       </Box>
       {!isCounting && (
-        <Typography variant="h1" component="span">
+        <Typography variant="h1" component="span" sx={isLarge ? { fontSize: { xs: 44, md: 88 } } : undefined}>
           {oneDecimal(lane.scoreTotal)}
         </Typography>
       )}

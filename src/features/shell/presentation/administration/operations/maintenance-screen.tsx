@@ -106,17 +106,19 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
           {devices.length === 0 && (
             <EmptyCard icon={<DevicesIcon />} title="Нет оборудования" text="Сначала привяжите привод к этой точке." />
           )}
-          {devices.map((device) => (
-            <MaintenanceDeviceCard
-              key={device.id}
-              device={device}
-              record={opened.get(device.id)}
-              isKnown={isKnown}
-              isBusy={operations.isMutating || isChanging}
-              onOpen={() => unawaited(open(device), 'open maintenance')}
-              onClose={(record) => unawaited(close(record), 'close maintenance')}
-            />
-          ))}
+          <Box sx={besideEachOther}>
+            {devices.map((device) => (
+              <MaintenanceDeviceCard
+                key={device.id}
+                device={device}
+                record={opened.get(device.id)}
+                isKnown={isKnown}
+                isBusy={operations.isMutating || isChanging}
+                onOpen={() => unawaited(open(device), 'open maintenance')}
+                onClose={(record) => unawaited(close(record), 'close maintenance')}
+              />
+            ))}
+          </Box>
           {closed.length > 0 && <Caption text="ПОСЛЕДНИЕ РАБОТЫ" />}
           {closed.map((record) => (
             <HistoryRow key={record.id} record={record} />
@@ -126,6 +128,13 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
     </Page>
   );
 }
+
+/** A tablet shows all eight boards at once. */
+const besideEachOther = {
+  display: 'grid',
+  gap: 1.25,
+  gridTemplateColumns: 'repeat(auto-fill, minmax(min(100%, 320px), 1fr))',
+} as const;
 
 const deviceLine = (lane: number | undefined, name: string) => `Рубеж ${lane ?? '—'} · ${name}`;
 

@@ -250,7 +250,7 @@ function InviteFooter({ members, onInvite }: { members: RangeMembersController; 
   const canInvite = members.availableInviteLocations.length > 0;
   return (
     <Box sx={{ flex: 'none', px: 2, py: 1.5, borderTop: 1, borderColor: 'divider', bgcolor: surfaces.faint }}>
-      <Box sx={{ maxWidth: 720, mx: 'auto' }}>
+      <Box sx={{ maxWidth: 688, mx: 'auto' }}>
         {!canInvite && (
           <Typography data-testid="members-invite-disabled-reason" variant="body2" color="primary" sx={{ mb: 1 }}>
             Сначала создайте или выберите точку.
