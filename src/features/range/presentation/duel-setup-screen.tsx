@@ -6,6 +6,7 @@ import Typography from '@mui/material/Typography';
 import { useNotifier } from '@/core/state';
 import { Page, ProgressButton } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
+import { StartCalledOff } from '../application/game/start/launch';
 import { DeviceSelector } from './duel-setup/device-selector';
 import {
   byLane,
@@ -20,6 +21,7 @@ import {
 } from './duel-setup/participants';
 import { useDuelLaunch } from './duel-setup/use-duel-launch';
 import { ClockCard } from './games/clock-card';
+import { CallOffButton } from './games/game-controls';
 
 export interface RangeDuelSetupScreenProps extends DuelSetup {
   readonly profile: GameProfile;
@@ -31,8 +33,10 @@ export function RangeDuelSetupScreen({ profile, ...setup }: RangeDuelSetupScreen
   useNotifier(setup.orchestrator);
   useNotifier(setup.fleet);
   useNotifier(setup.laneGames);
-  const { chosen, error, isLaunching, toggle, launch } = useDuelLaunch(setup, profile);
-  const { errorMessage } = setup.orchestrator;
+  const { chosen, failure, isLaunching, toggle, launch } = useDuelLaunch(setup, profile);
+  const { errorMessage, phase } = setup.orchestrator;
+  // Until the page has gone.
+  const mayBeCalledOff = phase === 'countdown' || (isLaunching && phase === 'running');
   return (
     <Page testId="duel-setup-screen" title="Новая дуэль">
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, pb: 0, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
@@ -40,10 +44,14 @@ export function RangeDuelSetupScreen({ profile, ...setup }: RangeDuelSetupScreen
         <ParticipantChoice setup={setup} chosen={chosen} isLaunching={isLaunching} onToggle={toggle} />
         <SharedTargetNote />
         <Box sx={atHand}>
-          {error && <LaunchError text={error} />}
-          {errorMessage && errorMessage !== error && <LaunchError text={errorMessage} />}
-          {setup.orchestrator.phase === 'countdown' && <ClockCard orchestrator={setup.orchestrator} />}
-          <LaunchButton setup={setup} chosen={chosen} isLaunching={isLaunching} onLaunch={launch} />
+          {failure && <LaunchFailure text={failure.message} isNews={failure instanceof StartCalledOff} />}
+          {errorMessage && errorMessage !== failure?.message && <LaunchFailure text={errorMessage} />}
+          {phase === 'countdown' && <ClockCard orchestrator={setup.orchestrator} />}
+          {mayBeCalledOff ? (
+            <CallOffButton orchestrator={setup.orchestrator} />
+          ) : (
+            <LaunchButton setup={setup} chosen={chosen} isLaunching={isLaunching} onLaunch={launch} />
+          )}
         </Box>
       </Box>
     </Page>
@@ -141,9 +149,9 @@ function SharedTargetNote() {
   );
 }
 
-function LaunchError({ text }: { text: string }) {
+function LaunchFailure({ text, isNews = false }: { text: string; isNews?: boolean }) {
   return (
-    <Alert severity="error" variant="outlined">
+    <Alert severity={isNews ? 'info' : 'error'} variant="outlined">
       {text}
     </Alert>
   );

@@ -20,6 +20,8 @@ export interface CompactDeviceCardProps {
   readonly pendingAction?: CompactGameAction;
   /** Its game ends together with another lane's. */
   readonly inDuel?: boolean;
+  /** Nobody shoots yet: whoever sees somebody at the targets calls the start off. */
+  readonly countingDown?: boolean;
   readonly gameError?: string;
   /** The lane's game waits for its board to come back and be verified. */
   readonly awaitingHardwareRecovery?: boolean;

@@ -64,6 +64,16 @@ it('a finger that was too slow to stop a game is told so', async () => {
   expect(onTap).not.toHaveBeenCalled();
 });
 
+it('a finger that stays on Stop does not end a duel, and calls one off that counts down', async () => {
+  const duelStop = { ...stop, onLongPress: undefined, isTapOnly: true };
+  const { container, rerender } = await render(<GameButton control={duelStop} />);
+  press(container, 800);
+  expect(onTap).not.toHaveBeenCalled();
+  await rerender(<GameButton control={{ ...duelStop, isTapOnly: false }} />);
+  press(container, 800);
+  expect(onTap).toHaveBeenCalledTimes(1);
+});
+
 it.each([
   ['is pressed', 120, 1, 0],
   ['stays down', 2000, 0, 1],

@@ -23,6 +23,7 @@ export const GameButton = memo(
     const wasJustStop = useJustEnded(testId === 'stop-game-button' || testId === 'end-without-board-button');
     const { detail, whileFocused } = useSpokenDetail(control);
     const isUsable = isEnabled && !busyAction && !wasJustStop;
+    const askForTap = () => showSnack('Игра идёт. Коснитесь коротко, чтобы остановить', { about: lane });
     const { handlers, isHolding } = usePress({
       meaning: testId,
       isDeaf: wasJustStop,
@@ -30,9 +31,9 @@ export const GameButton = memo(
         if (onTap) onTap();
         else if (!busyAction) explain(label, lane);
       },
-      onHold: busyAction ? undefined : onLongPress,
+      onHold: busyAction ? undefined : (onLongPress ?? (control.isTapOnly ? askForTap : undefined)),
       onNeither: () => {
-        if (testId === 'stop-game-button') showSnack('Игра идёт. Коснитесь коротко, чтобы остановить', { about: lane });
+        if (testId === 'stop-game-button') askForTap();
       },
     });
     return (
@@ -55,7 +56,7 @@ export const GameButton = memo(
           {look === 'end' && !busyAction ? (
             <Box sx={endLook}>ЗАВЕРШИТЬ</Box>
           ) : (
-            <Circle control={control} isUsable={isUsable} isHolding={isHolding} />
+            <Circle control={control} isUsable={isUsable} isHolding={isHolding && onLongPress !== undefined} />
           )}
         </ButtonBase>
       </Tooltip>

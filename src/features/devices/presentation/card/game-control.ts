@@ -20,6 +20,8 @@ export interface GameControl {
   readonly correction: number | undefined;
   readonly onTap: (() => void) | undefined;
   readonly onLongPress: (() => void) | undefined;
+  /** Nothing is behind it for a finger that stays, and that one did not mean to end the game of two people. */
+  readonly isTapOnly?: boolean;
   /** Beside a paused game: ends it. */
   readonly finish: { readonly run: (() => void) | undefined } | undefined;
 }
@@ -53,6 +55,7 @@ export function gameControl(card: CompactDeviceCardProps): GameControl {
     correction: correction === undefined ? undefined : Math.min(Math.max(correction, 0), 1),
     onTap: isEnabled ? (isPaused ? card.onResume : isRunning ? card.onStop : card.onStartDefaultGame) : undefined,
     onLongPress: isEnabled && !isPaused ? (isRunning ? card.onEditLimits : card.onChooseGame) : undefined,
+    isTapOnly: isRunning && isEnabled && card.inDuel === true && !card.countingDown,
     finish: isPaused && !busyAction ? { run: may.stop ? card.onStop : undefined } : undefined,
   };
 }
@@ -118,7 +121,8 @@ function ownReason({ device }: CompactDeviceCardProps): string {
   return isUpdating(device) ? 'Игра недоступна во время обновления' : 'Плата не подключена';
 }
 
-function enabledLabel({ gameRunning, gamePaused, correctionProgress }: CompactDeviceCardProps): string {
+function enabledLabel({ gameRunning, gamePaused, countingDown, correctionProgress }: CompactDeviceCardProps): string {
+  if (countingDown) return 'Отменить запуск';
   if (gamePaused) return 'Продолжить игру';
   if (!gameRunning) return 'Запустить игру';
   return correctionProgress === undefined ? 'Остановить игру' : 'Завершить игру сейчас';

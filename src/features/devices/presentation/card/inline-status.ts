@@ -27,6 +27,7 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   ({ device }) => (isUpdating(device) ? 'firmware' : undefined),
   stopOutstanding,
   hardwareRecovery,
+  countdown,
   gameAction,
   correction,
   ({ device }) => (device.firmwareUpdate.phase === 'failed' ? 'firmware' : undefined),
@@ -119,6 +120,12 @@ const gameActionTexts: Readonly<Record<CompactGameAction, string>> = {
   stopping: 'Останавливаем · считываем последние выстрелы…',
   resuming: 'Продолжаем игру · проверяем лимиты…',
 };
+
+function countdown({ countingDown }: CompactDeviceCardProps): InlineStatus {
+  if (!countingDown) return undefined;
+  const message = 'Обратный отсчёт · Stop отменит запуск';
+  return { slot: 'countdown', testId: 'lane-countdown-status', tone: 'info', message };
+}
 
 function gameAction(card: CompactDeviceCardProps): InlineStatus {
   const { gameBusy, gameRunning, gamePaused, pendingAction } = card;

@@ -74,7 +74,7 @@ const nothing: CardPermissions = {
 function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState {
   const { laneGames, state } = list;
   const lane = laneState(list, device);
-  const pendingAction = pendingActionOf(list, device, lane.isActive);
+  const pendingAction = lane.isCountingDown ? undefined : pendingActionOf(list, device, lane.isActive);
   const correction = laneGames.shotCorrectionWindowFor(device);
   const maximums = lane.isActive ? laneGames.limitMaximumsFor(device) : undefined;
   const may = permissions(list, device, lane);
@@ -88,6 +88,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       waitsForLanes: lane.waitsFor,
       pendingAction,
       inDuel: laneGames.isInDuel(device),
+      countingDown: lane.isCountingDown,
       awaitsStop: laneGames.awaitsStop(device),
       leftWhilePaused: lane.isPaused ? leftOnLane(list, device) : undefined,
       gameError: laneGames.errorForDevice(device),
@@ -124,6 +125,7 @@ interface LaneState {
   readonly isPaused: boolean;
   readonly isRecovering: boolean;
   readonly isBusy: boolean;
+  readonly isCountingDown: boolean;
   readonly waitsFor: string | undefined;
   readonly startBlockedReason: string | undefined;
 }
@@ -138,12 +140,14 @@ function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
   // Whatever its game waits for, a live gun has its Stop.
   const isRunning = laneGames.isRunning(board) || (isRecovering && hasLiveLimits(board));
   const isBeingStopped = isStoppingAll(list) && (isActive || isRunning || isPaused);
+  const isCountingDown = isActive && !isBeingStopped && laneGames.isCountingDown(board) && !list.state.isBusy(board.id);
   return {
     isActive,
     isRunning,
     isPaused,
     isRecovering,
-    isBusy: !isRecovering && (isGameBusy(list, board) || isBeingStopped),
+    isBusy: !isRecovering && !isCountingDown && (isGameBusy(list, board) || isBeingStopped),
+    isCountingDown,
     waitsFor: isRecovering && isConnected(board) ? lanesOutOfReach(list, board) : undefined,
     startBlockedReason: startBlockedReason(list, board),
   };

@@ -83,8 +83,9 @@ describe('a card offers', () => {
   it('what the duel allows on both of its lanes', async () => {
     const duel = list.laneGames.duel;
     const starting = duel.createAndStart(boards.tablet.draft({ boards: [1, 2], shotLimit: 10 }));
-    await until(() => duel.hasActiveGame && duel.isLaunching, 'the countdown');
-    expect(cardOf(2).pendingAction).toBe('starting');
+    await until(() => duel.phase === 'countdown', 'the countdown');
+    expect(cardOf(2)).toMatchObject({ countingDown: true, gameBusy: false, pendingAction: undefined });
+    expect(cardOf(2).allowed).toContain('stop');
     await done(starting);
     expect(cardOf(2)).toMatchObject({ gameRunning: true, maxShots: 10, inDuel: true });
     expect(cardOf(2).allowed).not.toContain('editLimits');

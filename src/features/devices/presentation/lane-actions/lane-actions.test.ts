@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
-import { StateError } from '@/core/errors';
+import { messageOf, StateError } from '@/core/errors';
 import { type ConfirmQuestion, overlays, showSnack } from '@/core/ui';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
@@ -120,6 +120,31 @@ describe('Stop and Resume', () => {
     expect(hardware(2).limits).toEqual({ shots: 0, timeSeconds: 0 });
     await answering(stopping, false);
     expect(duel.hasActiveGame).toBe(true);
+  });
+
+  it.each([
+    ['with the server', false],
+    ['without it', true],
+  ])('call a duel off while it counts down, %s', async (_, outage) => {
+    const { duel } = list.laneGames;
+    boards.tablet.tablet.play({ outage });
+    const draft = boards.tablet.draft({ boards: [1, 2], shotLimit: 10, countdownMs: 3000 });
+    const start = outage ? duel.createAndStartOffline(draft) : duel.createAndStart(draft);
+    const starting = start.catch(messageOf);
+    await until(() => duel.phase === 'countdown', 'the countdown');
+    await passTime(2500);
+    const stopping = stopGame(list, card(2));
+    for (let ms = 0; ms < 3000; ms += 50) {
+      await passTime(50);
+      expect([hardware(1).limits.shots, hardware(2).limits.shots]).toEqual([0, 0]);
+    }
+    expect(await starting).toBe('Запуск игры отменён.');
+    await stopping;
+    expect(told(2)).toEqual(['Запуск отменён', 'Игра не началась на рубежах 1 и 2']);
+    expect(duel.hasActiveGame).toBe(false);
+    expect(boards.tablet.gamesOnServer.filter(({ status }) => status === 'running')).toEqual([]);
+    await done(startDefaultGame(list, card(1)));
+    expect(hardware(1).limits.shots).toBe(20);
   });
 
   it('act on both lanes of a duel, and never on a lane alone', async () => {

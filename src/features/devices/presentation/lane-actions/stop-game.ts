@@ -11,7 +11,9 @@ import { commandLane } from './lane-command';
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   const { laneGames } = list;
   if (!laneGames.hasSomeGame(board)) return;
-  if (laneGames.isInDuel(board) && laneGames.duel.absentBoards.length > 0) return endWithoutBoard(list, board);
+  const isCalledOff = laneGames.isCountingDown(board);
+  const isWithoutBoard = laneGames.isInDuel(board) && laneGames.duel.absentBoards.length > 0;
+  if (isWithoutBoard && !isCalledOff) return endWithoutBoard(list, board);
   laneGames.gameForDevice(board)?.blockGuns();
   // The command is on its way before anything is drawn.
   await letBegin();
@@ -22,6 +24,7 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     run: async () => {
       const lanes = lanesOfGame(list, board);
       await laneGames.stop(board);
+      if (isCalledOff) return { notice: 'Запуск отменён', message: `Игра не началась ${onLanes(lanes)}` };
       if (laneGames.hasActiveGameForDevice(board)) return heldForOthers(lanes);
       return {
         notice: list.operations.canPerformServerMutations

@@ -31,7 +31,7 @@ import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
 import { restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
-import { createAndStart } from './start/start-online';
+import { createAndStart, type OnlineStart } from './start/start-online';
 
 export type { RangePlayPhase } from './played-game';
 export type { StopReason } from './recovery';
@@ -126,6 +126,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.played.isLaunching;
   }
 
+  /** The start was called off, or has failed, and what it has done is being taken back. */
+  get isLaunchGivenUp(): boolean {
+    return this.game.played.isLaunchGivenUp;
+  }
+
   /** It is played, or still needs the operator. */
   get hasActiveGame(): boolean {
     return this.game.played.isOpen;
@@ -187,8 +192,12 @@ export class RangeGameOrchestrator extends ChangeNotifier {
   // --- Start
 
   /** `allowAuthoritativeDeviceBusyCheck`: a board that is only busy is left to the server's decision. */
-  createAndStart(draft: RangeGameDraft, { allowAuthoritativeDeviceBusyCheck = false } = {}): Promise<RangeGameDetail> {
-    return this.game.operations.schedule(() => createAndStart(this.game, { draft, allowAuthoritativeDeviceBusyCheck }));
+  createAndStart(
+    draft: RangeGameDraft,
+    { allowAuthoritativeDeviceBusyCheck = false, patienceMs }: Partial<Omit<OnlineStart, 'draft'>> = {},
+  ): Promise<RangeGameDetail> {
+    const start = { draft, allowAuthoritativeDeviceBusyCheck, patienceMs };
+    return this.game.operations.schedule(() => createAndStart(this.game, start));
   }
 
   /** The game lives on this console and reaches the server later. */
@@ -225,7 +234,10 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     blockAtOnce(this.game);
   }
 
-  /** Also for somebody who may not play: then the guns are blocked, and the game waits for somebody who may. */
+  /**
+   * A start that is still under way is only called off: nobody has played, and nobody pays. Also for somebody who may not
+   * play: then the guns are blocked, and the game waits for somebody who may.
+   */
   finish(reason = 'manual'): Promise<void> {
     return endOrHold(this.game, () => finish(this.game, reason));
   }

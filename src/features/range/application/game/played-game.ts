@@ -39,6 +39,7 @@ export class PlayedGame {
   private shown = nothing;
   /** Starts and resumes. */
   private readonly attempts = new Epoch();
+  private launched: EpochMark | undefined;
   private readonly changed: () => void;
 
   constructor(changed: () => void) {
@@ -79,6 +80,11 @@ export class PlayedGame {
     return launchPhases.has(this.phase);
   }
 
+  /** Somebody has called the start off, or it has failed: what it has done is being taken back. */
+  get isLaunchGivenUp(): boolean {
+    return this.isLaunching && this.launched?.live === false;
+  }
+
   /** It is played, or still needs the operator. */
   get isOpen(): boolean {
     return this.detail !== undefined && this.phase !== 'idle' && this.phase !== 'finished';
@@ -102,7 +108,8 @@ export class PlayedGame {
     if (this.isOpen) throw refuseStart('gameInPlay');
     this.shown = { ...nothing, draft };
     this.enter('preflight');
-    return this.attempts.next();
+    this.launched = this.attempts.next();
+    return this.launched;
   }
 
   /** As for a start: guns are about to go live. */
@@ -121,6 +128,7 @@ export class PlayedGame {
   /** Whatever is under way to let the guns fire must not do so any more. */
   giveUpArming(): void {
     this.attempts.next();
+    if (this.isLaunching) this.changed();
   }
 
   // --- The game

@@ -1,8 +1,8 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { messageOf } from '@/core/errors';
 import { BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
-import { until } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { launchDuel } from './launch-duel';
@@ -82,13 +82,24 @@ describe('a duel', () => {
     expect(setup.orchestrator.phase).toBe('running');
   });
 
-  it('goes on without the server', async () => {
-    boards.tablet.tablet.play({ outage: true });
-    await done(setup.operations.refresh());
-    const online = vi.spyOn(setup.orchestrator, 'createAndStart');
+  it.each([
+    ['is known to be away', { outage: true }, true, 5000],
+    ['has just been lost', { outage: true }, false, 5000],
+    ['answers the first question only', { lose: { 'game.start': 1 } }, false, 6000],
+    ['does not say a word', { delay: { '*': 60_000 } }, false, 10_000],
+  ])('starts at the first tap when the server %s', async (_, trouble, isKnown, withinMs) => {
+    boards.tablet.tablet.play(trouble);
+    if (isKnown) await done(setup.operations.refresh());
+    const from = performance.now();
     await done(launchDuel(setup, profile, pair));
-    expect([setup.orchestrator.phase, hardware(1).limits.shots]).toEqual(['running', 20]);
-    expect(online).not.toHaveBeenCalled();
+    expect(performance.now() - from).toBeLessThan(withinMs);
+    expect([setup.orchestrator.phase, hardware(1).limits.shots, hardware(2).limits.shots]).toEqual(['running', 20, 20]);
+    boards.tablet.tablet.play({ outage: false, delay: {} });
+    await done(setup.orchestrator.finish());
+    await passTime(60_000);
+    await done(setup.laneGames.refreshAndRestore());
+    await passTime(10_000);
+    expect(boards.tablet.gamesOnServer.filter(({ status }) => !['finished', 'cancelled'].includes(status))).toEqual([]);
   });
 
   it('says what keeps it from starting', async () => {

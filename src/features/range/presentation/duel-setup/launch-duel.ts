@@ -1,3 +1,4 @@
+import { isUnreachable } from '@/core/api';
 import { StateError } from '@/core/errors';
 import type { GameProfile } from '@/features/games/domain';
 import {
@@ -11,21 +12,34 @@ import {
 import { type DuelSetup, deviceBlockedReason, type Participants } from './participants';
 
 const countdownMs = 3000;
+/** Two customers stand there: if the server does not answer by then the duel is played without it. */
+const patienceMs = 5000;
 
 /** Ends when both boards are armed and the duel runs. */
 export async function launchDuel(setup: DuelSetup, profile: GameProfile, chosen: Participants): Promise<void> {
   if (setup.orchestrator.hasActiveGame) throw new StateError('Сначала завершите текущую игру.');
   const devices = chosen.map((id) => requireParticipant(setup, id));
   if (devices.length !== 2) throw new StateError('Выберите ровно два привода.');
-  const draft = duelDraft(profile, devices);
   const { operations, orchestrator } = setup;
-  if (operations.state !== 'ready' || operations.session.state === 'signedInOffline') {
-    await orchestrator.createAndStartOffline(draft);
-    return;
-  }
+  if (operations.mayBeOnline && (await startOnServer(setup, profile, devices))) return;
+  await orchestrator.createAndStartOffline(duelDraft(profile, devices));
+}
+
+/** False: it does not answer. A game that it may have made all the same is cancelled when it is back. */
+async function startOnServer(
+  { orchestrator }: DuelSetup,
+  profile: GameProfile,
+  devices: readonly RangeDeviceRecord[],
+): Promise<boolean> {
   // What the server last said may be older than the end of the boards' games: it decides again at the start.
   const allowAuthoritativeDeviceBusyCheck = devices.some((device) => !device.readyForGame);
-  await orchestrator.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck });
+  try {
+    await orchestrator.createAndStart(duelDraft(profile, devices), { allowAuthoritativeDeviceBusyCheck, patienceMs });
+    return true;
+  } catch (error) {
+    if (isUnreachable(error)) return false;
+    throw error;
+  }
 }
 
 function requireParticipant(setup: DuelSetup, deviceId: string): RangeDeviceRecord {

@@ -2,8 +2,9 @@ import { useState } from 'react';
 import { RangeApiException } from '@/core/api';
 import { ArgumentError, FormatError, StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
-import { useAlive, useOverlay, useOverlayLock } from '@/core/ui';
+import { showSnack, useAlive, useOverlay, useOverlayLock } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
+import { StartCalledOff } from '../../application/game/start/launch';
 import { launchDuel } from './launch-duel';
 import { type DuelSetup, firstParticipants, toggled } from './participants';
 
@@ -12,28 +13,30 @@ export function useDuelLaunch(setup: DuelSetup, profile: GameProfile) {
   const page = useOverlay();
   const alive = useAlive();
   const [chosen, setChosen] = useState(() => firstParticipants(setup));
-  const [error, setError] = useState<string>();
+  const [failure, setFailure] = useState<Error>();
   const [isLaunching, setLaunching] = useState(false);
   // Until the duel holds its boards, the list would sell them a second time.
   useOverlayLock(isLaunching && !setup.orchestrator.hasActiveGame);
 
   const toggle = (deviceId: string) => {
     setChosen(toggled(chosen, deviceId, setup.firstDeviceId));
-    setError(undefined);
+    setFailure(undefined);
   };
   const start = async () => {
-    setError(undefined);
+    setFailure(undefined);
     setLaunching(true);
     try {
       await launchDuel(setup, profile, chosen);
       if (alive()) page?.close(true);
-    } catch (failure) {
+    } catch (error) {
       if (alive()) setLaunching(false);
-      if (!isRefusal(failure)) throw failure;
-      if (alive()) setError(failure.message);
+      if (!isRefusal(error)) throw error;
+      if (alive()) setFailure(error);
+      // Whoever has called it off from a card has read that there.
+      else if (!(error instanceof StartCalledOff)) showSnack(error.message, { tone: 'error' });
     }
   };
-  return { chosen, error, isLaunching, toggle, launch: () => unawaited(start(), 'start a duel') };
+  return { chosen, failure, isLaunching, toggle, launch: () => unawaited(start(), 'start a duel') };
 }
 
 /** Of everything else the orchestrator tells in its own words. */

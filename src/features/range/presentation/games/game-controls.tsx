@@ -5,7 +5,7 @@ import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
 import Button, { type ButtonProps } from '@mui/material/Button';
 import { unawaited } from '@/core/log';
-import { confirmDialog } from '@/core/ui';
+import { confirmDialog, ProgressButton } from '@/core/ui';
 import type { GameStatus } from '@/features/range/domain';
 import { withoutBoardsQuestion } from '../../application/game/end/without-boards-question';
 import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
@@ -21,6 +21,7 @@ interface GameControlsProps {
 }
 
 export function GameControls({ orchestrator, status, control }: GameControlsProps) {
+  if (orchestrator.phase === 'countdown') return <CallOffButton orchestrator={orchestrator} />;
   if (control === 'none') return <StopForOthers orchestrator={orchestrator} />;
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
@@ -30,6 +31,22 @@ export function GameControls({ orchestrator, status, control }: GameControlsProp
         <PlayControls orchestrator={orchestrator} />
       )}
     </Box>
+  );
+}
+
+/** Somebody may still be at the targets: it asks nothing, and a finger that comes too late ends the game. */
+export function CallOffButton({ orchestrator }: { orchestrator: RangeGameOrchestrator }) {
+  return (
+    <ProgressButton
+      testId="call-off-duel-button"
+      color="error"
+      icon={<StopIcon />}
+      label="Отменить запуск"
+      busyLabel="Отменяем запуск…"
+      busy={orchestrator.isLaunchGivenUp}
+      onClick={() => run(orchestrator.finish(), 'call off a duel')}
+      sx={{ minHeight: 56 }}
+    />
   );
 }
 
@@ -73,28 +90,24 @@ function PlayControls({ orchestrator }: { orchestrator: RangeGameOrchestrator })
           Продолжить
         </LargeButton>
       )}
-      {phase !== 'countdown' && (
-        <>
-          <LargeButton
-            data-testid="finish-duel-button"
-            variant="outlined"
-            color="error"
-            disabled={disabled}
-            startIcon={<StopIcon />}
-            onClick={() => run(finishOrAsk(orchestrator), 'finish the game')}
-          >
-            Завершить игру
-          </LargeButton>
-          <Button
-            data-testid="cancel-duel-button"
-            color="inherit"
-            disabled={disabled}
-            onClick={() => run(cancelAfterQuestion(orchestrator), 'cancel the game')}
-          >
-            Отменить игру
-          </Button>
-        </>
-      )}
+      <LargeButton
+        data-testid="finish-duel-button"
+        variant="outlined"
+        color="error"
+        disabled={disabled}
+        startIcon={<StopIcon />}
+        onClick={() => run(finishOrAsk(orchestrator), 'finish the game')}
+      >
+        Завершить игру
+      </LargeButton>
+      <Button
+        data-testid="cancel-duel-button"
+        color="inherit"
+        disabled={disabled}
+        onClick={() => run(cancelAfterQuestion(orchestrator), 'cancel the game')}
+      >
+        Отменить игру
+      </Button>
     </>
   );
 }

@@ -28,8 +28,8 @@ export async function blockForGood(game: GameRuntime): Promise<void> {
  * may not arm its boards any more.
  */
 export function blockAtOnce(game: GameRuntime): void {
-  if (game.played.isOver) return;
   game.played.giveUpArming();
+  if (game.played.isOver) return;
   unawaited(blockBoards(game), 'block the boards of a game at once');
 }
 

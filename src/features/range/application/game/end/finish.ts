@@ -45,7 +45,9 @@ export function finishAutomatically(game: GameRuntime, reason: string): Promise<
 async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promise<void> {
   const { played } = game;
   if (isOperator(by)) {
+    const wasLaunching = played.isLaunching;
     blockAtOnce(game);
+    if (wasLaunching) return startTakenBack(game);
     game.ends.allowAutomatic();
   }
   try {
@@ -58,6 +60,11 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
   if (end.status === 'finished' && isFinishedDuel) {
     unawaited(refreshActiveGameScoreboard(game), 'load the final score of a duel');
   }
+}
+
+/** Nobody has played, and nobody pays: the start itself takes back what it has done. */
+function startTakenBack({ operations }: GameRuntime): Promise<void> {
+  return operations.schedule(async () => undefined, { waits: true });
 }
 
 /** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */

@@ -146,6 +146,10 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return state.isStopping(this.lanes, board);
   }
 
+  isCountingDown(board: KeloDeviceSnapshot): boolean {
+    return state.isCountingDown(this.lanes, board);
+  }
+
   awaitsStop(board: KeloDeviceSnapshot): boolean {
     return state.awaitsStop(this.lanes, board);
   }

@@ -50,7 +50,13 @@ export function isPaused(lanes: LanesContext, board: KeloDeviceSnapshot): boolea
 
 export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
-  return game?.phase === 'finishing' || (game?.phase === 'finished' && game.isBusy);
+  return game?.phase === 'finishing' || game?.isLaunchGivenUp === true || (game?.phase === 'finished' && game.isBusy);
+}
+
+/** A duel is about to begin, and can still be called off. */
+export function isCountingDown(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  const game = lanes.gameOf(board);
+  return game?.phase === 'countdown' && !game.isLaunchGivenUp;
 }
 
 /** It cannot be reached, and whoever stopped everything, or ended its game, counts on its being blocked. */

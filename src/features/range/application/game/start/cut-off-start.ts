@@ -69,11 +69,15 @@ export async function cancelUnarmedStart(game: GameRuntime, gameId: string): Pro
 }
 
 /** What cannot be cancelled now waits in the queue. False: not even that was possible. */
-export async function cancelOnServer(game: GameRuntime, gameId: string): Promise<boolean> {
+export async function cancelOnServer(
+  game: GameRuntime,
+  gameId: string,
+  { isServerAway = false } = {},
+): Promise<boolean> {
   const { operations } = game.collaborators;
   const cancel = { gameId, clientEventId: game.ids.nextEventId(), payload: { reason: startRollback } };
   try {
-    if (operations.canPerformServerMutations) {
+    if (operations.canPerformServerMutations && !isServerAway) {
       await game.server(() => operations.cancelGame(cancel));
       return true;
     }

@@ -140,11 +140,12 @@ describe('a start that fails', () => {
     expect(limits(1)).toEqual(blocked);
   });
 
-  it('takes the game back when a board goes away during the countdown', async () => {
+  it('takes the game back as soon as a board goes away during the countdown', async () => {
     const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => on.game.phase === 'countdown');
     on.console_.boards.board(2).moveInRange(false);
-    expect(await failureOf(start)).toBeDefined();
+    const message = 'Привод 2: связь с платой потеряна, игра не началась.';
+    expect(await failureOf(start)).toMatchObject({ message });
     expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });

@@ -6,12 +6,20 @@ import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } fr
 import type { LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
+import { refuseStart } from './start-refusals';
 
 /*
  * The steps that every start shares, whether the game lives on the server or on this console.
  */
 
 const countdownStepMs = 50;
+
+/** Somebody has stopped the game, or the whole location, before it could begin. */
+export class StartCalledOff extends StateError {
+  constructor() {
+    super('Запуск игры отменён.');
+  }
+}
 
 /** The mark is live until the start fails or the game's controls are gone. */
 export function beginLaunch(game: GameRuntime, draft: RangeGameDraft): EpochMark {
@@ -37,10 +45,19 @@ export async function countDown(game: GameRuntime, durationMs: number, launched:
   const watch = new StopwatchMonotonicClock(game.collaborators.clock);
   for (let left = durationMs; left > 0 && launched.live; left = durationMs - watch.nowMilliseconds()) {
     game.played.countDown(left);
+    requireBoards(game);
     await sleep(countdownStepMs);
   }
   requireLeave(game, launched);
   game.played.countDown(0);
+}
+
+/** Nobody counts down to a game that cannot begin. */
+function requireBoards({ boards, played }: GameRuntime): void {
+  const [absent] = boards.absent;
+  if (absent === undefined) return;
+  const lane = played.detail?.lanes.find(({ deviceId }) => deviceId === absent);
+  throw refuseStart('boardLost', { board: lane?.deviceDisplayName });
 }
 
 /** Everything that arming needs, while the boards are still blocked. */
@@ -61,7 +78,7 @@ export function requireHardwareArming(game: GameRuntime): void {
 /** Nobody has stopped the game or the whole location since it was to be armed. */
 export function requireLeave(game: GameRuntime, launched: EpochMark): void {
   requireHardwareArming(game);
-  if (!launched.live) throw new StateError('Запуск игры отменён.');
+  if (!launched.live) throw new StartCalledOff();
 }
 
 /** Every shot that the boards count from here on is recorded. */

@@ -27,20 +27,23 @@ export async function rollBackOnlineStart(
     draft,
     error,
     stopsBoards,
+    isServerAway,
   }: {
     readonly progress: StartProgress;
     readonly draft: RangeGameDraft;
     readonly error: unknown;
     readonly stopsBoards: boolean;
+    /** The game is played without it at once: nobody waits until it can be told. */
+    readonly isServerAway: boolean;
   },
 ): Promise<void> {
   await blockLaunchedBoards(game, stopsBoards ? progress.launch : undefined, 'start_rollback_pending');
   if (progress.gameId !== undefined) {
-    const isCancelled = await cancelOnServer(game, progress.gameId);
+    const isCancelled = await cancelOnServer(game, progress.gameId, { isServerAway });
     await forgetStartedGame(game, progress);
     // The next restore or start asks for it once more, and cancels it then.
     await (isCancelled ? game.stored.asked.forget() : game.stored.asked.remember(draft));
-  } else if (progress.createAsked) {
+  } else if (progress.createAsked && !isServerAway) {
     await (mayHaveBeenCreated(error) ? tryCancelAskedStart(game, draft) : game.stored.asked.forget());
   }
   dropGame(game);

@@ -57,6 +57,7 @@ async function launchGame(
 
   progress.launch = launch;
   boards.take(launch);
+  played.take(prepared, draft);
   played.enter('blocking');
   game.captures.decide(launch);
   await boards.stop(boardsOf(launch));

@@ -1,5 +1,6 @@
-import type { EpochMark } from '@/core/async';
-import { StateError } from '@/core/errors';
+import { isUnreachable, RangeApiException } from '@/core/api';
+import { type EpochMark, type Work, withTimeout } from '@/core/async';
+import { StateError, TimeoutError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
 import { boardsOf } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
@@ -15,6 +16,8 @@ export interface OnlineStart {
   readonly draft: RangeGameDraft;
   /** The server decides about a busy board, so the boards stay untouched until it has started the game. */
   readonly allowAuthoritativeDeviceBusyCheck: boolean;
+  /** Whoever can play without the server does not wait longer for any of its answers. */
+  readonly patienceMs?: number | undefined;
 }
 
 /** A game on the range server. Whatever fails, no board stays armed and no game stays on the server. */
@@ -29,7 +32,8 @@ export async function createAndStart(game: GameRuntime, start: OnlineStart): Pro
       game.played.giveUpArming();
       const stopsBoards = !start.allowAuthoritativeDeviceBusyCheck || progress.serverStarted === true;
       try {
-        await rollBackOnlineStart(game, { progress, draft: start.draft, error, stopsBoards });
+        const isServerAway = start.patienceMs !== undefined && isUnreachable(error);
+        await rollBackOnlineStart(game, { progress, draft: start.draft, error, stopsBoards, isServerAway });
       } finally {
         game.played.fail();
       }
@@ -40,21 +44,22 @@ export async function createAndStart(game: GameRuntime, start: OnlineStart): Pro
 
 async function launchGame(
   game: GameRuntime,
-  { draft, allowAuthoritativeDeviceBusyCheck }: OnlineStart,
+  { draft, allowAuthoritativeDeviceBusyCheck, patienceMs }: OnlineStart,
   progress: StartProgress,
   launched: EpochMark,
 ): Promise<RangeGameDetail> {
   const { played, stored, boards } = game;
   const { operations } = game.collaborators;
+  const ask = <T>(request: Work<T>) => answerWithin(patienceMs, game.server(request));
   const launch = preflight(game, draft, { allowSoleDeviceBusy: allowAuthoritativeDeviceBusyCheck });
   progress.launch = launch;
 
   played.enter('creating');
   await cancelStoredStart(game);
-  await cancelAskedStart(game);
+  await answerWithin(patienceMs, cancelAskedStart(game));
   await stored.asked.remember(draft);
   progress.createAsked = true;
-  const { gameId } = await game.server(() => operations.createGame(draft));
+  const { gameId } = await ask(() => operations.createGame(draft));
   progress.gameId = gameId;
   await stored.remember(gameId);
   await stored.asked.forget();
@@ -63,11 +68,11 @@ async function launchGame(
   game.captures.decide(launch);
   if (!allowAuthoritativeDeviceBusyCheck) await boards.stop(boardsOf(launch));
   const clientEventId = game.ids.nextEventId();
-  const { startedAt } = await game.server(() => operations.startGame({ gameId, clientEventId }));
+  const { startedAt } = await ask(() => operations.startGame({ gameId, clientEventId }));
   progress.serverStarted = true;
   if (allowAuthoritativeDeviceBusyCheck) await boards.stop(boardsOf(launch));
 
-  const detail = await game.server(() => operations.loadGameDetail(gameId));
+  const detail = await ask(() => operations.loadGameDetail(gameId));
   if (GameStatus.isTerminal(detail.game.status)) throw new StateError('Запуск игры отменён.');
   played.take(detail, draft);
   boards.take(launch);
@@ -81,4 +86,15 @@ async function launchGame(
   await armLaunch(game, launch, launched);
   const running = detail.game.status === 'running' ? detail : detailWithStatus(detail, 'running');
   return runLaunchedGame(game, { running, startedAt: startedAt ?? detail.game.startedAt, launched });
+}
+
+/** What arrives later is taken back by the next start, or when the connection returns. */
+async function answerWithin<T>(ms: number | undefined, answer: Promise<T>): Promise<T> {
+  if (ms === undefined) return answer;
+  try {
+    return await withTimeout(answer, ms);
+  } catch (error) {
+    if (!(error instanceof TimeoutError)) throw error;
+    throw new RangeApiException({ code: 'request_timeout', message: 'Сервер не ответил за отведенное время.' });
+  }
 }

@@ -32,6 +32,7 @@ const refusals = {
   playedElsewhere: { card: playedElsewhereText },
   boardPreparing: { card: 'Подготавливаем плату…' },
   boardAway: { code: 'device_not_ready', text: 'плата не подключена по BLE.', card: 'Плата не подключена' },
+  boardLost: { code: 'device_disconnected', text: 'связь с платой потеряна, игра не началась.' },
   limitsUnknown: { card: 'Проверяем поддержку безопасных лимитов платы…' },
   firmwareTooOld: {
     card: 'Для игр обновите прошивку платы: текущая версия не умеет подтверждать остановку 0/0.',
@@ -116,7 +117,7 @@ export type StartRefusal = keyof typeof refusals;
 /** `board`: its name, where one of several boards is in the way. `text`: the words of whoever refuses. */
 export function refuseStart(
   reason: StartRefusal,
-  { board, text }: { readonly board?: string; readonly text?: string } = {},
+  { board, text }: { readonly board?: string | undefined; readonly text?: string | undefined } = {},
 ): RangeApiException {
   const known: Refusal = refusals[reason];
   const words = text ?? known.text ?? cardText(reason);
