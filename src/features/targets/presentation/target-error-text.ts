@@ -2,7 +2,12 @@ import { ArgumentError, TimeoutError } from '@/core/errors';
 import { verdictOf } from '@/core/sync/refusals';
 import { operatorText } from '@/core/ui';
 import { TargetFleetException, type TargetGatewayStatus } from '@/platform/hub-wire';
-import { TargetCommandException, TargetHubBusyException, TargetHubSessionEndedException } from '../hardware/domain';
+import {
+  hubOccupations,
+  TargetCommandException,
+  TargetHubBusyException,
+  TargetHubSessionEndedException,
+} from '../hardware/domain';
 
 /** The target's own answer while its motor runs. */
 const targetIsBusy = 4;
@@ -27,7 +32,7 @@ export function isLinkLost(error: unknown): boolean {
 
 /** What the operator reads of a failed operation on a target. */
 export function targetErrorText(error: unknown): string {
-  if (error instanceof TargetHubBusyException) return lineIsBusy;
+  if (error instanceof TargetHubBusyException) return error.by ? hubOccupations[error.by].meanwhile : lineIsBusy;
   if (error instanceof TargetFleetException) return error.status === 'busy' ? lineIsBusy : notConfirmed;
   if (error instanceof TimeoutError) return 'Target Hub не отвечает.';
   if (!(error instanceof TargetCommandException)) {

@@ -7,6 +7,7 @@ import { type HubConnection, logPrefix } from './hub/hub-connection';
 import type { HubJournal } from './hub/hub-journal';
 import type { TargetHubOptions } from './hub/hub-options';
 import type { HubParts } from './hub/hub-parts';
+import type { HubTraffic } from './hub/hub-traffic';
 import type { HubTargets } from './operations/hub-targets';
 import type { TargetPlaces } from './operations/target-places';
 import type { TargetHub } from './target-hub';
@@ -14,6 +15,7 @@ import type { TargetHub } from './target-hub';
 /** The one hub of a location, with its targets. */
 export class TargetHubController extends ChangeNotifier implements TargetHub {
   readonly link: HubConnection;
+  readonly traffic: HubTraffic;
   readonly targets: HubTargets;
   readonly places: TargetPlaces;
   readonly firmware: HubFirmware;
@@ -27,6 +29,7 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     const { hub, targets, places, firmware, demonstration, journal } = assembleHub(options, () => this.notify());
     this.hub = hub;
     this.link = hub.connection;
+    this.traffic = hub.traffic;
     this.targets = targets;
     this.places = places;
     this.firmware = firmware;

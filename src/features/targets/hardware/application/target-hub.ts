@@ -5,6 +5,7 @@ import type { ShownDemonstration } from './demonstration/hub-demonstration';
 import type { ShownFirmware } from './firmware/hub-firmware';
 import type { ShownLink } from './hub/hub-connection';
 import type { HubJournal } from './hub/hub-journal';
+import type { ShownTraffic } from './hub/hub-traffic';
 import type { ShownTargets } from './operations/hub-targets';
 import type { ShownPlaces } from './operations/target-places';
 
@@ -14,6 +15,8 @@ export type HubDiagnostics = Pick<HubJournal, 'clockUncertaintyUs' | 'discardedC
 /** The location's hub with its targets, as screens see and use it. Read it with `useNotifier`. */
 export interface TargetHub extends Watchable {
   readonly link: ShownLink;
+  /** What has the hub for itself. */
+  readonly traffic: ShownTraffic;
   readonly targets: ShownTargets;
   readonly places: ShownPlaces;
   readonly firmware: ShownFirmware;

@@ -1,4 +1,5 @@
 import type { TargetGatewayStatus } from '@/platform/hub-wire';
+import type { HubOccupation } from './hub-occupation';
 
 /** The link to the hub, or what the hub said, does not do. */
 export class TargetHubException extends Error {
@@ -15,12 +16,25 @@ export class TargetHubChoiceException extends TargetHubException {
   override readonly name = 'TargetHubChoiceException';
 }
 
+/** The site that publishes the firmware does not answer: neither the hub nor a target can help it. */
+export class FirmwareSiteException extends TargetHubException {
+  override readonly name = 'FirmwareSiteException';
+
+  constructor() {
+    super('Сайт с прошивками недоступен. Проверьте интернет.');
+  }
+}
+
 /** Something else has the hub for itself: the same may be tried again in a moment. */
 export class TargetHubBusyException extends TargetHubException {
   override readonly name = 'TargetHubBusyException';
 
-  constructor(message = 'Another target command is in progress') {
+  /** None: a single command. */
+  readonly by: HubOccupation | undefined;
+
+  constructor(message = 'Another target command is in progress', by?: HubOccupation) {
     super(message);
+    this.by = by;
   }
 }
 

@@ -13,6 +13,7 @@ export {
 } from './firmware/target-firmware-package';
 export * from './hardware-id';
 export * from './hub-errors';
+export * from './hub-occupation';
 export * from './target-auto-numbering';
 export * from './target-configuration';
 export * from './target-cycle-time';

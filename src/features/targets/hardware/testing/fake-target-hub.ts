@@ -11,10 +11,12 @@ import type { OfferedFirmware } from '../application/firmware/firmware-offers';
 import type { ShownFirmware } from '../application/firmware/hub-firmware';
 import { HitEvidence } from '../application/hits/evidence';
 import type { ShownHubSession, ShownLink } from '../application/hub/hub-connection';
+import { HubTraffic, type ShownTraffic } from '../application/hub/hub-traffic';
 import type { ShownTargets } from '../application/operations/hub-targets';
 import type { ShownPlaces } from '../application/operations/target-places';
 import type { TargetHub } from '../application/target-hub';
 import {
+  type HubOccupation,
   type TargetFirmwareRelease,
   type TargetHubConnectionPhase,
   TargetIdentity,
@@ -151,6 +153,20 @@ class FakeFirmware implements ShownFirmware {
   }
 }
 
+/** Also knows what the test only shows to be at work. */
+class FakeTraffic extends HubTraffic {
+  private readonly shown: () => HubOccupation | undefined;
+
+  constructor(shown: () => HubOccupation | undefined, changed: () => void) {
+    super(() => false, changed);
+    this.shown = shown;
+  }
+
+  override get occupant() {
+    return this.shown() ?? super.occupant;
+  }
+}
+
 class FakeDemonstration implements ShownDemonstration {
   isRunning = false;
   isBusy = false;
@@ -179,6 +195,10 @@ export class FakeTargetHub extends ChangeNotifier implements TargetHub {
   readonly places = new FakePlaces(this.targets);
   readonly firmware = new FakeFirmware();
   readonly demonstration = new FakeDemonstration();
+  readonly traffic: ShownTraffic = new FakeTraffic(
+    () => (this.firmware.isAtWork ? 'transfer' : this.demonstration.isRunning ? 'demo' : undefined),
+    () => this.notify(),
+  );
 
   constructor(targets: readonly TargetNode[] = [targetNode()]) {
     super();

@@ -60,12 +60,8 @@ export class OpenedDevice {
 
   private get isBusy(): boolean {
     const { hub, access } = this;
-    return (
-      hub.targets.busyAddress !== undefined ||
-      hub.firmware.isAtWork ||
-      hub.maintenanceGate.held ||
-      access.boardFirmwareBusyNow()
-    );
+    const isHubTaken = hub.targets.busyAddress !== undefined || hub.traffic.occupant !== undefined;
+    return isHubTaken || hub.maintenanceGate.held || access.boardFirmwareBusyNow();
   }
 
   private get node(): TargetNode | undefined {

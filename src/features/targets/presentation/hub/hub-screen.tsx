@@ -17,7 +17,7 @@ import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { FilePicker } from '@/platform/ports';
 import type { UntoldPlaces } from '../../application/untold-places';
 import type { TargetHub } from '../../hardware/application/target-hub';
-import { TargetCommandException, type TargetNode, type TargetPlacement } from '../../hardware/domain';
+import { hubOccupations, TargetCommandException, type TargetNode, type TargetPlacement } from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
 import type { PlaceReports } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
@@ -53,6 +53,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   const updates = HubUpdates.of(controller);
   const boardFirmwareBusy = access.boardFirmwareBusyNow();
   const mayBegin = isHubIdle(hub) && !boardFirmwareBusy;
+  const mayUpdate = hub.traffic.occupant === undefined && access.canConfigureNow();
 
   const run = async (work: () => Promise<unknown>, done?: string) => {
     try {
@@ -126,6 +127,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
           onUpdate={() => void openFirmware(undefined, true)}
         />
         {updates.batch && <BatchCard progress={updates.batch} onOpen={() => updates.open()} />}
+        <RunningDemo hub={hub} onStop={() => void run(() => hub.demonstration.stopSequentialTargetDemo())} />
         {boardFirmwareBusy && (
           <Alert severity="warning">Обновление привода выполняется. Команды Target Hub временно приостановлены.</Alert>
         )}
@@ -159,7 +161,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
                 node={node}
                 onManage={() => manage(node)}
                 onOpenFirmware={() => void openFirmware(node.identity.address)}
-                onUpdate={access.canConfigureNow() ? () => onUpdateTarget(node.identity.address) : undefined}
+                onUpdate={mayUpdate ? () => onUpdateTarget(node.identity.address) : undefined}
               />
             ))}
           </Box>
@@ -186,6 +188,26 @@ function HeaderAction({ title, icon, isEnabled, onClick }: HeaderActionProps) {
         </IconButton>
       </span>
     </Tooltip>
+  );
+}
+
+/** Why nothing can be begun: it is stopped here, too. */
+function RunningDemo({ hub: { demonstration }, onStop }: { hub: TargetHub; onStop: () => void }) {
+  const { isRunning, isOutOfSight, isStopping, statusText } = demonstration;
+  if (!isRunning) return null;
+  return (
+    <Alert
+      data-testid="target-hub-demo"
+      severity={isOutOfSight ? 'error' : 'info'}
+      variant="outlined"
+      action={
+        <Button color="inherit" size="small" onClick={onStop}>
+          {isStopping ? 'Стоп…' : 'Остановить'}
+        </Button>
+      }
+    >
+      {isOutOfSight || isStopping ? statusText : hubOccupations.demo.meanwhile}
+    </Alert>
   );
 }
 

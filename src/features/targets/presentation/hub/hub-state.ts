@@ -1,5 +1,10 @@
 import type { TargetHub } from '../../hardware/application/target-hub';
-import { TargetCatalogVersion, type TargetHubConnectionPhase, type TargetNode } from '../../hardware/domain';
+import {
+  type HubOccupation,
+  TargetCatalogVersion,
+  type TargetHubConnectionPhase,
+  type TargetNode,
+} from '../../hardware/domain';
 
 const phases: Readonly<Record<TargetHubConnectionPhase, string>> = {
   idle: 'Ожидание',
@@ -21,10 +26,9 @@ export function phaseText(hub: TargetHub): string {
   return phases[hub.link.phase === 'discovering' && !isDiscovering(hub) ? 'ready' : hub.link.phase];
 }
 
-/** Nothing is being done to the hub or its targets, something may be begun. */
-export function isHubIdle(hub: TargetHub): boolean {
-  const isTaken = hub.targets.busyAddress !== undefined || hub.firmware.isAtWork || hub.demonstration.isRunning;
-  return hub.link.phase === 'ready' && !isTaken;
+/** Nothing is being done to the hub or its targets, something may be begun. `own`: by whoever asks, it has the hub. */
+export function isHubIdle({ link, targets, traffic }: TargetHub, own?: HubOccupation): boolean {
+  return link.phase === 'ready' && targets.busyAddress === undefined && [undefined, own].includes(traffic.occupant);
 }
 
 export interface FirmwareProgress {

@@ -38,6 +38,7 @@ export class ShelfNumbering extends ChangeNotifier {
   private poll: Promise<void> | undefined;
   /** The next look that succeeds takes it back. What kept the shelf from being written stays. */
   private pollError: string | undefined;
+  private releaseHub: (() => void) | undefined;
 
   constructor(hub: TargetHub) {
     super();
@@ -46,6 +47,7 @@ export class ShelfNumbering extends ChangeNotifier {
 
   override dispose(): void {
     this.stopPolling();
+    this.releaseHub?.();
     super.dispose();
   }
 
@@ -53,6 +55,7 @@ export class ShelfNumbering extends ChangeNotifier {
   async start(shelf: { readonly cabinet: number; readonly shelf: number }): Promise<void> {
     await this.during('preparing', async () => {
       const plan = new TargetAutoNumberingPlan(shelf);
+      this.releaseHub ??= this.hub.traffic.begin('numbering');
       const targets = this.hub.targets.ordered;
       if (targets.some(({ online }) => !online)) {
         throw new TargetHubException('Для нумерации все обнаруженные мишени должны быть на связи.');

@@ -237,9 +237,7 @@ export class HubDemonstration {
     if (mode === 'randomRange' && !this.supportsRandomRange) {
       throw new TargetHubException('Для режима «Попади в цель» нужен Hub 2.1.26 или новее');
     }
-    if (traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork) {
-      throw new TargetHubException('Другая операция уже выполняется');
-    }
+    traffic.requireFree();
     traffic.requireRadio();
     return session;
   }

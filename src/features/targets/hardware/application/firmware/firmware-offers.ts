@@ -9,6 +9,7 @@ import type { HubParts } from '../hub/hub-parts';
 import { hasUid } from '../hub/target-hydration';
 
 const checkEveryMs = 300_000;
+const lookAgainEveryMs = 60_000;
 
 /** The first hubs do not tell what hardware they are. */
 const firstHubs = { model: 'Target Hub ESP32-S3', versions: [undefined, '2.0.0', '2.1.0'] };
@@ -75,6 +76,12 @@ export class FirmwareOffers {
     await this.running;
   }
 
+  /** Nothing is offered until it answers again. */
+  siteIsOut(error: unknown): void {
+    this.failure = error;
+    this.schedule();
+  }
+
   /** There is internet again: nobody is told for minutes that the site is out of reach. */
   async checkAfterOutage(): Promise<void> {
     if (this.failure !== undefined) await this.checkFirmwareUpdates({ force: true });
@@ -100,7 +107,8 @@ export class FirmwareOffers {
   }
 
   private get dueInMs(): number {
-    return this.endedAt ? this.endedAt.ms + checkEveryMs - performance.now() : 0;
+    const everyMs = this.failure === undefined ? checkEveryMs : lookAgainEveryMs;
+    return this.endedAt ? this.endedAt.ms + everyMs - performance.now() : 0;
   }
 
   private schedule(): void {

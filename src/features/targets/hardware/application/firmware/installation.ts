@@ -29,16 +29,15 @@ export class Installation {
     const { traffic } = this.hub;
     device.require();
     if (traffic.isOccupied('download')) throw new TargetHubBusyException('Загрузка прошивки уже выполняется');
-    if (traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork) {
-      throw new TargetHubBusyException('Другая операция уже выполняется');
-    }
+    if (traffic.isTaken) throw new TargetHubBusyException('Другая операция уже выполняется', traffic.occupant);
     traffic.requireRadio();
   }
 
   /** `holder`: what others read who want to install something meanwhile. */
   async run(order: { readonly holder: string; readonly stage: string }, work: () => Promise<void>): Promise<void> {
-    const { options, connection, news } = this.hub;
+    const { options, connection, news, traffic } = this.hub;
     const lease = options.maintenanceGate.acquire(order.holder);
+    const release = traffic.occupy('update');
     try {
       news.clearError();
       this.show(0, order.stage);
@@ -48,6 +47,7 @@ export class Installation {
       throw error;
     } finally {
       this.shown = undefined;
+      release();
       lease.release();
       news.changed();
     }

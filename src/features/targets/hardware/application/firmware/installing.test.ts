@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { hex } from '@/core/bytes';
 import { sha256 } from '@/core/crypto';
 import { hubEventCodes, TargetHubOtaProgress } from '@/platform/hub-wire';
+import { HttpError } from '@/platform/ports';
 import { TargetFirmwareCatalog, type TargetFirmwareDeviceKind, TargetFirmwareRelease } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -31,13 +32,22 @@ const releases = {
 };
 
 let console: ConsoleHub;
+let isSiteOut: boolean;
 
 beforeEach(async () => {
   vi.useFakeTimers();
+  isSiteOut = false;
+  const reachSite = () => {
+    if (isSiteOut) throw new HttpError('network', 'no internet');
+  };
   console = await ConsoleHub.open({
     firmwareCatalog: {
-      fetch: async () => new TargetFirmwareCatalog(Object.values(releases)),
+      fetch: async () => {
+        reachSite();
+        return new TargetFirmwareCatalog(Object.values(releases));
+      },
       download: async ({ version }, progress) => {
+        reachSite();
         progress?.(0.5);
         return files.get(version) ?? new Uint8Array();
       },
@@ -116,6 +126,21 @@ describe('a target', () => {
     expect([shownVersion(2), firmware.offers.targetFirmwareUpdate(2)]).toEqual(['1.18.0', undefined]);
     expect(audits()).toEqual(['targetFirmware completed 1.17.0 1.18.0']);
     await expectFree();
+  });
+
+  it('gets what another one got also without the site, whose silence is no fault of the hub', async () => {
+    const { controller } = console;
+    const { firmware } = controller;
+    const install = (targetAddress: number) =>
+      end(firmware.installFirmwareRelease(releases.target, { targetAddress, confirmInstall: async () => true }));
+    isSiteOut = true;
+    expect(await install(2)).toMatch(/^Сайт с прошивками недоступен/);
+    expect([controller.lastError, firmware.offers.error]).toEqual([undefined, expect.any(HttpError)]);
+    isSiteOut = false;
+    await console.until(() => firmware.offers.error === undefined, 70_000);
+    expect(await install(2)).toBe(true);
+    isSiteOut = true;
+    expect(await install(3)).toBe(true);
   });
 
   it('gets a file also when answers are lost on the way', async () => {

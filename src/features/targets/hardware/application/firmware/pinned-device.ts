@@ -1,5 +1,5 @@
 import type { TargetHubSession } from '../../data/client/hub-session';
-import { TargetHubException, TargetHubSessionEndedException } from '../../domain';
+import { TargetHubBusyException, TargetHubException, TargetHubSessionEndedException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { hasUid } from '../hub/target-hydration';
 
@@ -32,9 +32,10 @@ export class PinnedDevice {
   static choose(hub: HubParts, address?: number, patience: Patience = {}): PinnedDevice {
     const { connection, traffic, nodes } = hub;
     const { session } = connection;
-    const isTaken =
-      traffic.busyTargetAddress !== undefined || traffic.isOccupied('transfer') || traffic.isOccupied('demo');
-    if (connection.disposed || !session?.open || !isReady(hub, patience) || isTaken) {
+    // Who wants to install beside a download is refused by the installation, on the record.
+    if (traffic.isTaken && !traffic.isOccupied('download'))
+      throw new TargetHubBusyException('Другая операция уже выполняется', traffic.occupant);
+    if (connection.disposed || !session?.open || !isReady(hub, patience)) {
       throw new TargetHubException('Оборудование сейчас не готово к обновлению');
     }
     traffic.requireRadio();

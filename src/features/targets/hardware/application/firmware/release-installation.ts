@@ -1,6 +1,13 @@
 import { pollUntil } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
-import { type TargetFirmwareRelease, TargetHubBusyException, TargetHubException } from '../../domain';
+import { UpdateServerException } from '@/core/update/update-server';
+import { HttpError } from '@/platform/ports';
+import {
+  FirmwareSiteException,
+  type TargetFirmwareRelease,
+  TargetHubBusyException,
+  TargetHubException,
+} from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { FirmwareOffers } from './firmware-offers';
 import type { HubInstallation } from './hub-installation';
@@ -33,6 +40,8 @@ export class ReleaseInstallation {
   private readonly hub: HubParts;
   private readonly installers: Installers;
   private current: Running | undefined;
+  /** The last file: the next device mostly gets the same. */
+  private fetched: { readonly sha256: string; readonly file: Uint8Array } | undefined;
 
   constructor(hub: HubParts, installers: Installers) {
     this.hub = hub;
@@ -63,7 +72,7 @@ export class ReleaseInstallation {
       await this.hand(device, file, release);
       return true;
     } catch (error) {
-      if (!connection.disposed) news.fail(error);
+      if (!connection.disposed && !(error instanceof FirmwareSiteException)) news.fail(error);
       throw error;
     } finally {
       this.current = undefined;
@@ -84,13 +93,23 @@ export class ReleaseInstallation {
     return PinnedDevice.choose(this.hub, targetAddress, { duringDiscovery: targetAddress !== undefined });
   }
 
-  private download(release: TargetFirmwareRelease, order: ReleaseOrder): Promise<Uint8Array> {
+  private async download(release: TargetFirmwareRelease, order: ReleaseOrder): Promise<Uint8Array> {
+    const { sha256 } = release;
+    if (this.fetched?.sha256 === sha256) return this.fetched.file;
     const text = `Скачиваю ${release.version} с сайта…`;
     this.show(order, { progress: 0, text });
-    return this.hub.options.firmwareCatalog.download(release, (progress) => {
-      const isLoading = this.current?.progress !== undefined;
-      if (isLoading) this.show(order, { progress, text });
-    });
+    try {
+      const file = await this.hub.options.firmwareCatalog.download(release, (progress) => {
+        const isLoading = this.current?.progress !== undefined;
+        if (isLoading) this.show(order, { progress, text });
+      });
+      this.fetched = { sha256, file };
+      return file;
+    } catch (error) {
+      if (!isOutOfReach(error)) throw error;
+      this.installers.offers.siteIsOut(error);
+      throw new FirmwareSiteException();
+    }
   }
 
   private async untilDiscovered(device: PinnedDevice): Promise<void> {
@@ -121,4 +140,8 @@ export class ReleaseInstallation {
     this.current = { address, ...shown };
     this.hub.news.changed();
   }
+}
+
+function isOutOfReach(error: unknown): boolean {
+  return error instanceof HttpError || (error instanceof UpdateServerException && error.statusCode >= 500);
 }

@@ -1,14 +1,11 @@
 import { pollUntil } from '@/core/async';
-import { TargetHubBusyException, TargetHubException } from '../../domain';
+import { type HubOccupation, hubOccupations, TargetHubBusyException, TargetHubException } from '../../domain';
 
 /** Gives back what was taken. Only the first call counts, and it never frees what somebody else took since. */
 export type Release = () => void;
 
-/**
- * `download`: firmware for the hub or a target is fetched. `transfer`: it goes to the device. `demo`: the hub plays with
- * the targets.
- */
-export type HubOccupation = 'download' | 'transfer' | 'demo';
+/** What screens see and use of it. */
+export type ShownTraffic = Pick<HubTraffic, 'occupant' | 'begin'>;
 
 interface TargetWork {
   readonly address: number;
@@ -16,6 +13,7 @@ interface TargetWork {
   readonly pausesDiscovery: boolean;
 }
 
+const occupationNames = Object.keys(hubOccupations) as HubOccupation[];
 const laneCheckMs = 250;
 
 /** Who uses the hub, and the radio to it, at the moment. */
@@ -43,12 +41,44 @@ export class HubTraffic {
     return [...this.occupations].some((one) => one.by === by);
   }
 
+  /** What has the hub for itself; a command to a single target is none. */
+  get occupant(): HubOccupation | undefined {
+    return occupationNames.find((name) => this.isOccupied(name));
+  }
+
+  /** For a single operation. Whatever only has the hub between its own operations lets it pass. */
+  get isTaken(): boolean {
+    return this.targetWork !== undefined || [...this.occupations].some(({ by }) => hubOccupations[by].isAlone);
+  }
+
+  /** For what takes several operations, or changes where targets hang. */
+  requireFree(): void {
+    const { occupant } = this;
+    if (occupant || this.targetWork) throw new TargetHubBusyException('Другая операция уже выполняется', occupant);
+  }
+
+  /** Refused while something else has the hub. */
+  begin(by: HubOccupation): Release {
+    const { occupant } = this;
+    if (occupant) throw new TargetHubBusyException('Другая операция уже выполняется', occupant);
+    return this.occupy(by);
+  }
+
   occupy(by: HubOccupation): Release {
     const occupation = { by };
     this.occupations.add(occupation);
     return () => {
       if (this.occupations.delete(occupation)) this.changed();
     };
+  }
+
+  async during<T>(by: HubOccupation, work: () => Promise<T>): Promise<T> {
+    const release = this.begin(by);
+    try {
+      return await work();
+    } finally {
+      release();
+    }
   }
 
   /** One target at a time. While the hub still looks for its targets, the search waits where `pausesDiscovery` says so. */

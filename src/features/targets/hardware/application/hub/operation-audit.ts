@@ -1,6 +1,7 @@
 import { messageOf } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import {
+  type HubOccupation,
   TargetCommandException,
   TargetOperationAuditEvent,
   type TargetOperationAuditKind,
@@ -19,6 +20,8 @@ export interface AuditedOperation {
   readonly placement?: TargetPlacement;
   readonly targetUid?: string;
   readonly targetSerialNumber?: string;
+  /** It takes more than one turn at the door: between them nothing else is begun. */
+  readonly occupies?: HubOccupation;
   /** False at the end: another operation has recorded itself instead. */
   readonly shouldRecordResult?: () => boolean;
 }

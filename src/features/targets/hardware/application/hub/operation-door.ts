@@ -43,7 +43,8 @@ export class OperationDoor {
 
   /** Records the work for the server, refusals too. */
   audited<T>(operation: AuditedOperation, work: () => Promise<T>): Promise<T> {
-    return this.audit.run(operation, work);
+    const { occupies } = operation;
+    return this.audit.run(operation, occupies ? () => this.parts.traffic.during(occupies, work) : work);
   }
 
   /** Runs work on a target that is online. */
@@ -101,7 +102,7 @@ export class OperationDoor {
     const { connection, traffic } = this.parts;
     const { session } = connection;
     if (!session?.open || connection.phase !== 'ready') throw new TargetHubException(notReady);
-    if (this.isTaken) throw new TargetHubBusyException('Другая операция уже выполняется');
+    traffic.requireFree();
     traffic.requireRadio();
     try {
       return await this.workInside(session, traffic.takeTarget(address), () => work(session));
@@ -114,7 +115,7 @@ export class OperationDoor {
   /** Nobody would be disturbed, and no operator refused for long. */
   get isFree(): boolean {
     const { connection, traffic } = this.parts;
-    return connection.phase === 'ready' && !this.isTaken && traffic.isRadioFree;
+    return connection.phase === 'ready' && !traffic.isTaken && !traffic.occupant && traffic.isRadioFree;
   }
 
   isVerified(address: number): boolean {
@@ -130,14 +131,9 @@ export class OperationDoor {
     if (!session?.open || !isReady) throw new TargetHubException('Target Hub сейчас не готов к командам');
     const isReachable = entry.duringDiscovery ? this.isVerified(address) : nodes.get(address)?.online;
     if (!isReachable) throw new TargetHubException(`Мишень №${address} не в сети`);
-    if (this.isTaken) throw new TargetHubBusyException();
+    if (traffic.isTaken) throw new TargetHubBusyException(undefined, traffic.occupant);
     traffic.requireRadio();
     return session;
-  }
-
-  private get isTaken(): boolean {
-    const { traffic } = this.parts;
-    return traffic.busyTargetAddress !== undefined || traffic.isFirmwareAtWork || traffic.isOccupied('demo');
   }
 
   private async workInside<T>(session: TargetHubSession, release: Release, work: () => Promise<T>): Promise<T> {

@@ -2,7 +2,7 @@ import { FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { hubCapabilities, type TargetInventoryRecord } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../data/client/hub-session';
-import { TargetHubBusyException, TargetHubException } from '../../domain';
+import { TargetHubException } from '../../domain';
 import { FleetInventory, type InventoryParts } from './fleet-inventory';
 import { logPrefix } from './hub-connection';
 import { RelayInventory } from './relay-inventory';
@@ -64,9 +64,8 @@ export class TargetInventory {
     if (connection.phase !== 'ready') {
       throw new TargetHubException('Target Hub сейчас не готов к повторному опросу');
     }
-    const isTaken = traffic.isFirmwareAtWork || traffic.busyTargetAddress !== undefined || traffic.isOccupied('demo');
     if (traffic.isFirmwareAtWork) this.isRefreshDue = true;
-    if (isTaken) throw new TargetHubBusyException('Другая операция уже выполняется');
+    traffic.requireFree();
     traffic.requireRadio();
     await this.refresh();
   }

@@ -45,8 +45,8 @@ export class HallCalibration {
     address: number,
     onProgress: (status: TargetHallAutoCalibrationStatus) => void,
   ): Promise<TargetHallCalibration> {
-    const details = { stage: 'automatic' };
-    return this.hub.door.audited({ kind: 'hallCalibration', address, details }, async () => {
+    const order = { address, details: { stage: 'automatic' }, occupies: 'calibration' } as const;
+    return this.hub.door.audited({ kind: 'hallCalibration', ...order }, async () => {
       const target = new CalibratedTarget(this.hub, this.commands, address);
       const { targets } = target.session;
       target.require(targetCapabilities.hallAutoCalibration, 'Обновите прошивку мишени для автоматической калибровки.');

@@ -32,8 +32,8 @@ export class MotorSpeedCalibration {
     address: number,
     onProgress: OnSpeedProgress,
   ): Promise<TargetMotorSpeedCalibrationStatus> {
-    const details = { stage: 'motor_speed_automatic' };
-    return this.hub.door.audited({ kind: 'configuration', address, details }, async () => {
+    const order = { address, details: { stage: 'motor_speed_automatic' }, occupies: 'calibration' } as const;
+    return this.hub.door.audited({ kind: 'configuration', ...order }, async () => {
       const target = new CalibratedTarget(this.hub, this.commands, address);
       target.require(targetCapabilities.motorSpeedCalibration, 'Обновите прошивку мишени для калибровки скорости.');
       const found = await this.findSpeed(target, onProgress);

@@ -45,7 +45,8 @@ export class MotorSteps {
   }
 
   private move(address: number, details: Record<string, unknown>, tuning: MotorTuning): Promise<void> {
-    return this.hub.door.audited({ kind: 'configuration', address, details }, async () => {
+    const order = { address, details, occupies: 'calibration' } as const;
+    return this.hub.door.audited({ kind: 'configuration', ...order }, async () => {
       const target = new CalibratedTarget(this.hub, this.commands, address);
       target.require(targetCapabilities.motorTuning, 'Обновите прошивку мишени для тестовой настройки двигателя.');
       await target.turn(async () => {

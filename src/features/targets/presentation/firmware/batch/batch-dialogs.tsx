@@ -180,6 +180,10 @@ function Outcome({ progress }: { progress: BatchProgress }) {
       <Typography variant="body2">
         {succeeded ? 'Все версии установлены и подтверждены' : 'Некоторые устройства требуют повторного обновления'}
       </Typography>
+      {items.map(
+        ({ offer, note }) =>
+          note && <Typography key={offer.address ?? 'hub'} variant="body2">{`${offer.title}: ${note}`}</Typography>,
+      )}
     </Box>
   );
 }

@@ -10,6 +10,8 @@ export interface BatchItem {
   readonly outcome: 'pending' | 'active' | Ended;
   readonly startedAtMs?: number;
   readonly elapsedSeconds?: number;
+  /** Why it was skipped, where nobody asked for that. */
+  readonly note?: string | undefined;
 }
 
 /** How long the steps of an update take, in seconds, and at which transfer progress (0 to 1) they end. */
@@ -106,10 +108,10 @@ export class BatchProgress extends ChangeNotifier {
     this.change(offer, { outcome: 'active', startedAtMs: performance.now() });
   }
 
-  end(offer: FirmwareOffer, outcome: Ended): void {
+  end(offer: FirmwareOffer, outcome: Ended, note?: string): void {
     const startedAtMs = this.shown.find((item) => item.offer === offer)?.startedAtMs;
     const elapsedSeconds = startedAtMs === undefined ? 0 : (performance.now() - startedAtMs) / 1000;
-    this.change(offer, { outcome, elapsedSeconds });
+    this.change(offer, { outcome, elapsedSeconds, note });
   }
 
   finish(failures: readonly string[]): void {

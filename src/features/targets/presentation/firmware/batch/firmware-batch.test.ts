@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { elapsed, remaining } from '@/core/text';
 import { instantFromMs } from '@/core/time/instant';
 import { bleId } from '@/platform/ports';
-import { TargetFirmwareRelease, TargetHubException } from '../../../hardware/domain';
+import { FirmwareSiteException, TargetFirmwareRelease, TargetHubException } from '../../../hardware/domain';
 import { FakeTargetHub, hubSession, targetNode } from '../../../hardware/testing/fake-target-hub';
 import { BatchProgress, stageOf } from './batch-progress';
 import { availableBatch, type FirmwareBatch, isStillAvailable } from './firmware-batch';
@@ -51,6 +51,15 @@ it.each<
     'a target fails',
     (hub) => hub.firmware.installFirmwareRelease.mockRejectedValueOnce(refusal),
     { installed: [1, 2], outcomes: 'failed completed skipped', failures: ['Мишень №1-1-1: Нет ответа'] },
+  ],
+  [
+    'the site is out of reach',
+    (hub) => hub.firmware.installFirmwareRelease.mockRejectedValueOnce(new FirmwareSiteException()),
+    {
+      installed: [1],
+      outcomes: 'failed skipped skipped',
+      failures: ['Сайт с прошивками недоступен. Проверьте интернет: обновление будет предложено снова.'],
+    },
   ],
   [
     'an installation does not take place',

@@ -56,12 +56,14 @@ export class HubUpdates extends ChangeNotifier {
 
   /** Ends when every device is through and the result can be read; true when nothing is left to do. */
   async install(batch: FirmwareBatch): Promise<boolean> {
+    const release = this.hub.traffic.begin('update');
     const progress = new BatchProgress(this.hub, batch.offers);
     this.markOffered(batch);
     this.progress = progress;
     this.notify();
     this.open();
-    await installBatch(this.hub, batch, progress);
+    const isSettled = await installBatch(this.hub, batch, progress).finally(release);
+    if (!isSettled) for (const offer of batch.offers) this.offered.delete(signatureOf(offer));
     // Who looks at it closes it; who does not only needs to hear of what went wrong.
     if (this.window) await this.window;
     else if (progress.succeeded) this.forget(progress);

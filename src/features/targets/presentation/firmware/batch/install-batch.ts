@@ -1,20 +1,26 @@
 import { pollUntil } from '@/core/async';
 import type { TargetHub } from '../../../hardware/application/target-hub';
-import { TargetCatalogVersion, TargetHubException } from '../../../hardware/domain';
+import { FirmwareSiteException, TargetCatalogVersion, TargetHubException } from '../../../hardware/domain';
 import { isHubIdle } from '../../hub/hub-state';
 import { targetErrorText } from '../../target-error-text';
 import type { BatchProgress } from './batch-progress';
 import type { FirmwareBatch, FirmwareOffer } from './firmware-batch';
 
 const hubIsBack = { everyMs: 500, withinMs: 120_000 };
+const targetHasFailed = 'Пропущено из-за ошибки обновления мишени';
+const siteIsOut = 'Сайт с прошивками недоступен. Проверьте интернет: обновление будет предложено снова.';
 
-/** One device after another. A failed one does not stop the other targets, but the hub is then left as it is. */
-export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progress: BatchProgress): Promise<void> {
+/**
+ * One device after another. A failed one does not stop the other targets, but the hub is then left as it is. Without the
+ * site there is nothing to install: false, the rest can be offered again when it is back.
+ */
+export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progress: BatchProgress): Promise<boolean> {
   const failures: string[] = [];
+  let isSiteThere = true;
   for (const offer of batch.offers) {
-    const isHubAfterFailure = offer.address === undefined && failures.length > 0;
-    if (isHubAfterFailure || progress.isStopRequested) {
-      progress.end(offer, 'skipped');
+    const isHubAfterFailure = isSiteThere && offer.address === undefined && failures.length > 0;
+    if (isHubAfterFailure || progress.isStopRequested || !isSiteThere) {
+      progress.end(offer, 'skipped', isHubAfterFailure ? targetHasFailed : undefined);
       continue;
     }
     progress.start(offer);
@@ -27,16 +33,18 @@ export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progres
       await install(hub, batch, offer);
       progress.end(offer, 'completed');
     } catch (error) {
-      failures.push(`${offer.title}: ${targetErrorText(error)}`);
+      isSiteThere = !(error instanceof FirmwareSiteException);
+      failures.push(isSiteThere ? `${offer.title}: ${targetErrorText(error)}` : siteIsOut);
       progress.end(offer, 'failed');
     }
   }
   progress.finish(failures);
+  return isSiteThere;
 }
 
 /** A link that breaks for a moment ends no batch. Whoever is not back in time fails by itself. */
 async function untilHubIsBack(hub: TargetHub, batch: FirmwareBatch, progress: BatchProgress): Promise<void> {
-  const isDecided = () => isHubIdle(hub) || isOtherHub(hub, batch) || progress.isStopRequested || undefined;
+  const isDecided = () => isHubIdle(hub, 'update') || isOtherHub(hub, batch) || progress.isStopRequested || undefined;
   await pollUntil(isDecided, hubIsBack).catch(() => undefined);
 }
 

@@ -3,6 +3,7 @@ import { useNotifier } from '@/core/state';
 import { openSheet, overlays, showSnack, useAlive, useShown } from '@/core/ui';
 import type { TargetHub } from '../../../hardware/application/target-hub';
 import type { TargetAccess } from '../../details/opened-target';
+import { targetErrorText } from '../../target-error-text';
 import { FirmwareUpdatesDialog } from './batch-dialogs';
 import { availableBatch, batchOfTarget, type FirmwareBatch, isStillAvailable } from './firmware-batch';
 import { HubUpdates } from './hub-updates';
@@ -30,8 +31,13 @@ export function useFirmwareBatch(
     if (isWanted && alive() && mayStart() && isStillAvailable(hub, batch)) await install(batch);
   };
   const install = async (batch: FirmwareBatch) => {
-    const hasSucceeded = await updates.install(batch);
-    if (hasSucceeded && alive()) showSnack(successText(batch), { tone: 'success' });
+    try {
+      const hasSucceeded = await updates.install(batch);
+      if (hasSucceeded && alive()) showSnack(successText(batch), { tone: 'success' });
+    } catch (error) {
+      // Somebody has begun something else in this moment.
+      showSnack(targetErrorText(error), { tone: 'error' });
+    }
   };
 
   useEffect(() => {
