@@ -29,12 +29,10 @@ import { RangeWork } from '../range-work';
 import { presentScreen } from '../screens/present-screen';
 import type { UserRuntime } from '../user/user-runtime';
 
-/** The console from its root on, at a range of its own. Goes with the timers of the test. */
+/** The console from its root on, at a range of its own unless it stands beside another one. Goes with the timers of the test. */
 export class WholeConsole {
-  readonly wire = new Wire();
-  readonly yard = new BoardYard();
-  /** Most days it is switched off. */
-  hub: VirtualHub | undefined;
+  readonly wire: Wire;
+  readonly yard: BoardYard;
   readonly platform;
   readonly pairingNotices: string[] = [];
   readonly offeredUpdates: string[] = [];
@@ -42,14 +40,19 @@ export class WholeConsole {
   /** The tablet's Bluetooth. */
   radio!: SimCentral;
   private killPage = async () => {};
+  /** Most days it is switched off. */
+  private readonly hubs: VirtualHub[];
 
-  constructor() {
+  constructor(beside?: WholeConsole) {
+    this.wire = new Wire(beside?.wire.server);
+    this.yard = beside?.yard ?? new BoardYard();
+    this.hubs = beside?.hubs ?? [];
     this.platform = createMemoryPlatform({ http: new ServerHttp(this.wire), clock: timerClock });
     this.start();
   }
 
-  static async signedIn(name = 'owner'): Promise<WholeConsole> {
-    const console = new WholeConsole();
+  static async signedIn(name = 'owner', beside?: WholeConsole): Promise<WholeConsole> {
+    const console = new WholeConsole(beside);
     await console.signIn(name);
     await console.atLocation('loc_arena');
     return console;
@@ -63,9 +66,14 @@ export class WholeConsole {
 
   /** Somebody switches the location's hub on; completes when the console knows its targets. */
   async withHub(): Promise<VirtualHub> {
-    this.hub ??= seedHub();
+    const hub = this.hub ?? seedHub();
+    if (!this.hub) this.hubs.push(hub);
     await until(() => this.location.targets.hub.link.phase === 'ready', 'the target hub');
-    return this.hub;
+    return hub;
+  }
+
+  get hub(): VirtualHub | undefined {
+    return this.hubs[0];
   }
 
   async restart(): Promise<void> {
@@ -75,8 +83,13 @@ export class WholeConsole {
 
   /** The page is killed in the middle of whatever it does, and the console starts again. */
   async crash(): Promise<void> {
-    await done(this.killPage());
+    await this.die();
     this.start();
+  }
+
+  /** The tablet goes out in the middle of whatever it does. */
+  async die(): Promise<void> {
+    await done(this.killPage());
   }
 
   async end(): Promise<void> {
@@ -165,10 +178,11 @@ export class WholeConsole {
     return shots === 0 && timeSeconds === 0;
   }
 
-  private start(): void {
+  /** Also after its death. */
+  start(): void {
     const platform = withWeatheredStorage(this.platform, () => this.weather);
     const page = new KillablePage();
-    const others = () => (this.hub ? [this.hub.radio] : []);
+    const others = () => this.hubs.map((hub) => hub.radio);
     const radio = new SimCentral(new RangeAir(this.yard, others, () => this.weather));
     const sqlite = new KillableSqlite(platform.sqlite);
     const application = new ApplicationRuntime(

@@ -10,10 +10,17 @@ type Envelope = any;
 
 /** The way between a tablet and its server, where answers can be held back and changed. */
 export class Wire {
-  readonly server = new RangeServer(new ServerWorld('auth'));
+  readonly server: RangeServer;
   readonly sent: string[] = [];
+  /** This tablet alone has no internet. */
+  isCut = false;
   private readonly held = new Map<string, Promise<void>>();
   private readonly changes = new Map<string, (envelope: Envelope) => void>();
+
+  /** `server`: another tablet's. */
+  constructor(server = new RangeServer(new ServerWorld('auth'))) {
+    this.server = server;
+  }
 
   /** Keeps back the next answer to an action until the returned function is called. */
   hold(action: string): () => void {
@@ -28,6 +35,7 @@ export class Wire {
 
   async handle(request: SimRequest): Promise<SimResponse | 'dropped'> {
     const action = new URL(request.url).searchParams.get('action') ?? '';
+    if (this.isCut) return 'dropped';
     this.sent.push(action);
     const answer = await this.server.handle(request);
     const held = this.held.get(action);

@@ -50,6 +50,7 @@ export abstract class KeloFleetController extends ChangeNotifier {
 }
 
 const recentlyHeardUs = 30e6;
+const justHeardUs = 3e6;
 
 /**
  * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
@@ -207,7 +208,14 @@ export class MultiKeloFleetController extends KeloFleetController {
     for (const link of this.links.values()) if (armedBoards.isAbandoned(link.snapshot)) requireSafetyStop(link);
   }
 
-  /** Blocks a board that another console has armed. */
+  /** It has no link to anybody, and is in reach. */
+  isHeard(deviceId: BleId): boolean {
+    const link = this.links.get(deviceId);
+    const { clock } = this.context.options;
+    return link !== undefined && !link.session && clock.monotonicUs() - link.heardAtUs <= justHeardUs;
+  }
+
+  /** Blocks a board that another console has armed, and leaves it to that console for a moment. */
   takeOver(deviceId: BleId): Promise<void> {
     return takeOver(this.context, this.parts.connector, deviceId);
   }

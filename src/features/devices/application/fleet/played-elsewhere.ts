@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { type BoardConnection, isBlocked, isConfirmedStopped, unlimited } from '@/features/devices/domain';
+import { type BoardConnection, isBlocked, isConfirmedStopped, isConnected, unlimited } from '@/features/devices/domain';
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
@@ -92,12 +92,24 @@ function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemorySta
 /** The operator wants the board stopped though another console plays on it. Possible only while that one has no link. */
 export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
+  const wasDue = link.snapshot.requiresSafetyStop;
   link.isWantedStopped = true;
   requireSafetyStop(link);
   connector.request(link, true);
-  if (await becomes(fleet, () => isConfirmedStopped(link.snapshot), takeOverMs)) return;
+  if (await becomes(fleet, () => isConfirmedStopped(link.snapshot), takeOverMs)) return giveBack(fleet, link);
   // Later it would end a game that nobody wanted to end.
   link.isWantedStopped = false;
-  if (!link.session) link.update({ requiresSafetyStop: false });
+  if (link.session?.connection.limitsAccess !== 'readWrite') link.update({ requiresSafetyStop: wasDue });
   throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
+}
+
+/** Blocked, as it was to be: the console of its player comes first, for the shots that he has fired and those that are left. */
+async function giveBack(fleet: FleetContext, link: BoardLink): Promise<void> {
+  const { session } = link;
+  const memory = session && (await readMemory(session).catch(() => undefined));
+  const found = memory && sessionOf(memory);
+  if (!session || found === undefined || found === fleet.options.armedBoards.of(link.snapshot)?.session) return;
+  link.leftAloneMs = missedMs;
+  session.hangUp();
+  await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);
 }

@@ -32,7 +32,7 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   correction,
   ({ device }) => (device.firmwareUpdate.phase === 'failed' ? 'firmware' : undefined),
   (card) => (card.notice?.tone === 'error' ? transient(card) : undefined),
-  ({ gameError }) => gameErrorStatus(gameError?.trim()),
+  gameFailure,
   binding,
   elsewhere,
   limitsFirmware,
@@ -109,6 +109,13 @@ function awaited({ device, waitsForLanes }: CompactDeviceCardProps): Pick<LaneSt
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
   return { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' };
+}
+
+/** Where the server has a game of another console on the lane it can be ended from here. */
+function gameFailure({ gameError, device, onTakeOver }: CompactDeviceCardProps): InlineStatus {
+  const status = gameErrorStatus(gameError?.trim());
+  if (!status || status === 'firmware' || !onTakeOver || device.playedElsewhere) return status;
+  return { ...status, detail: 'Осталась от другого планшета', action: { label: 'ЗАВЕРШИТЬ', run: onTakeOver } };
 }
 
 function gameErrorStatus(message: string | undefined, detail?: string): InlineStatus {

@@ -197,7 +197,7 @@ function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneStat
     // For everybody: whoever stands there may block a gun.
     stop: !isStoppingAll(list),
     endWithoutBoard: canOperateGames && lane.isActive && lacksBoard && !isStoppingAll(list),
-    takeOver: canOperateGames && board.playedElsewhere && !lane.isBusy,
+    takeOver: canOperateGames && (board.playedElsewhere || laneGames.isHeldElsewhere(board)) && !lane.isBusy,
     resume: canOperateGames && laneGames.canResume(board),
     editLimits: canOperateGames && lane.isRunning && !laneGames.isInDuel(board),
     updateFirmware: mayConfigure && isFirmwareFree && !lane.isBusy,

@@ -65,15 +65,16 @@ export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapsho
   });
 }
 
-/** Another console has armed the board. Its own game ends there. */
+/** Another console plays with the board, or has left its game at the server. */
 export async function takeOverBoard(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'take over',
     failedPrefix: 'Остановка не завершена · ',
     run: async () => {
-      await list.fleet.takeOver(board.id);
-      return { notice: 'Плата остановлена', message: `Плата остановлена: ${gameLaneLabel(board)}` };
+      await list.laneGames.takeOver(board);
+      const notice = board.playedElsewhere ? 'Плата остановлена' : 'Игра другого планшета завершена';
+      return { notice, message: `${notice}: ${gameLaneLabel(board)}` };
     },
   });
 }

@@ -1,6 +1,8 @@
 import { letBegin, tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
+import type { NamedLane } from '@/core/text';
 import { openSheet } from '@/core/ui';
+import { unknownLanesText } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { DeviceList } from '../device-list/device-list';
 import { gameErrorMessage, showGameMessage } from '../device-list/messages';
 import { StopAllGamesConfirmation } from './stop-all-confirmation';
@@ -31,25 +33,34 @@ export async function stopAllGames(list: DeviceList, { count, phase }: StopAllSt
 
 async function stopNow(list: DeviceList): Promise<void> {
   const { state } = list;
-  const stopping = tryAll([() => stopEverything(list)], 'series');
+  const stopping = Promise.allSettled([stopEverything(list)]);
   // The commands are on their way before anything is drawn.
   await letBegin();
   state.beginStopAll();
-  const [failure] = await stopping;
-  if (failure === undefined) {
+  const [stop] = await stopping;
+  if (stop.status === 'fulfilled') {
     state.endStopAll();
-    showGameMessage(list, 'Все игры остановлены. Привода переведены в безопасное состояние.');
-    return;
+    return tellOfStop(list, stop.value);
   }
-  logFailure('stop all games', failure);
-  const text = gameErrorMessage(failure);
+  logFailure('stop all games', stop.reason);
+  const text = gameErrorMessage(stop.reason);
   state.endStopAll(text);
   showGameMessage(list, `Не все привода остановлены. ${text}`, { isError: true });
 }
 
-/** A lane that cannot be stopped does not keep the others from new games. */
-async function stopEverything({ laneGames }: DeviceList): Promise<void> {
-  const steps = [() => laneGames.emergencyStopAll('operator_stop_all'), async () => laneGames.resumeCommands()];
-  const [failure] = await tryAll(steps, 'series');
+/** Nobody may take a lane for stopped that this console cannot see. */
+function tellOfStop(list: DeviceList, unknown: readonly NamedLane[]): void {
+  if (unknown.length === 0) showGameMessage(list, 'Все игры остановлены. Привода переведены в безопасное состояние.');
+  else showGameMessage(list, `Привода на связи остановлены. ${unknownLanesText(unknown)}`, { isError: true });
+}
+
+/** A lane that cannot be stopped does not keep the others from new games. Gives those for which nobody here can speak. */
+async function stopEverything({ laneGames }: DeviceList): Promise<readonly NamedLane[]> {
+  let unknown: readonly NamedLane[] = [];
+  const stop = async () => {
+    unknown = await laneGames.emergencyStopAll('operator_stop_all');
+  };
+  const [failure] = await tryAll([stop, async () => laneGames.resumeCommands()], 'series');
   if (failure !== undefined) throw failure;
+  return unknown;
 }

@@ -17,7 +17,9 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   const { laneGames, state } = list;
   // A gun may be live before its start is confirmed.
   const isLaunching = (board: KeloDeviceSnapshot) => laneGames.gameForDevice(board)?.isLaunching === true;
-  const played = boards.filter((one) => isLaunching(one) || laneGames.hasLaunchedOrRecoverableGameForDevice(one));
+  const isPlayed = (board: KeloDeviceSnapshot) =>
+    board.playedElsewhere || isLaunching(board) || laneGames.hasLaunchedOrRecoverableGameForDevice(board);
+  const played = boards.filter(isPlayed);
   const active = played.length;
   if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
   if (laneGames.commandsHalted) {

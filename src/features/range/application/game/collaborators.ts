@@ -25,6 +25,8 @@ export type GameFleet = Pick<
   | 'stopGame'
   | 'blockWhenReached'
   | 'ensureBlocked'
+  | 'takeOver'
+  | 'isHeard'
   | 'addLimitAllowance'
   | 'sourceShotEvents'
   | 'prepareSourceShotCapture'

@@ -1,3 +1,4 @@
+import { RangeApiException } from '@/core/api';
 import type { Work } from '@/core/async';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
@@ -64,8 +65,12 @@ function showFailure(lanes: LanesContext, boardId: BleId, error: unknown, option
   const text = laneErrorText(error);
   if (isStoppingAll(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
   else if (options?.evenWhileHalted) lanes.boardErrors.set(boardId, { text, isOver: () => isStopped(lanes, boardId) });
-  else lanes.boardErrors.set(boardId, { text });
+  else lanes.boardErrors.set(boardId, { text, isHeldElsewhere: isDeviceBusy(error) });
   lanes.notify();
+}
+
+function isDeviceBusy(error: unknown): boolean {
+  return error instanceof RangeApiException && error.code === 'device_busy';
 }
 
 /** The fleet goes on with a stop that failed. What is still to be said of the game then, that says itself. */

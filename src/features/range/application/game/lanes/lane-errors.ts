@@ -16,6 +16,8 @@ export interface LaneError {
   readonly text: string;
   /** What was in the way may be gone by itself; nobody reads of it then. Absent: until the next command. */
   readonly isOver?: () => boolean;
+  /** The server has a game on the lane, though the board is here. */
+  readonly isHeldElsewhere?: boolean;
 }
 
 /** What the operator reads on the board. */

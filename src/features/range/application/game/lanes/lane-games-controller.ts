@@ -7,6 +7,7 @@ import type { RangeDeviceRecord, RangeServerGame, RangeServerGameLane } from '@/
 import type { BleId } from '@/platform/ports';
 import type { GameOutbox } from '../collaborators';
 import type { RangeShotCorrectionWindow } from '../correction-window';
+import { followTakenOver, takeOver } from '../elsewhere/games-of-others';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import type { RangeGameLimitMaximums } from '../play/allowance';
 import type { StopReason } from '../recovery';
@@ -54,6 +55,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
     const followSources = () => {
       followDevices(this.lanes);
       resumeWhenBlocked(this.lanes);
+      followTakenOver(this.lanes);
       this.notifySoon();
     };
     this.leaveSources = [collaborators.operations.listen(followSources), collaborators.fleet.listen(followSources)];
@@ -216,6 +218,16 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return endWithoutBoard(this.lanes, board);
   }
 
+  /** Of a game that another console plays, or has left at the server. */
+  takeOver(board: KeloDeviceSnapshot): Promise<void> {
+    return takeOver(this.lanes, board);
+  }
+
+  /** Its last start was refused because of such a game. */
+  isHeldElsewhere(board: KeloDeviceSnapshot): boolean {
+    return this.lanes.boardErrors.get(board.id)?.isHeldElsewhere === true;
+  }
+
   resume(board: KeloDeviceSnapshot): Promise<void> {
     return resumeLane(this.lanes, board.id);
   }
@@ -285,10 +297,10 @@ export class RangeLaneGamesController extends ChangeNotifier {
   }
 
   /**
-   * Succeeds when every board is confirmed blocked; otherwise the failure names the lanes that did not answer. Lane
-   * commands stay halted in any case.
+   * Succeeds when every board in reach is confirmed blocked, and gives the lanes for which nobody here can speak;
+   * otherwise the failure names the lanes that did not answer. Lane commands stay halted in any case.
    */
-  emergencyStopAll(reason: StopReason): Promise<void> {
+  emergencyStopAll(reason: StopReason): Promise<readonly NamedLane[]> {
     return emergencyStopAll(this.lanes, reason);
   }
 

@@ -1,5 +1,6 @@
 import { SingleFlight } from '@/core/async';
 import { Broadcast } from '@/core/state';
+import type { NamedLane } from '@/core/text';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeDeviceRecord, RangeServerGame } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
@@ -11,7 +12,7 @@ import { requireArming } from './board-command';
 import type { LaneError } from './lane-errors';
 
 export interface LaneGamesCollaborators extends LocationGamesInit {
-  readonly operations: GameServer & Pick<RangeOperationsController, 'refresh' | 'listen'>;
+  readonly operations: GameServer & Pick<RangeOperationsController, 'refresh' | 'listen' | 'games'>;
 }
 
 interface Audience {
@@ -40,7 +41,9 @@ export class LanesContext {
   readonly refreshes = new SingleFlight<void>();
   /** Games that look for one of before. They never fail. */
   readonly restores = new Map<RangeGameOrchestrator, Promise<void>>();
-  readonly stopAll = new SingleFlight<void>();
+  readonly stopAll = new SingleFlight<readonly NamedLane[]>();
+  /** Boards of other consoles that were stopped here, by serial number, until somebody has them again. */
+  readonly takenOver = new Set<string | null>();
 
   /** Games that were ended here without the server, which wants them to go on. */
   readonly refusedEnds = new Broadcast<RangeServerGame>();

@@ -24,6 +24,11 @@ export function outOfReachText(lanes: readonly NamedLane[]): string {
   return `Нет связи: ${lanesText(lanes)}. Остановим, как только плата появится.`;
 }
 
+/** Their guns are switched off, far away, or on the link of another console. */
+export function unknownLanesText(lanes: readonly NamedLane[]): string {
+  return `Нет связи: ${lanesText(lanes)}. Проверьте оружие там: может идти игра с другого планшета.`;
+}
+
 export function laneOfBoard({ serialNumber, name }: KeloDeviceSnapshot, devices: Devices): NamedLane {
   return namedLane(devices, serialNumber, name);
 }

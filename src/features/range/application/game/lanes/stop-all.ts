@@ -9,38 +9,45 @@ import {
   needsStop,
   showsZero,
 } from '@/features/devices/domain';
+import { stopGunsOfOthers } from '../elsewhere/games-of-others';
 import type { StopReason } from '../recovery';
 import { lanesEnded } from './lane-errors';
 import { awaitsStop, hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-import { laneOfBoard, lanesOutOfReach, outOfReachText } from './lanes-out-of-reach';
+import { laneOfBoard, lanesOutOfReach, outOfReachText, unknownLanesText } from './lanes-out-of-reach';
 
 /**
  * Blocks every board that may still fire and stops every game. Lane commands stay halted afterwards, whatever came of
  * it, until `resumeCommands`.
  */
-export async function emergencyStopAll(lanes: LanesContext, asked: StopReason): Promise<void> {
+export async function emergencyStopAll(lanes: LanesContext, asked: StopReason): Promise<readonly NamedLane[]> {
   const mayEnd = lanes.collaborators.operations.canOperateGames;
   const reason = asked === 'operator_stop_all' && !mayEnd ? 'stopped_without_right' : asked;
   try {
-    await lanes.stopAll.run(() => {
+    return await lanes.stopAll.run(() => {
       if (lanes.disposed) throw lanesEnded();
       lanes.halted = true;
       lanes.resumeDue = false;
-      return stopEverything(lanes, reason);
+      return stopEverything(lanes, reason, asked === 'operator_stop_all');
     });
   } finally {
     lanes.notify();
   }
 }
 
-async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<void> {
+/** `ofEverybody`: who leaves or changes the location does not stop what others play. */
+async function stopEverything(
+  lanes: LanesContext,
+  reason: StopReason,
+  ofEverybody: boolean,
+): Promise<readonly NamedLane[]> {
   // Each game notes that its boards have not run out, and that a restart may not leave them armed.
   for (const game of lanes.games.all) game.blockGuns();
   const blocking = stopBoards(lanes, boardsToStop(lanes));
   // The commands are on their way before anything is drawn.
   await letBegin();
   lanes.notify();
+  const stoppingOthers = ofEverybody ? stopGunsOfOthers(lanes) : [];
   await blocking;
   // A start that has not armed its board by now fails, and takes its game back.
   await Promise.all(lanes.starts);
@@ -48,9 +55,11 @@ async function stopEverything(lanes: LanesContext, reason: StopReason): Promise<
   const stops = await Promise.allSettled(games.map((game) => game.emergencyStop(reason)));
   blockAbsentBoards(lanes);
   await requireEverythingBlocked(lanes);
-  requireEverybodyReached(lanes);
+  const unknown = await stoppingOthers;
+  requireEverybodyReached(lanes, unknown);
   const failed = stops.find((stop) => stop.status === 'rejected');
   if (failed) throw failed.reason;
+  return unknown;
 }
 
 /** A game stops its own board when that is back. */
@@ -72,12 +81,14 @@ async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
   throw new StateError(`Не все платы подтвердили нулевые лимиты: ${names}. Повторите остановку.`);
 }
 
-function requireEverybodyReached(lanes: LanesContext): void {
+function requireEverybodyReached(lanes: LanesContext, unknown: readonly NamedLane[]): void {
   const { devices } = lanes.collaborators.operations;
   // Also without a game: it has ended without the gun, or never began, and the gun may have been armed all the same.
   const waiting = lanes.boards.filter((board) => awaitsStop(lanes, board)).map((board) => laneOfBoard(board, devices));
   const named = new Map([...waiting, ...lanesBeyondReach(lanes)].map((lane) => [lane.laneNumber ?? lane.name, lane]));
-  if (named.size > 0) throw new StateError(outOfReachText([...named.values()]));
+  if (named.size === 0) return;
+  const texts = [outOfReachText([...named.values()]), ...(unknown.length > 0 ? [unknownLanesText(unknown)] : [])];
+  throw new StateError(texts.join(' '));
 }
 
 export function lanesBeyondReach(lanes: LanesContext): readonly NamedLane[] {

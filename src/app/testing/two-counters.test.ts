@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { fakeTime } from '@/features/devices/testing/fake-time';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
+import { WholeConsole } from './whole-console';
+
+/** Both stand in one hall, over the same boards and the same server. */
+let first: WholeConsole;
+let second: WholeConsole;
+
+beforeEach(async () => {
+  fakeTime();
+  first = await WholeConsole.signedIn('operator');
+  first.weather = weathers.ordinary;
+  for (const number of [1, 2]) await first.seen(number);
+});
+afterEach(async () => {
+  await Promise.allSettled([first.end(), second.end()]);
+  vi.useRealTimers();
+});
+
+async function openSecond(): Promise<void> {
+  second = await WholeConsole.signedIn('admin', first);
+}
+
+function atSecond(number: number): KeloDeviceSnapshot | undefined {
+  return second.user.fleet.devices.find(({ id }) => id === second.board(number).make.radioId);
+}
+
+/** As the second counter sees it: its own console has no link to it now. */
+async function playedAtFirst(number: number): Promise<KeloDeviceSnapshot> {
+  await until(() => atSecond(number)?.playedElsewhere === true, `gun ${number} of the first counter`);
+  return atSecond(number) as KeloDeviceSnapshot;
+}
+
+async function playDuel(tablet: WholeConsole, clientRequestId: string): Promise<void> {
+  for (const number of [1, 2]) await tablet.seen(number);
+  const { orchestrator } = tablet.location;
+  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+  const draft = new RangeGameDraft({ clientRequestId, rules: new GameRuleOverrides({ shotLimit: 10 }), lanes });
+  await done(orchestrator.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck: true }));
+}
+
+it('a stop of all stops every gun in reach, and names the lanes of which it knows nothing', async () => {
+  for (const number of [1, 2]) await first.playOn(number);
+  await openSecond();
+  const { laneGames } = second.location;
+  const linked = await done(laneGames.emergencyStopAll('operator_stop_all'));
+  expect(linked.map(({ laneNumber }) => laneNumber)).toEqual([1, 2, 3]);
+  expect([1, 2].map((number) => first.isBlocked(number))).toEqual([false, false]);
+  laneGames.resumeCommands();
+
+  await first.die();
+  for (const number of [1, 2]) await playedAtFirst(number);
+  expect(await done(laneGames.emergencyStopAll('operator_stop_all'))).toEqual([]);
+  expect([1, 2].map((number) => first.isBlocked(number))).toEqual([true, true]);
+});
+
+it('a gun that was stopped at another counter goes back to its game, with the shots that are left', async () => {
+  await first.playOn(1);
+  first.board(1).fire(3, 300);
+  await passTime(2000);
+  await openSecond();
+  first.radio.switchAdapter('off');
+  const gun = await playedAtFirst(1);
+  first.board(1).fire(2, 300);
+  await passTime(1000);
+  await done(second.location.laneGames.takeOver(gun));
+  expect(first.isBlocked(1)).toBe(true);
+  first.radio.switchAdapter('on');
+
+  const { laneGames } = first.location;
+  const board = await first.seen(1);
+  await until(() => laneGames.canResume(board), 'a game that may go on');
+  await done(laneGames.resume(board));
+  expect(first.board(1).limits.shots).toBe(15);
+});
+
+it.each(['in mid-game', 'in a pause'])(
+  'a tablet that dies %s of a duel leaves both lanes to the others',
+  async (when) => {
+    await playDuel(first, 'duel-1');
+    for (const number of [1, 2]) first.board(number).fire(3, 300);
+    await passTime(3000);
+    if (when === 'in a pause') await done(first.location.orchestrator.pause());
+    await first.die();
+    await openSecond();
+    const { laneGames } = second.location;
+    if (when === 'in mid-game') await done(laneGames.takeOver(await playedAtFirst(1)));
+    else {
+      const gun = await second.seen(1);
+      expect(await failureOf(playDuel(second, 'duel-2'))).toMatchObject({ code: 'device_busy' });
+      await done(laneGames.takeOver(gun));
+    }
+    const duel = [...second.wire.server.world.games.values()].find((game) => game.clientRequestId === 'duel-1');
+    await until(() => duel?.status === 'finished', 'the end of the duel');
+    expect([1, 2].map((number) => second.isBlocked(number))).toEqual([true, true]);
+    await playDuel(second, 'duel-3');
+    expect(second.board(1).limits.shots).toBe(10);
+  },
+);

@@ -1,0 +1,97 @@
+import { logFailure, unawaited } from '@/core/log';
+import type { NamedLane } from '@/core/text';
+import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { GameStatus, type RangeDeviceRecord, type RangeGameDetail } from '@/features/range/domain';
+import { hasActiveGame } from '../lanes/lane-state';
+import type { LanesContext } from '../lanes/lanes-context';
+
+/*
+ * Games that other consoles play. Who stops a gun of theirs here answers for it: the gun goes back to its console when
+ * that is there, and the game is ended at the server when it is not.
+ */
+
+/** Blocks the board with which another console plays, or ends a game that has no console any more. */
+export async function takeOver(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
+  if (!board.playedElsewhere) return endLeftGame(lanes, board);
+  await lanes.collaborators.fleet.takeOver(board.id);
+  lanes.takenOver.add(serialKey(board.serialNumber));
+}
+
+/** For each change of a board: one that has come back here was not missed by its console. */
+export function followTakenOver(lanes: LanesContext): void {
+  if (lanes.takenOver.size === 0 || !lanes.collaborators.operations.canPerformServerMutations) return;
+  for (const board of lanes.boards) {
+    if (board.phase !== 'ready' || !lanes.takenOver.delete(serialKey(board.serialNumber))) continue;
+    unawaited(endLeftGame(lanes, board), 'end the game of another console');
+  }
+}
+
+/** The server has a game on the board's lane, and the board is here. */
+async function endLeftGame(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
+  const { operations, serverGate } = lanes.collaborators;
+  await serverGate.run(() => operations.refresh());
+  const device = lanes.deviceOf(board);
+  const detail = device && isBusy(device) && (await gameAtServer(lanes, device));
+  if (!detail) return;
+  for (const { serialNumber } of detail.lanes) await blockOtherGun(lanes, serialNumber);
+  await serverGate.run(() => endAtServer(lanes, detail));
+  await serverGate.run(() => operations.refresh());
+}
+
+function isBusy({ gameReadiness }: RangeDeviceRecord): boolean {
+  return gameReadiness.reasons.some(({ code }) => code === 'device_busy');
+}
+
+/** Not one of this console. */
+async function gameAtServer(lanes: LanesContext, { id }: RangeDeviceRecord): Promise<RangeGameDetail | undefined> {
+  const { operations, serverGate } = lanes.collaborators;
+  const own = new Set(lanes.games.all.map(({ activeGame }) => activeGame?.game.id));
+  for (const game of operations.games.filter((one) => !own.has(one.id))) {
+    if (GameStatus.isTerminal(game.status) || GameStatus.isBeforeStart(game.status)) continue;
+    const detail = await serverGate.run(() => operations.loadGameDetailInBackground(game.id));
+    if (detail.lanes.some(({ deviceId }) => deviceId === id)) return detail;
+  }
+  return undefined;
+}
+
+/** Of a duel. Fails while its console is there. */
+async function blockOtherGun({ boards, collaborators }: LanesContext, serialNumber: string): Promise<void> {
+  const other = boards.find((board) => serialKey(board.serialNumber) === serialKey(serialNumber));
+  if (other?.playedElsewhere) await collaborators.fleet.takeOver(other.id);
+}
+
+/** Nobody pays for a game without a shot. */
+async function endAtServer({ games, collaborators }: LanesContext, { game }: RangeGameDetail): Promise<void> {
+  const { operations } = collaborators;
+  const event = { gameId: game.id, clientEventId: games.ids.nextEventId() };
+  if (game.shotsCount > 0) await operations.finishGame({ ...event, reason: 'manual' });
+  else await operations.cancelGame({ ...event, payload: { reason: 'manual' } });
+}
+
+/** Stops every gun that is in reach and has no link to anybody. Gives the lanes for which nobody here can speak. */
+export async function stopGunsOfOthers(lanes: LanesContext): Promise<readonly NamedLane[]> {
+  const { fleet, operations } = lanes.collaborators;
+  const isOurs = (board: KeloDeviceSnapshot) => isConnected(board) || board.requiresSafetyStop || isPlayedHere(board);
+  const isPlayedHere = (board: KeloDeviceSnapshot) => hasActiveGame(lanes.gameOf(board));
+  const others = lanes.boards.filter((board) => !isOurs(board) && fleet.isHeard(board.id));
+  const stopped = await Promise.all(
+    others.map(async ({ id }) => {
+      try {
+        await fleet.takeOver(id);
+      } catch (error) {
+        logFailure('stop a gun of another console', error);
+        return undefined;
+      }
+      // Only now its serial number is known beyond doubt.
+      return serialKey(lanes.board(id)?.serialNumber);
+    }),
+  );
+  for (const serial of stopped) if (serial) lanes.takenOver.add(serial);
+  const known = new Set([
+    ...stopped,
+    ...lanes.boards.filter(isOurs).map(({ serialNumber }) => serialKey(serialNumber)),
+  ]);
+  return operations.devices
+    .filter(({ serialNumber, status }) => status === 'active' && !known.has(serialKey(serialNumber)))
+    .map(({ laneNumber, displayName }) => ({ laneNumber, name: displayName }));
+}
