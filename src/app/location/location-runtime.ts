@@ -173,11 +173,13 @@ export class LocationRuntime {
 
 /** A game that was played on this tablet has another id at the server, and its hits are counted under the first one. */
 function byAnyId(hits: HitCounting, offline: Pick<RangeOfflineCoordinator, 'playedAs'>): HitCounting {
+  const firstId = (gameId: string) => offline.playedAs(gameId) ?? gameId;
   return {
     get version() {
       return hits.version;
     },
     listen: (listener) => hits.listen(listener),
-    isCounting: (gameId) => hits.isCounting(gameId) || hits.isCounting(offline.playedAs(gameId) ?? gameId),
+    isCounting: (gameId) => hits.isCounting(gameId) || hits.isCounting(firstId(gameId)),
+    tallyOf: (gameId) => hits.tallyOf(firstId(gameId)),
   };
 }

@@ -102,10 +102,10 @@ export class LocationTargets {
     });
   }
 
-  /** Whoever looks at the duel sees its last hits, before it is called final. */
-  private async showResult(gameId: string): Promise<void> {
+  /** Whoever looks at the duel sees its last hits, before it is called final. False: they could not be read. */
+  private async showResult(gameId: string): Promise<boolean> {
     const duel = this.games?.duel;
-    if (duel?.activeGame?.game.id === gameId) await duel.readFinalScore();
+    return duel?.activeGame?.game.id !== gameId || duel.readFinalScore();
   }
 
   private createHub(): TargetHubController {

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
-import { duelOutcome } from '@/features/range/presentation/games/game-texts';
+import { resultOf } from '@/features/range/presentation/games/game-result';
+import { duelOutcome, missingHits } from '@/features/range/presentation/games/game-texts';
+import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
@@ -26,19 +28,86 @@ async function shoot(board: number, address?: number): Promise<void> {
   await passTime(1500);
 }
 
+async function beginDuel(
+  shotLimit: number,
+  start: 'createAndStart' | 'createAndStartOffline' = 'createAndStart',
+): Promise<void> {
+  const { orchestrator } = tablet.location;
+  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+  const rules = new GameRuleOverrides({ shotLimit });
+  void orchestrator[start](new RangeGameDraft({ clientRequestId: 'duel', rules, lanes }));
+  await until(() => !tablet.isBlocked(1) && !tablet.isBlocked(2) && orchestrator.phase === 'running', 'a duel');
+}
+
+async function end(): Promise<string> {
+  const { orchestrator } = tablet.location;
+  await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+  return orchestrator.activeGame?.game.id ?? expect.fail();
+}
+
+/** What the card says, line by line. */
+function card(): readonly string[] {
+  const { orchestrator, hits } = tablet.location;
+  const { detail, result, tally } = resultOf(orchestrator.activeGame ?? expect.fail(), hits);
+  return [duelOutcome(detail.lanes, result) ?? result.kind, ...missingHits(tally)];
+}
+
+async function final(): Promise<readonly string[]> {
+  const id = await end();
+  await until(() => !tablet.location.hits.isCounting(id), 'the result');
+  return card();
+}
+
 it('a duel that was played without the server has its winner when the server knows it', async () => {
   tablet.play({ outage: true });
   await passTime(30_000);
-  const { orchestrator } = tablet.location;
-  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
-  const rules = new GameRuleOverrides({ shotLimit: 1 });
-  void orchestrator.createAndStartOffline(new RangeGameDraft({ clientRequestId: 'duel', rules, lanes }));
-  await until(() => orchestrator.phase === 'running', 'a running duel');
+  await beginDuel(1, 'createAndStartOffline');
   await shoot(1, 1);
   await shoot(2);
-  await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+  await end();
   tablet.play({ outage: false });
-  await passTime(90_000);
-  await orchestrator.refreshActiveGameScoreboard();
-  expect(duelOutcome(orchestrator.activeGame?.lanes ?? [])).toMatch(/ победил · 1 очков$/);
+  expect(await final()).toEqual([expect.stringMatching(/ победил · 1 очков$/)]);
+});
+
+it('nobody is named, and no draw, while the location is being read when the last hit is counted', async () => {
+  tablet.weather = { ...weathers.ordinary, answerMs: [150, 150] };
+  await beginDuel(2);
+  await shoot(1, 1);
+  await shoot(1, 2);
+  await shoot(2, 3);
+  await shoot(2);
+  const id = await end();
+  const { hits, operations } = tablet.location;
+  while (hits.isCounting(id)) {
+    expect(card()).toEqual(['counting']);
+    if (operations.state === 'ready') void operations.refresh();
+    await passTime(10);
+  }
+  expect(card()).toEqual(['Привод 1 победил · 2 очков']);
+});
+
+it('a duel whose hub was away says that hits were not counted, also after a restart', async () => {
+  await beginDuel(2);
+  await shoot(1, 1);
+  tablet.hub?.switchPower(false);
+  await shoot(1, 2);
+  for (const address of [3, 4]) await shoot(2, address);
+  const id = await end();
+  const said = ['Победитель не определён', 'Target Hub был не на связи: попадания не засчитаны.'];
+  expect(await final()).toEqual(said);
+  await tablet.crash();
+  await tablet.atLocation('loc_arena');
+  await until(() => tablet.location.hits.tallyOf(id).hubAway, 'what is known of the game');
+});
+
+it('a hit that either player may have made decides nothing, and is told of', async () => {
+  await beginDuel(2);
+  expect(tablet.board(2).pullTrigger()).toBe(true);
+  await shoot(1, 1);
+  await shoot(1, 2);
+  await shoot(2);
+  expect(await final()).toEqual([
+    'Победитель не определён',
+    'Не засчитано: 1 попадание. Выстрелы были почти одновременно.',
+  ]);
 });

@@ -13,6 +13,7 @@ export function count(n: number, one: string, few: string, many: string): string
 export const shotsWord = ['выстрел', 'выстрела', 'выстрелов'] as const;
 /** After "не более". */
 export const ofShotsWord = ['выстрела', 'выстрелов', 'выстрелов'] as const;
+export const hitsWord = ['попадание', 'попадания', 'попаданий'] as const;
 export const locationsWord = ['точка', 'точки', 'точек'] as const;
 export const boardsWord = ['привод', 'привода', 'приводов'] as const;
 export const targetsWord = ['мишень', 'мишени', 'мишеней'] as const;

@@ -1,10 +1,12 @@
 import type { Watchable } from '@/core/state';
-import { GameStatus, type RangeServerGame } from '@/features/range/domain';
+import { GameStatus, type HitTally, type RangeServerGame } from '@/features/range/domain';
 
-/** Tells of which games the hits are still being counted: until then nobody has won, and nobody has drawn. */
+/** What this console knows of the hits of its games. Each is named by the id under which the console knows it. */
 export interface HitCounting extends Watchable {
-  /** By the id under which the console knows the game. */
+  /** Until then nobody has won, and nobody has drawn: not all hits are with the server, or the score was not read since. */
   isCounting(gameId: string): boolean;
+  /** What the score lacks, once everything is counted. */
+  tallyOf(gameId: string): HitTally;
 }
 
 /** The game is over, and its result is not final. */

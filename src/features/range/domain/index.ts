@@ -9,6 +9,7 @@ export * from './devices/maintenance';
 export * from './game/active-game';
 export type { Allowances, StatisticsOverlay } from './game/allowances';
 export * from './game/display-timer';
+export * from './game/duel-result';
 export * from './game/game';
 export * from './game/game-actor';
 export * from './game/game-catalog';

@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import { ChangeNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays } from '@/core/ui';
-import { RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
+import { completeTally, RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { DuelControllers } from './duel-controllers';
 import { DuelLaunchPanel } from './duel-entry/duel-launch-panel';
 import { RangeGamesScreen } from './games-screen';
@@ -51,6 +51,7 @@ class Location extends ChangeNotifier {
 }
 
 class Hits extends ChangeNotifier {
+  readonly tallyOf = () => completeTally;
   counting: string | undefined;
 
   isCounting(gameId: string): boolean {

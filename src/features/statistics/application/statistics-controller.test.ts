@@ -2,6 +2,7 @@ import { playBusyDays } from '@sim/server/seed/games';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { ChangeNotifier } from '@/core/state';
 import { toMs } from '@/core/time/instant';
+import { completeTally } from '@/features/range/domain';
 import { type RangeOfflineStatisticsGameSnapshot, RangeStatisticsCalendarInterval } from '../domain';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { TabletGames, tabletGame } from '../testing/tablet-game';
@@ -320,6 +321,7 @@ describe('a game', () => {
   it('whose hits are still being counted is read again when all are known', async () => {
     const hits = new (class extends ChangeNotifier {
       counting: string | undefined;
+      readonly tallyOf = () => completeTally;
       isCounting = (gameId: string) => gameId === this.counting;
       count(gameId: string | undefined): void {
         this.counting = gameId;

@@ -261,7 +261,8 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return refreshActiveGameScoreboard(this.game);
   }
 
-  readFinalScore(): Promise<void> {
+  /** False: it could not be read now. */
+  readFinalScore(): Promise<boolean> {
     return readFinalScore(this.game);
   }
 

@@ -52,7 +52,7 @@ export class GameRuntime {
   readonly intake: ShotIntake;
   readonly recovery: Recovery;
   readonly ends = new GameEnds();
-  readonly scoreboardRefreshes = new SingleFlight<void>();
+  readonly scoreboardRefreshes = new SingleFlight<boolean>();
 
   private readonly audience: GameAudience;
 

@@ -1,35 +1,41 @@
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { Sheet } from '@/core/ui';
 import type { RangeGameDetail, RangeServerGame } from '@/features/range/domain';
-import { awaitsHits, type HitCounting } from '../../application/hit-counting';
+import type { HitCounting } from '../../application/hit-counting';
 import type { RangeOperationsController } from '../../application/operations-controller';
-import { GameResult } from './game-result';
+import { GameResult, resultOf } from './game-result';
 import { launchTexts, statusWords } from './game-texts';
 import { LaneRows } from './lane-row';
 
 interface GameDetailSheetProps {
   /** As it was when the sheet was opened. */
   readonly detail: RangeGameDetail;
+  /** Its hits were still being counted when it was read. */
+  readonly wasCounting: boolean;
   readonly operations: Pick<RangeOperationsController, 'loadGameDetailInBackground'>;
   readonly hits: HitCounting;
 }
 
 /** A game of the history with the results of its lanes. */
-export function GameDetailSheet({ detail: opened, operations, hits }: GameDetailSheetProps) {
+export function GameDetailSheet({ detail: opened, wasCounting, operations, hits }: GameDetailSheetProps) {
   const [detail, setDetail] = useState(opened);
+  const [isUnread, setUnread] = useState(wasCounting);
   const { game, lanes } = detail;
-  const isCounting = awaitsHits(useNotifier(hits), game);
-  const wasCounting = useRef(isCounting);
+  const isCounting = useNotifier(hits).isCounting(game.id);
   useEffect(() => {
-    if (!isCounting && wasCounting.current) {
-      unawaited(operations.loadGameDetailInBackground(game.id).then(setDetail), 'show the hits of a game');
-    }
-    wasCounting.current = isCounting;
-  }, [isCounting, game.id, operations]);
+    if (isCounting) setUnread(true);
+    if (isCounting || !isUnread) return;
+    const read = async () => {
+      setDetail(await operations.loadGameDetailInBackground(game.id));
+      setUnread(false);
+    };
+    unawaited(read(), 'show the hits of a game');
+  }, [isCounting, isUnread, game.id, operations]);
+  const shown = resultOf(detail, hits, isUnread);
   return (
     <Sheet
       testId="game-detail-sheet"
@@ -39,11 +45,11 @@ export function GameDetailSheet({ detail: opened, operations, hits }: GameDetail
     >
       <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <GameLaunchMetadata game={game} />
-        <GameResult detail={detail} isCounting={isCounting} />
+        <GameResult {...shown} />
         <Typography variant="h3" component="h3">
           ДОРОЖКИ
         </Typography>
-        <LaneRows lanes={lanes} isOver isCounting={isCounting} />
+        <LaneRows lanes={lanes} isOver result={shown.result} />
       </Box>
     </Sheet>
   );

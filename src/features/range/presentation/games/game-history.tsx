@@ -7,6 +7,7 @@ import { useCallback, useState } from 'react';
 import { RangeApiException } from '@/core/api';
 import { unawaited } from '@/core/log';
 import { EmptyCard, openSheet, showSnack, useAlive } from '@/core/ui';
+import { GameStatus } from '@/features/range/domain';
 import { awaitsHits, type HitCounting } from '../../application/hit-counting';
 import type { RangeOperationsController } from '../../application/operations-controller';
 import { GameDetailSheet } from './game-detail-sheet';
@@ -16,10 +17,12 @@ interface GameHistoryProps {
   readonly title: string;
   readonly operations: RangeOperationsController;
   readonly hits: HitCounting;
+  /** Their scores still lack hits. */
+  readonly unread: ReadonlySet<string>;
 }
 
 /** The location's games, the newest first; a tap opens one. */
-export function GameHistory({ title, operations, hits }: GameHistoryProps) {
+export function GameHistory({ title, operations, hits, unread }: GameHistoryProps) {
   const { games, hasMoreGames, isMutating } = operations;
   const { openingId, openGame, loadMore } = useHistoryActions(operations, hits);
   // After a restart without the server nobody can say that there are none.
@@ -52,7 +55,7 @@ export function GameHistory({ title, operations, hits }: GameHistoryProps) {
           <HistoryRow
             key={game.id}
             game={game}
-            isCounting={awaitsHits(hits, game)}
+            isCounting={awaitsHits(hits, game) || (GameStatus.isTerminal(game.status) && unread.has(game.id))}
             isOpening={game.id === openingId}
             onOpen={openGame}
           />
@@ -86,6 +89,7 @@ function useHistoryActions(operations: RangeOperationsController, hits: HitCount
   const openGame = useCallback(
     (gameId: string) => {
       const open = async () => {
+        const wasCounting = hits.isCounting(gameId);
         const loading = operations.loadGameDetail(gameId);
         setOpeningId((present) => present ?? gameId);
         const detail = await loading.finally(() => {
@@ -93,7 +97,7 @@ function useHistoryActions(operations: RangeOperationsController, hits: HitCount
         });
         if (alive())
           unawaited(
-            openSheet(() => <GameDetailSheet detail={detail} operations={operations} hits={hits} />),
+            openSheet(() => <GameDetailSheet {...{ detail, wasCounting, operations, hits }} />),
             'show a game',
           );
       };

@@ -2,19 +2,28 @@ import EmojiEventsIcon from '@mui/icons-material/EmojiEvents';
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
-import type { RangeGameDetail } from '@/features/range/domain';
-import { duelOutcome, hitsAreCounted } from './game-texts';
+import { type DuelResult, duelResult, type HitTally, type RangeGameDetail } from '@/features/range/domain';
+import type { HitCounting } from '../../application/hit-counting';
+import { duelOutcome, hitsAreCounted, missingHits } from './game-texts';
 
 interface GameResultProps {
   readonly detail: RangeGameDetail;
-  /** Its hits are not all known yet: nobody has won, and nobody has drawn. */
-  readonly isCounting: boolean;
+  readonly result: DuelResult;
+  readonly tally: HitTally;
+}
+
+/** `isUnread`: the score was read before all hits were counted. */
+export function resultOf(detail: RangeGameDetail, hits: HitCounting, isUnread = false): GameResultProps {
+  const tally = hits.tallyOf(detail.game.id);
+  const isCounting = isUnread || hits.isCounting(detail.game.id);
+  return { detail, tally, result: duelResult(detail.lanes, { isCounting, tally }) };
 }
 
 /** What came out of a game; of a duel, who won. */
-export function GameResult({ detail, isCounting }: GameResultProps) {
+export function GameResult({ detail, result, tally }: GameResultProps) {
   const { game, lanes } = detail;
-  const outcome = isCounting ? undefined : duelOutcome(lanes);
+  const outcome = duelOutcome(lanes, result);
+  const isCounting = result.kind === 'counting';
   const hits = isCounting ? hitsAreCounted : `${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`;
   return (
     <Box
@@ -26,7 +35,7 @@ export function GameResult({ detail, isCounting }: GameResultProps) {
       </Typography>
       {outcome && (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, my: 1, color: 'primary.main' }}>
-          <EmojiEventsIcon sx={{ fontSize: 32 }} />
+          {result.kind !== 'open' && <EmojiEventsIcon sx={{ fontSize: 32 }} />}
           <Typography data-testid="duel-outcome" variant="h2" component="p" sx={{ minWidth: 0 }}>
             {outcome}
           </Typography>
@@ -35,6 +44,12 @@ export function GameResult({ detail, isCounting }: GameResultProps) {
       <Typography variant="body2" color="textSecondary">
         {`${game.shotsCount} выстрелов • ${hits}`}
       </Typography>
+      {!isCounting &&
+        missingHits(tally).map((line) => (
+          <Typography key={line} data-testid="missing-hits" variant="body2" color="warning">
+            {line}
+          </Typography>
+        ))}
       {game.isModified && (
         <Typography variant="body2" color="warning">
           {`Игра изменена: +${game.extraShotsGranted} к лимиту`}

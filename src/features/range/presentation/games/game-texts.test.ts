@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
-import { RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
-import { duelOutcome, launchLine, launchTexts, soleLeader } from './game-texts';
+import {
+  completeTally,
+  duelResult,
+  type HitTally,
+  RangeServerGame,
+  RangeServerGameLane,
+} from '@/features/range/domain';
+import { duelOutcome, launchLine, launchTexts, missingHits, soleLeader } from './game-texts';
 
 const lanes = (...scores: readonly number[]) =>
   scores.map(
@@ -26,8 +32,39 @@ it.each<[readonly number[], string | undefined, string | undefined]>([
   [[5, 4, 3], 'lan_1', undefined],
   [[5], 'lan_1', undefined],
 ])('the winner of %j', (scores, leaderId, outcome) => {
+  const result = duelResult(lanes(...scores), { isCounting: false, tally: completeTally });
   expect(soleLeader(lanes(...scores))?.id).toBe(leaderId);
-  expect(duelOutcome(lanes(...scores))).toBe(outcome);
+  expect(result.kind === 'won' ? result.winner.id : undefined).toBe(leaderId);
+  expect(duelOutcome(lanes(...scores), result)).toBe(outcome);
+});
+
+const open = 'Победитель не определён';
+const won = (score: number) => `Иван победил · ${score} очков`;
+const inDoubt = (lan_1: readonly [number, number], lan_2: readonly [number, number], hits = 1) => {
+  const [a, b] = [lan_1, lan_2].map(([least, most]) => ({ least, most }));
+  return { inDoubt: hits, uncounted: { ...(a && { lan_1: a }), ...(b && { lan_2: b }) } };
+};
+const unplaced = (lane: string, hits: number) => ({ unplaced: hits, uncounted: { [lane]: { least: 0, most: hits } } });
+
+it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', string | undefined, RegExp?]>([
+  ['hits are on their way, or the score was not read since', [2, 1], 'counting', undefined],
+  ['the hub could tell nothing', [0, 0], { hubAway: true }, open, /Hub был не на связи/],
+  ['the hub went away after some hits', [2, 1], { hubAway: true }, open, /Hub был не на связи/],
+  ['nothing stood', [0, 0], { nothingToHit: true }, open, /ни одна мишень не стояла/],
+  ['a hit in doubt may make it even', [2, 1], inDoubt([0, 1], [0, 1]), open, /1 попадание\. Выстрелы/],
+  ['a hit in doubt changes no victory', [3, 1], inDoubt([0, 1], [0, 1]), won(3), /1 попадание\. Выстрелы/],
+  ['a hit in doubt may decide a draw', [1, 1], inDoubt([0, 1], [0, 0]), open, /1 попадание/],
+  ['only a neighbour or the winner has made it', [2, 1], inDoubt([0, 1], [0, 0]), won(2), /1 попадание/],
+  ['both have hit at the same moment', [2, 1], inDoubt([1, 1], [1, 1], 2), won(2), /2 попадания/],
+  ['both have hit at the same moment, and are even', [1, 1], inDoubt([1, 1], [1, 1], 2), 'Ничья · 1 очков у каждого'],
+  ['the place of a target is not known yet', [0, 0], unplaced('lan_1', 1), open, /не знает места/],
+  ['such hits change no victory', [3, 0], unplaced('lan_2', 2), won(3), /2 попадания\. Сервер не знает места/],
+  ['a game without the server has got other lanes there', [2, 1], unplaced('local_2', 1), open, /1 попадание/],
+])('a duel says who has won for certain: %s', (_, scores, known, outcome, missing = /^/) => {
+  const isCounting = known === 'counting';
+  const tally = { ...completeTally, ...(!isCounting && known) };
+  expect(duelOutcome(lanes(...scores), duelResult(lanes(...scores), { isCounting, tally }))).toBe(outcome);
+  expect(missingHits(tally).join('\n')).toMatch(missing);
 });
 
 it('a game tells when it began, or that it never did', () => {

@@ -1,5 +1,5 @@
-import { dayAndTimeText, oneDecimal } from '@/core/text';
-import type { GameStatus, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
+import { count, dayAndTimeText, hitsWord, oneDecimal } from '@/core/text';
+import type { DuelResult, GameStatus, HitTally, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
 
 export const statusWords: Readonly<Record<GameStatus, string>> = {
@@ -28,7 +28,7 @@ export function laneName({ playerName, playerLabel, deviceDisplayName }: RangeSe
   return playerName ?? playerLabel ?? deviceDisplayName;
 }
 
-/** The lane with more points than any other. */
+/** The lane with more points than any other, while they are still played for. */
 export function soleLeader(lanes: readonly RangeServerGameLane[]): RangeServerGameLane | undefined {
   const top = Math.max(0, ...lanes.map((lane) => lane.scoreTotal));
   const [leader, ...others] = lanes.filter((lane) => lane.scoreTotal === top);
@@ -38,13 +38,30 @@ export function soleLeader(lanes: readonly RangeServerGameLane[]): RangeServerGa
 /** In place of hits, score and winner. */
 export const hitsAreCounted = 'попадания ещё считаются';
 
-/** Who won; nothing for a game that is no duel. */
-export function duelOutcome(lanes: readonly RangeServerGameLane[]): string | undefined {
+/** Who won; nothing while that is not known, and for a game that is no duel. */
+export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelResult): string | undefined {
   const [first, second] = lanes;
   if (!first || !second || lanes.length > 2) return undefined;
-  if (first.scoreTotal === second.scoreTotal) return `Ничья · ${oneDecimal(first.scoreTotal)} очков у каждого`;
-  const winner = first.scoreTotal > second.scoreTotal ? first : second;
-  return `${laneName(winner)} победил · ${oneDecimal(winner.scoreTotal)} очков`;
+  switch (result.kind) {
+    case 'counting':
+      return undefined;
+    case 'won':
+      return `${laneName(result.winner)} победил · ${oneDecimal(result.winner.scoreTotal)} очков`;
+    case 'drawn':
+      return `Ничья · ${oneDecimal(first.scoreTotal)} очков у каждого`;
+    case 'open':
+      return 'Победитель не определён';
+  }
+}
+
+/** What the score of a game lacks, and why. */
+export function missingHits({ nothingToHit, hubAway, unplaced, inDoubt }: HitTally): readonly string[] {
+  return [
+    ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
+    ...(hubAway ? ['Target Hub был не на связи: попадания не засчитаны.'] : []),
+    ...(unplaced > 0 ? [`Ещё не засчитано: ${count(unplaced, ...hitsWord)}. Сервер не знает места мишени.`] : []),
+    ...(inDoubt > 0 ? [`Не засчитано: ${count(inDoubt, ...hitsWord)}. Выстрелы были почти одновременно.`] : []),
+  ];
 }
 
 interface LaunchTexts {

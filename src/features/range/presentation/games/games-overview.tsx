@@ -4,7 +4,7 @@ import SwapHorizIcon from '@mui/icons-material/SwapHoriz';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
-import { useEffect, useRef } from 'react';
+import { useEffect, useState } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { surfaces } from '@/core/theme/app-theme';
@@ -13,7 +13,7 @@ import type { GameProfile } from '@/features/games/domain';
 import type { DuelControllers } from '../duel-controllers';
 import { chooseGame } from '../duel-setup/choose-game';
 import { GameHistory } from './game-history';
-import { GameResult } from './game-result';
+import { GameResult, resultOf } from './game-result';
 
 interface GamesOverviewProps {
   readonly duels: DuelControllers;
@@ -24,7 +24,7 @@ interface GamesOverviewProps {
 export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
   const { operations, orchestrator } = duels;
   const hits = useNotifier(duels.hits);
-  useCountedGames(duels);
+  const unread = useUnreadScores(duels);
   const { activeGame, phase } = orchestrator;
   return (
     <PullToRefresh testId="games-overview" onRefresh={() => operations.refresh()}>
@@ -37,27 +37,41 @@ export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
               : 'Все запуски рубежей выбранной точки.'}
           </Typography>
         </Box>
-        {phase === 'finished' && activeGame && (
-          <GameResult detail={activeGame} isCounting={hits.isCounting(activeGame.game.id)} />
-        )}
+        {phase === 'finished' && activeGame && <GameResult {...resultOf(activeGame, hits)} />}
         {launchEnabled && <LaunchCard duels={duels} />}
-        <GameHistory title={launchEnabled ? 'ИСТОРИЯ ИГР' : 'ИГРЫ ТОЧКИ'} operations={operations} hits={hits} />
+        <GameHistory
+          title={launchEnabled ? 'ИСТОРИЯ ИГР' : 'ИГРЫ ТОЧКИ'}
+          operations={operations}
+          hits={hits}
+          unread={unread}
+        />
       </Box>
     </PullToRefresh>
   );
 }
 
-/** Has the games read again when all hits of one are known. */
-function useCountedGames({ operations, orchestrator, hits }: DuelControllers): void {
+/**
+ * Has the games read again when all hits of one are known. Gives those whose score was last read before that, or is still
+ * being counted: it lacks hits.
+ */
+function useUnreadScores({ operations, orchestrator, hits }: DuelControllers): ReadonlySet<string> {
   const shown = [orchestrator.activeGame?.game, ...operations.games].flatMap((game) => game?.id ?? []);
   const counting = shown.filter((id) => hits.isCounting(id)).join(' ');
-  const before = useRef(counting);
+  const [unread, setUnread] = useState<ReadonlySet<string>>(new Set());
   useEffect(() => {
-    const present = counting.split(' ');
-    const isOneCounted = before.current.split(' ').some((id) => id !== '' && !present.includes(id));
-    before.current = counting;
-    if (isOneCounted) unawaited(operations.refresh(), 'show the hits of a game');
-  }, [counting, operations]);
+    const present = new Set(counting.split(' ').filter((id) => id !== ''));
+    const counted = [...unread].filter((id) => !present.has(id));
+    if ([...present].some((id) => !unread.has(id))) setUnread(new Set([...unread, ...present]));
+    if (counted.length === 0) return;
+    const read = async () => {
+      // One that runs already may have asked for the games before.
+      if (operations.state !== 'ready') await operations.refresh();
+      await operations.refresh();
+      setUnread((before) => new Set([...before].filter((id) => !counted.includes(id))));
+    };
+    unawaited(read(), 'show the hits of a game');
+  }, [counting, unread, operations]);
+  return unread;
 }
 
 interface LaunchState {

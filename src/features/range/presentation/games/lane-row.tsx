@@ -5,7 +5,7 @@ import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { surfaces } from '@/core/theme/app-theme';
-import type { RangeServerGameLane } from '@/features/range/domain';
+import type { DuelResult, RangeServerGameLane } from '@/features/range/domain';
 import { hitsAreCounted, laneName, soleLeader } from './game-texts';
 
 const besideEachOther = {
@@ -17,15 +17,17 @@ const besideEachOther = {
 interface LaneRowsProps {
   readonly lanes: readonly RangeServerGameLane[];
   readonly isOver: boolean;
-  /** The game is over, and not all of its hits are known yet. */
-  readonly isCounting?: boolean;
+  /** Nothing while it is played. */
+  readonly result?: DuelResult;
   /** Players and operator read the score from the firing line. */
   readonly isLarge?: boolean;
 }
 
 /** The lanes of a game with what each has shot; who leads stands out. */
-export function LaneRows({ lanes, isOver, isCounting = false, isLarge = false }: LaneRowsProps) {
-  const leader = isCounting ? undefined : soleLeader(lanes);
+export function LaneRows({ lanes, isOver, result, isLarge = false }: LaneRowsProps) {
+  const winner = result?.kind === 'won' ? result.winner : undefined;
+  const leader = result ? winner : soleLeader(lanes);
+  const isCounting = result?.kind === 'counting';
   return (
     <Box sx={besideEachOther}>
       {lanes.map((lane) => (

@@ -4,27 +4,36 @@ import type { GameRuntime } from '../game-runtime';
 
 /** Brings the score of a duel up to date, beside everything else. Does nothing while the game is busy. */
 export async function refreshActiveGameScoreboard(game: GameRuntime): Promise<void> {
-  const { detail } = game.played;
-  if (detail && canRefresh(game, detail)) await game.scoreboardRefreshes.run(() => refresh(game, detail));
+  await readScore(game);
 }
 
-/** All hits have reached the server: what was asked before that may lack some. */
-export async function readFinalScore(game: GameRuntime): Promise<void> {
+/** All hits have reached the server: what was asked before that may lack some. False: ask again later. */
+export async function readFinalScore(game: GameRuntime): Promise<boolean> {
   await game.scoreboardRefreshes.idle();
-  await refreshActiveGameScoreboard(game);
+  return readScore(game);
 }
 
-async function refresh(game: GameRuntime, shown: RangeGameDetail): Promise<void> {
+async function readScore(game: GameRuntime): Promise<boolean> {
+  const { detail } = game.played;
+  if (!detail || !canRefresh(game, detail)) return false;
+  return game.scoreboardRefreshes.run(() => refresh(game, detail));
+}
+
+/** True when the score is shown as the server has it. */
+async function refresh(game: GameRuntime, shown: RangeGameDetail): Promise<boolean> {
   const { played, collaborators } = game;
   const { phase } = played;
   try {
     const gameId = await serverIdOf(game, shown);
-    if (gameId === undefined) return;
+    if (gameId === undefined) return false;
     const loaded = await collaborators.operations.loadGameDetailInBackground(gameId);
     const isCurrent = played.phase === phase && played.detail?.game.id === shown.game.id;
-    if (isCurrent && fits(loaded, shown, phase === 'finished')) played.update(loaded);
+    if (!isCurrent || !fits(loaded, shown, phase === 'finished')) return false;
+    played.update(loaded);
+    return true;
   } catch (error) {
     logLine(`Could not refresh live duel scoreboard: ${error}`, error instanceof Error ? error.stack : '');
+    return false;
   }
 }
 

@@ -25,6 +25,12 @@ export class Letters {
     return new Set([...this.ready.values()].flatMap((letter) => (letter.kind === 'hit' ? letter.gameId : [])));
   }
 
+  /** The lanes of the game's hits at targets that the structure does not know; one that has made several comes as often. */
+  unplacedOf(gameId: string): readonly string[] {
+    const ofGame = [...this.unaddressed.values()].filter((letter) => letter.gameId === gameId);
+    return ofGame.map(({ hit }) => hit.gameLaneId ?? '');
+  }
+
   add(letters: readonly Letter[]): void {
     for (const letter of letters) {
       if (letter.kind === 'hit' && letter.unknownTarget) this.unaddressed.set(letterId(letter), letter);

@@ -1,10 +1,10 @@
-import { BoundedMap, Rerun } from '@/core/async';
+import { BoundedMap, Rerun, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
 import type { HitCounting } from '@/features/range/application/hit-counting';
-import type { TargetLayout } from '@/features/range/domain';
-import type { HitStore } from '../../data/evidence/hit-store';
+import { completeTally, type HitTally, type TargetLayout } from '@/features/range/domain';
+import { type HitStore, mostTallies } from '../../data/evidence/hit-store';
 import {
   doneKeys,
   type KeptShot,
@@ -17,15 +17,16 @@ import {
 import type { HubJournal, HubReach } from '../hub/hub-journal';
 import type { KnownNow } from './evidence';
 import { hitOf } from './hit-records';
+import { isCertain, tallyOf, withUnplaced } from './hit-tally';
 import { Letters, type SendLetter } from './letters';
 import { Movements } from './movements';
 import { RecordedTargets } from './recorded-targets';
-import { awaitedUntil, isPatienceOver } from './what-a-shot-waits-for';
+import { type Awaited, awaitedUntil, isPatienceOver } from './what-a-shot-waits-for';
 
-const leastConfidence = 0.7;
 const mostDone = 16_384;
 /** So soon there is another look while somebody is waited for, while hits are on their way, and after a failure. */
 const lookAgainMs = { waiting: 250, delivering: 1000, failed: 5000 };
+const readAgainMs = 500;
 /** Stands in a hit whose target the structure does not know. */
 const unknownTargetId = 'unknown';
 
@@ -50,8 +51,8 @@ interface HitsOptions {
   readonly send: SendLetter;
   /** Games of which the server lacks hits that were queued; nothing while there is no queue. */
   readonly undelivered: () => Promise<ReadonlySet<string> | undefined>;
-  /** The server has all hits of the game by now. Completes when its result is final. */
-  readonly counted: (gameId: string) => Promise<void>;
+  /** The server has all hits of the game by now. False: whoever shows its score could not read it, and has to be asked again. */
+  readonly counted: (gameId: string) => Promise<boolean>;
 }
 
 /**
@@ -64,6 +65,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly letters: Letters;
   /** See `doneKeys`. */
   private readonly done = new BoundedMap<string, true>(mostDone);
+  /** Of games whose score lacks something. */
+  private readonly tallies = new BoundedMap<string, HitTally>(mostTallies);
   /** Told by the hub, and not taken in yet. */
   private heard: TimedTargetTransition[] = [];
   /** Since when the games of kept shots are known to be over. */
@@ -91,6 +94,23 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const { evidence } = this.options.journal;
     const isDelivering = this.letters.gamesWithHits.has(gameId) || this.delivering?.has(gameId) === true;
     return evidence.holds(gameId) || isDelivering || this.concluding.has(gameId);
+  }
+
+  tallyOf(gameId: string): HitTally {
+    return withUnplaced(this.knownTally(gameId), this.letters.unplacedOf(gameId));
+  }
+
+  private knownTally(gameId: string): HitTally {
+    return this.tallies.get(gameId) ?? completeTally;
+  }
+
+  /** While the game was played, nothing stood that could have been hit. */
+  async noteNothingToHit(gameId: string): Promise<void> {
+    await this.restore();
+    const tally = { ...this.knownTally(gameId), nothingToHit: true };
+    this.tallies.set(gameId, tally);
+    this.notifySoon();
+    await this.options.store.keep({ tallies: [{ gameId, tally }] });
   }
 
   start(): void {
@@ -159,8 +179,9 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   private async load(): Promise<void> {
     const { store, journal } = this.options;
-    const { shots, falls, letters, done } = await store.load();
+    const { shots, falls, letters, done, tallies } = await store.load();
     this.remember(done);
+    for (const { gameId, tally } of tallies) this.tallies.set(gameId, tally);
     for (const shot of shots) journal.evidence.addShot(shot);
     for (const fall of falls) journal.evidence.addFall(fall);
     this.letters.add(letters);
@@ -233,7 +254,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
         continue;
       }
       try {
-        await this.settle(gameId);
+        await this.settle(gameId, awaited);
       } catch (error) {
         logFailure('settle the hits of a game', error, '[TargetHub] ');
         because ??= 'failed';
@@ -242,7 +263,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     return because;
   }
 
-  private async settle(gameId: string): Promise<void> {
+  /** `missed`: who has not told everything, and is waited for no more. */
+  private async settle(gameId: string, missed: readonly Awaited[]): Promise<void> {
     const { journal } = this.options;
     const open = journal.evidence.openShotsOf(gameId);
     const shots = new Map(open.map((shot) => [shot.key, shot]));
@@ -254,7 +276,12 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const letters = hits.flatMap((match) => this.letterOf(match, shots.get(match.shot.captureKey)) ?? []);
     const falls = hits.flatMap(({ transition }) => transition.provenanceKey ?? []);
     const done = [...[...shots.keys()].map(doneKeys.shot), ...falls.map(doneKeys.fall)];
-    await this.options.store.write({ letters, done, without: { shots: [...shots.keys()], falls } });
+    const hubAway = missed.some((one) => one === 'hub' || one === 'hubAtWork');
+    const { nothingToHit } = this.knownTally(gameId);
+    const tally = { ...tallyOf(shots, matches), nothingToHit, hubAway };
+    const tallies = hubAway || tally.inDoubt > 0 ? [{ gameId, tally }] : [];
+    await this.options.store.write({ letters, done, tallies, without: { shots: [...shots.keys()], falls } });
+    for (const one of tallies) this.tallies.set(gameId, one.tally);
     this.remember(done);
     this.letters.add(letters);
     journal.evidence.settle(open, hits);
@@ -306,14 +333,10 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private async conclude(gameId: string): Promise<void> {
     this.concluding.add(gameId);
     try {
-      await this.options.counted(gameId);
+      while (!this.disposed && !(await this.options.counted(gameId))) await sleep(readAgainMs);
     } finally {
       this.concluding.delete(gameId);
       this.notifySoon();
     }
   }
-}
-
-function isCertain({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
-  return !ambiguous && correlationConfidence >= leastConfidence;
 }

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { completeTally } from '@/features/range/domain';
 import { sourceShot } from '@/features/range/testing/shot-bench';
 import type { SqliteFactory } from '@/platform/ports';
 import { MemoryPreferences, MemorySqlite } from '@/platform/sim/memory';
@@ -57,10 +58,12 @@ it('what is kept outlives the page and the person; what has served is forgotten'
   const store = tablet.store();
   await Promise.all([store.write({ shots: [shot(1), shot(2)] }), store.write({ falls: [fall] })]);
   const letter: Letter = { kind: 'movement', event: { client_event_id: 'm', event_at: 'then', target_id: 't' } };
-  await store.write({ letters: [letter], done: ['shot a'], without: { shots: [shot(1).key] } });
+  const uncounted = { lane: { least: 0, most: 1 } };
+  const tallies = [{ gameId: 'duel', tally: { ...completeTally, hubAway: true, inDoubt: 1, uncounted } }];
+  await store.write({ letters: [letter], done: ['shot a'], tallies, without: { shots: [shot(1).key] } });
   await store.close();
   const next = tablet.store('another:org:loc');
-  expect(await next.load()).toEqual({ shots: [shot(2)], falls: [fall], letters: [letter], done: ['shot a'] });
+  expect(await next.load()).toEqual({ shots: [shot(2)], falls: [fall], letters: [letter], done: ['shot a'], tallies });
 });
 
 it('a change that fails leaves everything as it was', async () => {

@@ -3,6 +3,7 @@ import { parseJson, StateError } from '@/core/errors';
 import { Fields } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { GroupedWrites } from '@/core/sync/grouped-writes';
+import type { HitTally } from '@/features/range/domain';
 import type { SqlDatabase, SqliteFactory, SqlValue } from '@/platform/ports';
 import { steps } from '@/platform/sqlite/steps';
 import {
@@ -18,16 +19,26 @@ import type { ReleasedEvidence } from './released-evidence';
 
 /** So much is remembered as done: boards and hubs may tell of the last shots and movements again. */
 const mostDone = 8192;
+export const mostTallies = 1000;
 /** What the disk refuses is tried again so soon. After so many refusals in a row nobody waits for it any more. */
 const tryAgainMs = 200;
 const mostRefusals = 10;
 
-const schema = steps([
-  'CREATE TABLE shots (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
-  'CREATE TABLE falls (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
-  'CREATE TABLE letters (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
-  'CREATE TABLE done (place INTEGER PRIMARY KEY AUTOINCREMENT, key TEXT NOT NULL UNIQUE)',
-]);
+const schema = steps(
+  [
+    'CREATE TABLE shots (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
+    'CREATE TABLE falls (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
+    'CREATE TABLE letters (key TEXT PRIMARY KEY, body TEXT NOT NULL)',
+    'CREATE TABLE done (place INTEGER PRIMARY KEY AUTOINCREMENT, key TEXT NOT NULL UNIQUE)',
+  ],
+  ['CREATE TABLE tallies (key TEXT PRIMARY KEY, body TEXT NOT NULL)'],
+);
+
+/** What the score of a game lacks for good. */
+interface GameTally {
+  readonly gameId: string;
+  readonly tally: HitTally;
+}
 
 /** All that a location keeps of its shots and targets until every hit is with the server. */
 export interface StoredEvidence {
@@ -36,6 +47,8 @@ export interface StoredEvidence {
   readonly letters: readonly Letter[];
   /** Keys that are never taken in again, the oldest first. */
   readonly done: readonly string[];
+  /** Of games whose score lacks something, the oldest first. */
+  readonly tallies: readonly GameTally[];
 }
 
 /** Keys of what has served. */
@@ -90,6 +103,7 @@ export class HitStore {
       falls: await read('falls', fallIn),
       letters: await read('letters', letterIn),
       done: done.map(({ key }) => String(key)),
+      tallies: await read('tallies', tallyIn),
     };
   }
 
@@ -157,7 +171,15 @@ export class HitStore {
   }
 }
 
-function statementsOf({ shots = [], falls = [], letters = [], done = [], without = {} }: EvidenceChange): Statement[] {
+const trimDone: Statement = ['DELETE FROM done WHERE place <= (SELECT max(place) FROM done) - ?', [mostDone]];
+/** What is replaced gets a new row, so the rows are in the order of their games. */
+const trimTallies: Statement = [
+  'DELETE FROM tallies WHERE rowid <= (SELECT max(rowid) FROM tallies) - ?',
+  [mostTallies],
+];
+
+function statementsOf(change: EvidenceChange): Statement[] {
+  const { shots = [], falls = [], letters = [], done = [], tallies = [], without = {} } = change;
   const add = (table: string, rows: readonly { readonly key: string; readonly body: unknown }[]) =>
     rows.map(({ key, body }): Statement => {
       return [`INSERT OR REPLACE INTO ${table} (key, body) VALUES (?, ?)`, [key, JSON.stringify(body)]];
@@ -167,7 +189,6 @@ function statementsOf({ shots = [], falls = [], letters = [], done = [], without
       ? []
       : [[`DELETE FROM ${table} WHERE key IN (SELECT value FROM json_each(?))`, [JSON.stringify(keys)]]];
   const remember = done.map((key): Statement => ['INSERT OR IGNORE INTO done (key) VALUES (?)', [key]]);
-  const trim: Statement = ['DELETE FROM done WHERE place <= (SELECT max(place) FROM done) - ?', [mostDone]];
   return [
     ...add(
       'shots',
@@ -181,11 +202,16 @@ function statementsOf({ shots = [], falls = [], letters = [], done = [], without
       'letters',
       letters.map((letter) => ({ key: letterId(letter), body: writeLetter(letter) })),
     ),
+    ...add(
+      'tallies',
+      tallies.map((one) => ({ key: one.gameId, body: one })),
+    ),
     ...drop('shots', without.shots),
     ...drop('falls', without.falls),
     ...drop('letters', without.letters),
     ...remember,
-    ...(done.length > 0 ? [trim] : []),
+    ...(done.length > 0 ? [trimDone] : []),
+    ...(tallies.length > 0 ? [trimTallies] : []),
   ];
 }
 
@@ -197,6 +223,26 @@ function readable<T>(read: () => T): readonly T[] {
     logFailure('read what is kept for the hits of targets', error);
     return [];
   }
+}
+
+function tallyIn(json: unknown): GameTally {
+  const f = new Fields(json, evidenceFamily, 'tally');
+  const tally = f.object('tally');
+  const lanes = tally.object('uncounted');
+  const uncounted = Object.keys(lanes.json).map((lane) => {
+    const hits = lanes.object(lane);
+    return [lane, { least: hits.int('least'), most: hits.int('most') }] as const;
+  });
+  return {
+    gameId: f.text('gameId'),
+    tally: {
+      nothingToHit: tally.flag('nothingToHit'),
+      hubAway: tally.flag('hubAway'),
+      unplaced: tally.int('unplaced'),
+      inDoubt: tally.int('inDoubt'),
+      uncounted: Object.fromEntries(uncounted),
+    },
+  };
 }
 
 export function fallIn(json: unknown): TimedTargetTransition {

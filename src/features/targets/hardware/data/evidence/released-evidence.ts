@@ -47,8 +47,8 @@ export class ReleasedEvidence {
     for (const key of Object.values(this.keys)) await preferences.remove(key);
   }
 
-  private readDocument(text: string): Omit<StoredEvidence, 'falls'> {
-    return readOr<Omit<StoredEvidence, 'falls'>>(nothing, () => {
+  private readDocument(text: string): Partial<StoredEvidence> {
+    return readOr<Partial<StoredEvidence>>(nothing, () => {
       const json = parseJson(text);
       if (!isObject(json)) throw new FormatError('The evidence of target hits is no object.');
       const f = new Fields(json, evidenceFamily, 'document');
@@ -78,7 +78,7 @@ export class ReleasedEvidence {
   }
 }
 
-const nothing: StoredEvidence = { shots: [], falls: [], letters: [], done: [] };
+const nothing: StoredEvidence = { shots: [], falls: [], letters: [], done: [], tallies: [] };
 
 function letterOf(hit: Fields): Letter {
   return { kind: 'hit', gameId: hit.text('game_id'), hit: TargetHit.fromJson(hit.object('hit').json), foundAtUs: 0 };

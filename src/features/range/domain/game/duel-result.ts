@@ -1,0 +1,68 @@
+import type { RangeServerGameLane } from './game-lane';
+
+/** Hits of a lane that are not in its score. */
+export interface UncountedHits {
+  /** It has made so many for certain. */
+  readonly least: number;
+  readonly most: number;
+}
+
+/** What is known of a game's hits beside the score that the server has of it. */
+export interface HitTally {
+  /** Nothing stood that could have been hit. */
+  readonly nothingToHit: boolean;
+  /** Nobody could tell what the targets did. */
+  readonly hubAway: boolean;
+  /** At targets whose place the server does not know: they count as soon as it does. */
+  readonly unplaced: number;
+  /** Several shots may have made them. They never count. */
+  readonly inDoubt: number;
+  /** Of each lane that may have more than its score says, by its id. */
+  readonly uncounted: Readonly<Record<string, UncountedHits>>;
+}
+
+export const completeTally: HitTally = {
+  nothingToHit: false,
+  hubAway: false,
+  unplaced: 0,
+  inDoubt: 0,
+  uncounted: {},
+};
+
+/** `open`: whoever was named might not have won. */
+export type DuelResult =
+  { readonly kind: 'counting' | 'drawn' | 'open' } | { readonly kind: 'won'; readonly winner: RangeServerGameLane };
+
+/**
+ * When the result of a duel is final, and what it says. It names only what no hit can change that is missing in the score.
+ * `isCounting`: hits are still being found or told, or the score was not read since.
+ */
+export function duelResult(
+  lanes: readonly RangeServerGameLane[],
+  { isCounting, tally }: { readonly isCounting: boolean; readonly tally: HitTally },
+): DuelResult {
+  if (isCounting) return { kind: 'counting' };
+  if (tally.nothingToHit || tally.hubAway) return { kind: 'open' };
+  const ranges = lanes.map((lane) => {
+    const { least, most } = uncountedOf(lane, lanes, tally);
+    return { lane, least: lane.scoreTotal + least, most: lane.scoreTotal + most };
+  });
+  const winner = ranges.find(
+    (one) => one.least > 0 && ranges.every((other) => other === one || one.least > other.most),
+  );
+  if (winner) return { kind: 'won', winner: winner.lane };
+  const [first] = ranges;
+  const isDrawn = ranges.every(({ least, most }) => least === first?.most && most === first.least);
+  return { kind: isDrawn ? 'drawn' : 'open' };
+}
+
+/** A game that was played without the server has got other lanes there. Then each of them may have all the hits. */
+function uncountedOf(
+  lane: RangeServerGameLane,
+  lanes: readonly RangeServerGameLane[],
+  { uncounted, unplaced, inDoubt }: HitTally,
+): UncountedHits {
+  const areKnown = Object.keys(uncounted).every((id) => lanes.some((one) => one.id === id));
+  if (!areKnown) return { least: 0, most: unplaced + inDoubt };
+  return uncounted[lane.id] ?? { least: 0, most: 0 };
+}

@@ -1,0 +1,43 @@
+import { completeTally, type HitTally, type UncountedHits } from '@/features/range/domain';
+import type { KeptShot, ShotTargetMatch, TimedShot } from '../../domain';
+
+const leastConfidence = 0.7;
+
+/** The server is told of it. */
+export function isCertain({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
+  return !ambiguous && correlationConfidence >= leastConfidence;
+}
+
+/** It would be certain, had nobody else fired at the same moment. */
+function isContested({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
+  return ambiguous && 2 * correlationConfidence >= leastConfidence;
+}
+
+/** What the score of a game will lack: hits that its shots, given by their keys, may have made as well as others. */
+export function tallyOf(shots: ReadonlyMap<string, KeptShot>, matches: readonly ShotTargetMatch[]): HitTally {
+  const contested = matches.filter(isContested);
+  const own = (fired: readonly TimedShot[]) => fired.flatMap(({ captureKey }) => shots.get(captureKey) ?? []);
+  const claims = contested.map(({ shot, rivals }) => own([shot, ...rivals])).filter((claim) => claim.length > 0);
+  const surelyHit = own(contested.filter(({ isSurelyHit }) => isSurelyHit).map(({ shot }) => shot));
+  const lanes = new Set(claims.flat().map(({ gameLaneId }) => gameLaneId));
+  const uncounted = [...lanes].map((lane): [string, UncountedHits] => {
+    const isOfLane = ({ gameLaneId }: KeptShot) => gameLaneId === lane;
+    // A bullet makes one target fall.
+    const most = Math.min(
+      claims.filter((claim) => claim.some(isOfLane)).length,
+      new Set(claims.flat().filter(isOfLane)).size,
+    );
+    return [lane, { least: surelyHit.filter(isOfLane).length, most }];
+  });
+  return { ...completeTally, inDoubt: claims.length, uncounted: Object.fromEntries(uncounted) };
+}
+
+/** Hits are found, and wait until the server knows their targets. */
+export function withUnplaced(tally: HitTally, lanes: readonly string[]): HitTally {
+  const uncounted = { ...tally.uncounted };
+  for (const lane of lanes) {
+    const { least, most } = uncounted[lane] ?? { least: 0, most: 0 };
+    uncounted[lane] = { least, most: most + 1 };
+  }
+  return { ...tally, unplaced: lanes.length, uncounted };
+}
