@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { BoardConnection } from '@/platform/board-connection';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { listeningRadio } from '@/platform/sim/testing/listening-radio';
 import { RangeAir } from '../radio/range-air';
 import { boardImage } from '../server/updates/board-image';
 import { publishedVersions } from '../server/updates/update-server';
@@ -25,7 +25,7 @@ beforeEach(async () => {
   });
   yard = new BoardYard();
   board = yard.boards[0] as VirtualBoard;
-  connector = new GattBoardConnector(new SimCentral(new RangeAir(yard)), 9);
+  connector = new GattBoardConnector(await listeningRadio(new RangeAir(yard)), 9);
   link = await connect();
 });
 afterEach(() => vi.useRealTimers());
@@ -147,12 +147,15 @@ describe('faults', () => {
   it.each([
     ['loseAnswers', { shots: 7, timeSeconds: 7 }],
     ['loseWrites', { shots: 0, timeSeconds: 0 }],
-  ] as const)('%s: one write gives no answer', async (fault, limits) => {
+  ] as const)('%s: one write gives no answer, and ends the link', async (fault, limits) => {
     board.faults[fault] = 1;
     const write = expect(allow(7, 7)).rejects.toMatchObject({ kind: 'timeout' });
     await vi.advanceTimersByTimeAsync(5000);
     await write;
     expect(board.limits).toEqual(limits);
+    await expect(allow(3, 3)).rejects.toMatchObject({ kind: 'disconnected' });
+    await vi.advanceTimersByTimeAsync(1);
+    link = await connect();
     await allow(3, 3);
     expect(board.limits).toEqual({ shots: 3, timeSeconds: 3 });
   });

@@ -43,7 +43,7 @@ import {
   targetCommands,
 } from '@/platform/hub-wire';
 import type { BleDevice, GattCharacteristic } from '@/platform/ports';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { listeningRadio } from '@/platform/sim/testing/listening-radio';
 import { BoardYard } from '../boards/board-yard';
 import { RangeAir } from '../radio/range-air';
 import { hubImage } from '../server/updates/hub-image';
@@ -61,8 +61,8 @@ class Console {
   private lastId = 0;
   private sequence = 0;
 
-  constructor(hub: VirtualHub) {
-    this.device = new SimCentral(new RangeAir(new BoardYard([]), () => [hub.radio])).device(hub.radio.id);
+  constructor(device: BleDevice) {
+    this.device = device;
   }
 
   characteristic(uuid: string): GattCharacteristic {
@@ -142,10 +142,11 @@ class Console {
 let hub: VirtualHub;
 let console: Console;
 let endHurry: () => void;
-beforeEach(() => {
+beforeEach(async () => {
   endHurry = hurryTime();
   hub = seedHub();
-  console = new Console(hub);
+  const radio = await listeningRadio(new RangeAir(new BoardYard([]), () => [hub.radio]));
+  console = new Console(radio.device(hub.radio.id));
 });
 afterEach(() => {
   hub.switchPower(false);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { trialDevice } from '@/platform/contracts/ble-device';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { listeningRadio } from '@/platform/sim/testing/listening-radio';
 import { trialId, trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
 import { type Weather, weathers } from '@/platform/sim/weather';
 import { BoardYard } from '../boards/board-yard';
@@ -15,7 +15,7 @@ afterEach(() => {
 
 async function connected(weather: Weather) {
   const peripheral = trialPeripheral();
-  const central = new SimCentral(
+  const central = await listeningRadio(
     new RangeAir(
       new BoardYard([]),
       () => [peripheral],
@@ -54,6 +54,6 @@ it('carries packets only at the ticks of the link, and only so many at each', as
 
 it('breaks links in a storm', async () => {
   const { device } = await connected(weathers.storm);
-  await vi.advanceTimersByTimeAsync(weathers.storm.linkLastsMs[1]);
+  await vi.advanceTimersByTimeAsync(weathers.storm.linkLastsMs[1] + weathers.storm.silentMs[1]);
   expect(device.connected).toBe(false);
 });

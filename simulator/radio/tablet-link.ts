@@ -85,7 +85,7 @@ export class TabletLink implements AirDevice {
   private disconnect(answer: Answer): void {
     this.stopCalling();
     const { session } = this;
-    session?.lose();
+    session?.hangUp();
     if (session) session.tell(() => answer(() => undefined));
     else answer(() => undefined);
   }
@@ -101,8 +101,12 @@ class Session implements Linked {
   private readonly hear: (event: AirEvent) => void;
   private readonly ended: () => void;
   private readonly heard = new Set<string>();
-  private readonly breaking?: ReturnType<typeof setTimeout>;
+  private readonly silentMs: number;
+  private readonly timers: ReturnType<typeof setTimeout>[] = [];
+  /** The tablet's radio does one thing at a time for a device. */
+  private running?: Answer;
   private lost = false;
+  private over = false;
 
   constructor(device: Peripheral, hear: (event: AirEvent) => void, weather: Weather, ended: () => void) {
     this.device = device;
@@ -114,7 +118,8 @@ class Session implements Linked {
     this.toDevice = new Airway(wayMs, ticks);
     this.toTablet = new Airway(wayMs, ticks);
     const { linkLastsMs } = weather;
-    if (linkLastsMs) this.breaking = setTimeout(() => this.lose(), drawn(weather, linkLastsMs));
+    this.silentMs = drawn(weather, weather.silentMs);
+    if (linkLastsMs) this.timers.push(setTimeout(() => this.lose(), drawn(weather, linkLastsMs)));
     device.attach(this);
   }
 
@@ -134,27 +139,53 @@ class Session implements Linked {
     this.tell(() => !this.lost && this.hear({ is: 'report', handle, value: sent }));
   }
 
+  /** The device is gone. The tablet notices only when it has not heard of it for a while. */
   lose(): void {
     if (this.lost) return;
     this.lost = true;
-    clearTimeout(this.breaking);
     this.device.detach(this);
+    if (this.silentMs > 0) this.timers.push(setTimeout(() => this.end(), this.silentMs));
+    else this.end();
+  }
+
+  hangUp(): void {
+    this.lose();
+    this.end();
+  }
+
+  private end(): void {
+    if (this.over) return;
+    this.over = true;
+    for (const timer of this.timers) clearTimeout(timer);
     this.ended();
     // At once: whatever is still on its way is lost.
     this.hear({ is: 'closed' });
+    this.running?.(noLink);
     this.toDevice.hurry();
     this.toTablet.hurry();
   }
 
+  /** An operation whose answer is lost ends with the link. */
   carryOut(request: AirRequest, answer: Answer): void {
-    if (request.do === 'write') this.write(request, answer);
-    else this.exchange(() => this.operate(request), answer);
+    if (this.running) {
+      answer(busy);
+      return;
+    }
+    const settle: Answer = (result) => {
+      if (this.running !== settle) return;
+      this.running = undefined;
+      answer(result);
+    };
+    this.running = settle;
+    if (request.do === 'write') this.write(request, settle);
+    else this.exchange(() => this.operate(request), settle);
   }
 
   private exchange(operation: () => unknown, answer?: Answer): void {
     const arrive = () => {
-      const result = this.lost ? noLink : attempt(operation);
-      if (answer) this.tell(() => answer(this.lost ? noLink : result));
+      if (this.lost) return;
+      const result = attempt(operation);
+      if (answer) this.tell(() => !this.lost && answer(result));
     };
     if (this.toDevice.isImmediate) arrive();
     else this.toDevice.send(arrive);
@@ -243,6 +274,10 @@ function attempt(operation: () => unknown): () => unknown {
 
 function tooLong(): never {
   throw new GattError('The value does not fit into one write.');
+}
+
+function busy(): never {
+  throw new GattError('The radio is still busy with this device.');
 }
 
 function noLink(): never {

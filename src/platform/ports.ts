@@ -198,8 +198,8 @@ export type BleBondState = 'none' | 'bonding' | 'bonded';
 
 /**
  * Reports and answers of one device arrive in the order in which it sent them. Operations run one at a time for each
- * device. One that takes too long is a TimeoutError and makes room for the next; its late answer is dropped. Without a
- * link, or when it is lost meanwhile, it is a StateError; what the device itself refuses is a GattError.
+ * device. One that is not answered in time is a TimeoutError and ends the link, since nothing else would pass over it.
+ * Without a link, or when it is lost meanwhile, it is a StateError; what the device itself refuses is a GattError.
  */
 export interface BleDevice {
   readonly id: BleId;

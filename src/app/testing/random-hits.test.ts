@@ -52,6 +52,7 @@ class Evening {
     this.usual = {
       answerMs: [random.between(0, slowestMs), slowestMs],
       intervalMs: [8, random.between(8, 50)],
+      silentMs: [0, 0],
       writeMs: [0, this.one([0, 10, 50])],
       refusedWrites: 0,
       random: new SeedRandom(random.between(1, 1_000_000)),

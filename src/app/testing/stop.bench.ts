@@ -6,7 +6,7 @@ import { type BenchOptions, bench, describe } from 'vitest';
 import { sleep } from '@/core/async';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { listeningRadio } from '@/platform/sim/testing/listening-radio';
 import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
@@ -35,7 +35,7 @@ function areBlocked(boards: readonly VirtualBoard[]): Promise<unknown> {
 }
 
 const bareRange = new BoardYard();
-const radio = new SimCentral(
+const radio = await listeningRadio(
   new RangeAir(
     bareRange,
     () => [],

@@ -25,11 +25,8 @@ import { GattShotBuffer } from './gatt-shot-buffer';
 
 const { access, battery, control, identity, information, management, shots } = boardGatt;
 
-/**
- * A gun that is to stop stays live until the command arrives: without an answer by then it is sent once more. However
- * often it arrives, the board stands blocked.
- */
-const stopAgainAfterMs = 500;
+/** A gun that is to stop stays live until the command arrives: without an answer by then the link ends for a better one. */
+const stopMs = 500;
 
 /** The bytes of one link to a shot-counting board. */
 export class GattBoard implements BoardConnection {
@@ -190,15 +187,9 @@ export class GattBoard implements BoardConnection {
     return onBoard(this.read(control.service, control.limits).then(BoardLimitsRecord.decode));
   }
 
-  async writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
-    const change = { limits: { shots, timeSeconds }, singleShotsOnly };
-    if (shots > 0 || timeSeconds > 0) return this.changeLimits(change);
-    try {
-      await this.changeLimits(change, stopAgainAfterMs);
-    } catch (error) {
-      if (!(error instanceof BoardLinkError) || error.kind !== 'timeout') throw error;
-      await this.changeLimits(change, answerMs - stopAgainAfterMs);
-    }
+  writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
+    const isStop = shots === 0 && timeSeconds === 0;
+    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly }, isStop ? stopMs : undefined);
   }
 
   writeInitialShots(initialShots: number): Promise<void> {

@@ -6,7 +6,7 @@ import { expect, it } from 'vitest';
 import type { BoardLimits } from '@/platform/board-connection';
 import { boardGatt } from '@/platform/board-wire';
 import { type BleCentral, type BleDevice, bleId, type GattCharacteristic } from '@/platform/ports';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { listeningRadio } from '@/platform/sim/testing/listening-radio';
 import { GattBoardConnector } from './gatt-board-connector';
 
 const disturbances = 10_000;
@@ -89,7 +89,7 @@ it('damaged, short, late and repeated answers change nothing: no limits that the
   const yard = new BoardYard(seedBoards());
   const board = yard.boards[0] as VirtualBoard;
   const radio = new NoisyRadio();
-  const central = radio.around(new SimCentral(new RangeAir(yard)));
+  const central = radio.around(await listeningRadio(new RangeAir(yard)));
   const connection = await new GattBoardConnector(central, 9).connect(board.make.radioId, 1000);
   const real = new Set(['0/0']);
   const text = ({ shots, timeSeconds }: BoardLimits) => `${shots}/${timeSeconds}`;

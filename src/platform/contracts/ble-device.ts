@@ -77,14 +77,19 @@ export function bleDeviceContract(prepare: () => Promise<BleDeviceStage>): void 
     expect(left).not.toHaveBeenCalled();
   });
 
-  it('gives up what takes too long, and takes no late answer for that of the next request', async () => {
+  it('ends the link when an answer takes too long, after it has told so; the next link works', async () => {
     const { echo } = await open();
-    await echo.write(Uint8Array.of(1), true, 1000);
+    const told: string[] = [];
+    device.onDisconnected(() => told.push('lost'));
     stage.silence(true);
-    await expect(echo.read(100)).rejects.toBeInstanceOf(TimeoutError);
-    const next = echo.write(Uint8Array.of(2), true, 2000).then(() => echo.read(1000));
+    const waiting = echo.read(100).catch((error) => told.push(error.name));
+    await expect(echo.write(Uint8Array.of(2), true, 2000)).rejects.toBeInstanceOf(StateError);
+    await waiting;
+    await vi.waitFor(() => expect(told).toEqual([TimeoutError.name, 'lost']));
     stage.silence(false);
-    expect([...(await next)]).toEqual([2]);
+    const again = await open();
+    await again.echo.write(Uint8Array.of(3), true, 1000);
+    expect([...(await again.echo.read(1000))]).toEqual([3]);
   });
 
   it('passes on that the device refuses', async () => {

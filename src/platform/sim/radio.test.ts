@@ -7,6 +7,7 @@ import type { BoardConnection } from '@/platform/board-connection';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import { boardConnectionContract } from '@/platform/contracts/board-connection';
 import { SimCentral } from './sim-central';
+import { listeningRadio } from './testing/listening-radio';
 import { pageRadio, radioOverSocket, serveRadio } from './testing/radio-server';
 
 let yard: BoardYard;
@@ -89,7 +90,7 @@ describe.each(Object.entries(transports))('the radio over %s', (_name, connectRa
 
 it('says what a board cannot do', async () => {
   board.fit('noLimits');
-  const connection = await link(new SimCentral(new RangeAir(yard)));
+  const connection = await link(await listeningRadio(new RangeAir(yard)));
   expect(connection).toMatchObject({ limitsAccess: 'none', shots: null, nameAccess: { write: true } });
   await expect(connection.writeLimits({ shots: 1, timeSeconds: 1 }, false)).rejects.toMatchObject({
     name: 'BoardLinkError',

@@ -67,7 +67,7 @@ export class SimCentral implements BleCentral {
   }
 
   private hear(advertisement: BleAdvertisement): void {
-    this.devices.get(advertisement.id)?.remember(advertisement.names[0] ?? '');
+    this.known(advertisement.id).heard(advertisement.names[0] ?? '');
     this.advertisements.emit(advertisement);
   }
 
@@ -76,6 +76,10 @@ export class SimCentral implements BleCentral {
   }
 
   device(id: BleId): BleDevice {
+    return this.known(id);
+  }
+
+  private known(id: BleId): SimDevice {
     const device = this.devices.get(id) ?? new SimDevice(id, this.air, this.turns);
     this.devices.set(id, device);
     return device;

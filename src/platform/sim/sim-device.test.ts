@@ -80,14 +80,20 @@ describe.each(Object.entries(transports))('a device over %s', (_name, connect) =
 
     it('a lost write and a lost answer look the same', async () => {
       const { peripheral, device } = stage;
-      await device.connect(1000);
-      const echo = (await characteristics())[trialDevice.echo];
-      peripheral.faults.loseAnswers = 1;
-      await expect(written(Uint8Array.of(5))()).rejects.toBeInstanceOf(TimeoutError);
-      expect([...((await echo?.read(1000)) ?? [])]).toEqual([5]);
-      peripheral.faults.loseWrites = 1;
-      await expect(written(Uint8Array.of(6))()).rejects.toBeInstanceOf(TimeoutError);
-      expect([...((await echo?.read(1000)) ?? [])]).toEqual([5]);
+      const readAnew = async () => {
+        await device.connect(1000);
+        return [...((await (await characteristics())[trialDevice.echo]?.read(1000)) ?? [])];
+      };
+      for (const [fault, kept] of [
+        ['loseAnswers', 5],
+        ['loseWrites', 5],
+      ] as const) {
+        await device.connect(1000);
+        peripheral.faults[fault] = 1;
+        await expect(written(Uint8Array.of(fault === 'loseAnswers' ? 5 : 6))()).rejects.toBeInstanceOf(TimeoutError);
+        await vi.waitFor(() => expect(device.connected).toBe(false));
+        expect(await readAnew()).toEqual([kept]);
+      }
     });
 
     it('remembers services until it is told to forget them', async () => {

@@ -1,23 +1,18 @@
-import { SerialQueue, withTimeout } from '@/core/async';
+import { withTimeout } from '@/core/async';
 import { StateError, TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { Broadcast } from '@/core/state';
 import type { BleBondState, BleDevice, BleId, GattCharacteristic, Unsubscribe } from '@/platform/ports';
+import { RadioLink, SMALLEST_MTU } from '@/platform/radio-link';
 import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest, RadioAir } from './radio-air';
 import type { RadioTurns } from './radio-turns';
 
-const SMALLEST_MTU = 23;
+/** What has not been heard for so long the radio has forgotten, unless there is a link to it. */
+const REMEMBERED_MS = 180_000;
 
 /** One link, from its beginning to its end. */
-class Link {
-  readonly lost = new Broadcast<void>();
-  readonly operations = new SerialQueue();
+class Link extends RadioLink {
   readonly reports = new Map<string, Broadcast<Uint8Array>>();
-  mtu: number;
-
-  constructor(mtu: number) {
-    this.mtu = mtu;
-  }
 
   reportsOf(handle: string): Broadcast<Uint8Array> {
     const reports = this.reports.get(handle) ?? new Broadcast<Uint8Array>();
@@ -25,10 +20,9 @@ class Link {
     return reports;
   }
 
-  end(): void {
+  override end(): void {
+    super.end();
     for (const reports of this.reports.values()) reports.close();
-    this.lost.emit();
-    this.lost.close();
   }
 }
 
@@ -39,6 +33,7 @@ export class SimDevice implements BleDevice {
   private readonly turns: RadioTurns;
   private readonly disconnections = new Broadcast<void>();
   private link?: Link;
+  private heardAtMs = Number.NEGATIVE_INFINITY;
   private knownName = '';
   private knownServices: readonly string[] | null = null;
 
@@ -64,8 +59,9 @@ export class SimDevice implements BleDevice {
     return this.knownServices;
   }
 
-  /** The tablet keeps the name that it has heard last. */
-  remember(name: string): void {
+  /** It advertises. The tablet keeps the name that it has heard last. */
+  heard(name: string): void {
+    this.heardAtMs = performance.now();
     this.knownName = name;
   }
 
@@ -75,18 +71,25 @@ export class SimDevice implements BleDevice {
 
   // --- The link
 
+  /** The radio knows only devices that it has heard since its start. */
   connect(timeoutMs: number): Promise<void> {
     return this.turns.connect(this, async () => {
       if (this.link) return;
+      if (performance.now() - this.heardAtMs > REMEMBERED_MS) throw new StateError(`${this.id} is not in range.`);
       try {
         const { name, mtu } = await withTimeout(this.air.ask({ do: 'connect' }), timeoutMs);
         this.knownName = name;
-        this.link = new Link(mtu);
+        this.link = new Link(() => this.hangUp());
+        this.link.mtu = mtu;
       } catch (error) {
-        if (error instanceof TimeoutError) unawaited(this.air.ask({ do: 'disconnect' }), 'give up a connect');
+        if (error instanceof TimeoutError) this.hangUp();
         throw error;
       }
     });
+  }
+
+  private hangUp(): void {
+    unawaited(this.air.ask({ do: 'disconnect' }), `hang up ${this.id}`);
   }
 
   /** Also ends a connect that is still waiting for the device. */
@@ -102,22 +105,19 @@ export class SimDevice implements BleDevice {
     }
     if (!link) return;
     this.link = undefined;
+    this.heardAtMs = performance.now();
     this.turns.release(this);
     link.end();
     this.disconnections.emit();
   }
 
-  /** Runs in its turn, and only as long as the link stands that it was meant for. */
-  private operate<R extends AirRequest>(request: R, timeoutMs: number, link = this.link): Promise<AirAnswers[R['do']]> {
-    if (!link) return Promise.reject(noLink(this.id));
-    return link.operations.run(
-      () =>
-        new Promise((resolve, reject) => {
-          if (link !== this.link) return reject(noLink(this.id));
-          const unsubscribe = link.lost.listen(() => reject(noLink(this.id)));
-          withTimeout(this.air.ask(request), timeoutMs).then(resolve, reject).finally(unsubscribe);
-        }),
-    );
+  private async operate<R extends AirRequest>(
+    request: R,
+    timeoutMs: number,
+    link = this.link,
+  ): Promise<AirAnswers[R['do']]> {
+    if (!link) throw new StateError(`There is no link to ${this.id}.`);
+    return link.operate(() => this.air.ask(request), timeoutMs);
   }
 
   async requestMtu(mtu: number, timeoutMs: number): Promise<void> {
@@ -183,8 +183,4 @@ export class SimDevice implements BleDevice {
       },
     };
   }
-}
-
-function noLink(id: BleId): StateError {
-  return new StateError(`There is no link to ${id}.`);
 }

@@ -7,6 +7,8 @@ export interface Weather {
   readonly answerMs: Span;
   /** A link carries packets only at its ticks, which are so far apart; 0: at any time. */
   readonly intervalMs: Span;
+  /** So long nobody notices that a link is lost. */
+  readonly silentMs: Span;
   /** After so long a link breaks by itself. */
   readonly linkLastsMs?: Span;
   readonly writeMs: Span;
@@ -25,11 +27,12 @@ export function drawn({ random = usually }: Weather, [least, most]: Span): numbe
 
 export const weathers = {
   /** For tests that need exact times. */
-  fair: { answerMs: [0, 0], intervalMs: [0, 0], writeMs: [0, 0], refusedWrites: 0 },
-  ordinary: { answerMs: [60, 250], intervalMs: [30, 30], writeMs: [1, 8], refusedWrites: 0 },
+  fair: { answerMs: [0, 0], intervalMs: [0, 0], silentMs: [0, 0], writeMs: [0, 0], refusedWrites: 0 },
+  ordinary: { answerMs: [60, 250], intervalMs: [30, 30], silentMs: [500, 4000], writeMs: [1, 8], refusedWrites: 0 },
   storm: {
     answerMs: [200, 900],
     intervalMs: [30, 50],
+    silentMs: [1000, 6000],
     linkLastsMs: [15_000, 120_000],
     writeMs: [5, 150],
     refusedWrites: 2,

@@ -258,6 +258,8 @@ describe('settings of a board', () => {
     await passTime(5000);
     expect(await saving).toBe('Настройка не сохранена. Проверьте подключение и попробуйте ещё раз.');
     expect(range.device(1).initialShots).toMatchObject({ phase: 'failed', value: 12 });
+    await passTime(100);
+    await range.ready(1);
     range.board(1).initialShots = 3;
     await range.fleet.refreshInitialShots(id);
     expect(range.device(1).initialShots).toEqual({ phase: 'ready', value: 3 });

@@ -86,8 +86,8 @@ describe('a game on a board', () => {
 describe('a command that the board does not confirm', () => {
   it.each([
     ['start', 'Плата не ответила на команду запуска'],
-    ['stop', 'Плата не ответила на команду остановки'],
-  ])('leaves the board to a safety stop: %s', async (command, text) => {
+    ['stop', 'done'],
+  ])('leaves the board to a safety stop over the next link: %s', async (command, text) => {
     if (command === 'stop') await start();
     range.board(1).faults.loseAnswers = command === 'start' ? 1 : 2;
     const seen = new Set<boolean>();
@@ -129,14 +129,14 @@ describe('a command that the board does not confirm', () => {
   it('shares the attempt of the safety stop with whoever stops the board', async () => {
     range.board(1).faults.loseAnswers = 1;
     const starting = outcome(start());
-    await passTime(4990);
-    range.board(1).faults.answerDelayMs = 100;
-    await passTime(10);
+    await passTime(5000);
     await starting;
+    range.board(1).faults.answerDelayMs = 100;
+    await until(() => range.device(1).phase === 'readingInfo', 'the next link');
     const stopping = outcome(stop());
-    await passTime(1000);
-    expect(await stopping).toMatch(/done|отключилась/);
-    await until(() => range.device(1).hasCanonicalIdleLimits);
+    await passTime(3000);
+    expect(await stopping).toBe('done');
+    expect(range.board(1).limits).toEqual(blocked);
   });
 });
 

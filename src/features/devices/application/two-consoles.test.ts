@@ -20,9 +20,10 @@ afterEach(() => {
 });
 
 it('gives the board of a running game back to its console when the link was lost for a moment', async () => {
-  playing.board(1).dropLink();
+  playing.radio.switchAdapter('off');
   await passTime(900);
   expect(other.device(1)).toMatchObject({ playedElsewhere: true, phase: 'reconnectWaiting', serialNumber: 'PLX-0001' });
+  playing.radio.switchAdapter('on');
   await playing.ready(1);
   expect(playing.board(1).limits.shots).toBe(20);
   const takingOver = outcome(other.fleet.takeOver(other.id(1)));

@@ -10,7 +10,7 @@ import { bleDeviceContract } from '@/platform/contracts/ble-device';
 import { boardConnectionContract } from '@/platform/contracts/board-connection';
 import { hubGatt, offeredCapabilities, TargetEnvelopeCodec, TargetHubHello } from '@/platform/hub-wire';
 import { type BleDevice, bleId, type GattCharacteristic } from '@/platform/ports';
-import { SimCentral } from '@/platform/sim/sim-central';
+import { listeningRadio } from '@/platform/sim/testing/listening-radio';
 import { trialPeripheral } from '@/platform/sim/testing/trial-peripheral';
 import type { BrowserBluetooth, BrowserCharacteristic, BrowserDevice } from './browser-bluetooth';
 import { WebCentral } from './web-central';
@@ -111,16 +111,16 @@ class ShownBluetooth extends EventTarget implements BrowserBluetooth {
   requestDevice = vi.fn(async () => this.device);
 }
 
-function prepare() {
+async function prepare() {
   const peripheral = trialPeripheral();
-  const radio = new SimCentral(new RangeAir(new BoardYard([]), () => [peripheral]));
+  const radio = await listeningRadio(new RangeAir(new BoardYard([]), () => [peripheral]));
   const bluetooth = new ShownBluetooth(radio.device(peripheral.id));
   return { peripheral, bluetooth, central: new WebCentral(bluetooth) };
 }
 
 describe("a device behind a browser's Bluetooth", () => {
   bleDeviceContract(async () => {
-    const { peripheral, central } = prepare();
+    const { peripheral, central } = await prepare();
     await central.chooseDevice('board');
     return {
       device: central.device(bleId('random')),
@@ -130,7 +130,7 @@ describe("a device behind a browser's Bluetooth", () => {
   });
 
   it('is waited for only so long', async () => {
-    const { peripheral, central } = prepare();
+    const { peripheral, central } = await prepare();
     await central.chooseDevice('board');
     peripheral.moveInRange(false);
     await expect(central.device(bleId('random')).connect(50)).rejects.toBeInstanceOf(TimeoutError);
@@ -144,7 +144,7 @@ describe("a board behind a browser's Bluetooth", () =>
   boardConnectionContract(async () => {
     const yard = new BoardYard();
     const board = yard.boards[0] as VirtualBoard;
-    const radio = new SimCentral(new RangeAir(yard));
+    const radio = await listeningRadio(new RangeAir(yard));
     const central = new WebCentral(new ShownBluetooth(radio.device(board.make.radioId)));
     await central.chooseDevice('board');
     const boards = new GattBoardConnector(central, 9);
@@ -159,7 +159,7 @@ describe("a board behind a browser's Bluetooth", () =>
 
 it('the first long report of a device tells how much passes at once, until the link ends', async () => {
   const hub = seedHub();
-  const radio = new SimCentral(new RangeAir(new BoardYard([]), () => [hub.radio]));
+  const radio = await listeningRadio(new RangeAir(new BoardYard([]), () => [hub.radio]));
   const central = new WebCentral(new ShownBluetooth(radio.device(hub.radio.id)));
   await central.chooseDevice('targetHub');
   const device = central.device(bleId('random'));
@@ -185,7 +185,7 @@ describe("a browser's Bluetooth", () => {
   it('tells of a chosen device as long as it has no link', async () => {
     vi.useFakeTimers();
     try {
-      const { central } = prepare();
+      const { central } = await prepare();
       const heard = vi.fn();
       central.onAdvertisement(heard);
       await central.startScan();
@@ -207,7 +207,7 @@ describe("a browser's Bluetooth", () => {
   });
 
   it('goes on when the person chooses nothing', async () => {
-    const { bluetooth, central } = prepare();
+    const { bluetooth, central } = await prepare();
     bluetooth.requestDevice.mockRejectedValue(new DOMException('User cancelled.', 'NotFoundError'));
     await central.chooseDevice('board');
     expect(await central.connected()).toEqual([]);
@@ -215,7 +215,7 @@ describe("a browser's Bluetooth", () => {
 
   it('knows whether it is there and switched on', async () => {
     expect(new WebCentral(undefined).adapter).toBe('unsupported');
-    const { bluetooth, central } = prepare();
+    const { bluetooth, central } = await prepare();
     const changes = vi.fn();
     central.onAdapter(changes);
     bluetooth.available = false;

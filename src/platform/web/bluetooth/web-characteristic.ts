@@ -1,21 +1,22 @@
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import type { GattCharacteristic } from '@/platform/ports';
+import type { RadioLink } from '@/platform/radio-link';
 import type { BrowserCharacteristic } from './browser-bluetooth';
-import type { WebLink } from './web-link';
 
 const stopMs = 5000;
+const ATT_HEADER = 3;
 
 export class WebCharacteristic implements GattCharacteristic {
   readonly service: string;
   readonly uuid: string;
   readonly can: GattCharacteristic['can'];
   private readonly native: BrowserCharacteristic;
-  private readonly link: WebLink;
+  private readonly link: RadioLink;
   private readonly reports = new Broadcast<Uint8Array>();
   /** What came during a read. The browser tells of a value that was read as if the device had reported it. */
   private held: Uint8Array[] | undefined;
 
-  constructor(service: string, native: BrowserCharacteristic, link: WebLink) {
+  constructor(service: string, native: BrowserCharacteristic, link: RadioLink) {
     const { read, write, writeWithoutResponse, notify } = native.properties;
     this.service = service;
     this.uuid = native.uuid;
@@ -76,8 +77,9 @@ export class WebCharacteristic implements GattCharacteristic {
 
   private hear(value: Uint8Array): void {
     if (!this.link.life.open) return;
-    // A value that can be read may have come in several pieces.
-    if (!this.can.read) this.link.hearReport(value.length);
+    // The browser does not tell on how much it has agreed: what a device reports in one piece passes the other way, too.
+    // A value that can be read may have come in several.
+    if (!this.can.read) this.link.mtu = Math.max(this.link.mtu, value.length + ATT_HEADER);
     if (this.held) this.held.push(value);
     else this.reports.emit(value);
   }

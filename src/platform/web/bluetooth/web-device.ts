@@ -9,9 +9,9 @@ import {
   type GattCharacteristic,
   GattError,
 } from '@/platform/ports';
+import { RadioLink, SMALLEST_MTU } from '@/platform/radio-link';
 import { type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebCharacteristic } from './web-characteristic';
-import { SMALLEST_MTU, WebLink } from './web-link';
 
 /** A device that a person once chose for this console. */
 export class WebDevice implements BleDevice {
@@ -19,7 +19,7 @@ export class WebDevice implements BleDevice {
   private readonly native: BrowserDevice;
   private readonly connecting: SerialQueue;
   private readonly disconnections = new Broadcast<void>();
-  private link: WebLink | undefined;
+  private link: RadioLink | undefined;
   private knownServices: readonly string[] | null = null;
 
   constructor(native: BrowserDevice, connecting: SerialQueue) {
@@ -59,11 +59,15 @@ export class WebDevice implements BleDevice {
         throw error instanceof DOMException ? new StateError(messageOf(error)) : error;
       }
       if (!this.native.gatt.connected) throw new StateError('The link was lost at once.');
-      this.link = new WebLink();
+      this.link = new RadioLink(() => this.hangUp());
     });
   }
 
   async disconnect(): Promise<void> {
+    this.hangUp();
+  }
+
+  private hangUp(): void {
     this.native.gatt.disconnect();
     this.lose();
   }
@@ -85,7 +89,7 @@ export class WebDevice implements BleDevice {
     return found;
   }
 
-  private async characteristics(link: WebLink): Promise<GattCharacteristic[]> {
+  private async characteristics(link: RadioLink): Promise<GattCharacteristic[]> {
     const found: GattCharacteristic[] = [];
     for (const service of await orNone(this.native.gatt.getPrimaryServices())) {
       for (const characteristic of await orNone(service.getCharacteristics())) {

@@ -7,6 +7,8 @@ import { logPrefix } from './context';
 
 const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
+/** A gun that may be live is wanted back at once; only one that refuses again and again has to wait a little. */
+const liveRetryDelaysMs = [0, 0, 500, 1000];
 const silentRetryMs = 30_000;
 const restartUs = 3e6;
 const lookAgainUs = 60e6;
@@ -76,8 +78,7 @@ export class Connector {
 
   /** The link ended, or never came about. */
   lost(link: BoardLink): void {
-    const urgent = link.snapshot.requiresSafetyStop && link.connectFailures === 0;
-    const delayMs = urgent ? 0 : delayAt(retryDelaysMs, link.connectFailures);
+    const delayMs = delayAt(link.mayBeArmed ? liveRetryDelaysMs : retryDelaysMs, link.connectFailures);
     link.connectFailures += 1;
     const lostAtUs = this.fleet.options.clock.monotonicUs();
     link.update({ phase: 'reconnectWaiting', statusText: 'Соединение потеряно' });

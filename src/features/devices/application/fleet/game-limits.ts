@@ -1,10 +1,17 @@
 import { ArgumentRangeError, StateError } from '@/core/errors';
-import { isBlocked, isConnected, type KeloLimitsSnapshot, sameLimits, unlimited } from '@/features/devices/domain';
+import {
+  isBlocked,
+  isConfirmedStopped,
+  isConnected,
+  type KeloLimitsSnapshot,
+  sameLimits,
+  unlimited,
+} from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { anyUpdating, becomes, type FleetContext, knownBoard } from './context';
-import { limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
+import { endsLink, limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { blockBoard, requireSafetyStop } from './safety-stop';
 
 export interface StartGameRequest {
@@ -16,6 +23,7 @@ export interface StartGameRequest {
 }
 
 const readingTimeoutMs = 10_000;
+const nextLinkMs = 4000;
 
 const startFailures = {
   linkLost: 'Плата отключилась во время запуска игры',
@@ -91,9 +99,16 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
       await blockBoard(link, session);
     } catch (error) {
       requireSafetyStop(link);
-      throw limitsFailure(error, stopFailures);
+      if (!endsLink(error) || !(await becomes(fleet, () => standsAgain(link), nextLinkMs))) {
+        throw limitsFailure(error, stopFailures);
+      }
     }
   });
+}
+
+/** The command was lost with its link, and the fleet has blocked the board over the next one. */
+function standsAgain({ readySession, snapshot }: BoardLink): boolean {
+  return readySession !== undefined && isConfirmedStopped(snapshot);
 }
 
 /** A board that has just connected may be armed: whoever wants it stopped waits until it can be. */

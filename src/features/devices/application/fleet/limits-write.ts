@@ -70,10 +70,20 @@ export interface FailureTexts {
   readonly otherwise: string;
 }
 
+/** Whatever gets no answer ends its link. */
+export function endsLink(error: unknown): boolean {
+  const cause = causeOf(error);
+  return isLinkLost(cause) || isUnanswered(cause);
+}
+
+function causeOf(error: unknown): unknown {
+  return error instanceof UnconfirmedLimitsError ? error.cause : error;
+}
+
 /** The failure in the operator's words. Refusals already are. */
 export function limitsFailure(error: unknown, texts: FailureTexts): StateError {
   if (error instanceof StateError) return error;
-  const cause = error instanceof UnconfirmedLimitsError ? error.cause : error;
+  const cause = causeOf(error);
   if (isLinkLost(cause)) return new StateError(texts.linkLost);
   return new StateError(isUnanswered(cause) ? texts.noAnswer : texts.otherwise);
 }

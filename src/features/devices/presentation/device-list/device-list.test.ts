@@ -173,13 +173,13 @@ describe('the stop of all games', () => {
     expect(panel()).toBeUndefined();
   });
 
-  it('names the lane whose board does not answer, and keeps new games back until it is blocked', async () => {
+  it('names the lane whose board does not obey, and keeps new games back until it is blocked', async () => {
     await start(1);
-    boards.tablet.boards.board(1).faults.loseWrites = 1000;
+    const disobey = vi.spyOn(boards.tablet.boards.board(1), 'writeLimits').mockImplementation(() => {});
     await stopEverything();
     expect(panel()).toMatchObject({ phase: 'failed', subtitle: expect.stringContaining('рубеж 1') });
     expect(cardOf(2)).toMatchObject({ blockedReason: expect.stringContaining('Сначала остановите все') });
-    boards.tablet.boards.board(1).faults.loseWrites = 0;
+    disobey.mockRestore();
     await until(() => panel()?.phase !== 'failed', 'the end of the halt');
     expect([isBlocked(1), cardOf(2).allowed.includes('start')]).toEqual([true, true]);
   });

@@ -185,7 +185,7 @@ class Evening {
     const { commands } = this;
     for (const lane of isPlayed ? this.lanes : []) {
       const board = this.board(lane);
-      let isReached = this.console_.boards.isReady(lane);
+      let isReached = this.console_.boards.isReady(lane) && board.connected;
       const leave = board.radio.linkChanged.listen(() => {
         isReached = false;
       });

@@ -49,11 +49,11 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     await ending;
   });
 
-  it('and a lost command is repeated at once', async () => {
+  it('and a lost command is made up for over the next link', async () => {
     await on.start();
     on.board(1).faults.loseWrites = 1;
     const ending = on.game[wish]();
-    await passTime(600);
+    await passTime(1000);
     expect(on.board(1).limits).toEqual(blocked);
     await done(ending);
     expect(on.game.phase).toBe(wish === 'pause' ? 'paused' : 'finished');

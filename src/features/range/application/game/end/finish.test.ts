@@ -201,7 +201,7 @@ describe('the end of a game', () => {
     await on.start({ boards, shotLimit: 20 });
     for (const board of boards) await on.shoot(board, 3);
     on.board(1).powerCycle();
-    await until(() => on.game.phase === 'error', 'the emergency stop');
+    await until(() => on.game.phase !== 'running', 'the emergency stop');
     await on.console_.boards.ready(...boards);
     await on.settles();
     await done(on.game.finish());

@@ -187,10 +187,9 @@ describe('the stop of all lanes', () => {
     expect(board(2).limits).toEqual(blocked);
     expect(await stopping).toMatchObject({ message: expect.any(String) });
     expect(lanes.canResume(device(2))).toBe(false);
-    expect(() => lanes.resumeCommands()).toThrow('Сначала остановите все рубежи и дождитесь завершения команд.');
+    lanes.resumeCommands();
     board(1).faults.answerDelayMs = 0;
-    await until(() => !lanes.commandsHalted, 'lanes that may play again');
-    expect(board(1).limits).toEqual(blocked);
+    await until(() => board(1).limits.shots === 0, 'the stop of a board that answers again');
   });
 
   it('lets the other lanes sell when one board has no power, and blocks that board when it is back', async () => {

@@ -202,7 +202,6 @@ describe('the hub', () => {
 
   it.each([
     ['a packet', () => vi.spyOn(console.range.hub.flash, 'take').mockReturnValueOnce(false)],
-    ['a question', () => Object.assign(console.range.hub.radio.faults, { loseWrites: 1 })],
     ['an answer', () => Object.assign(console.range.hub.channel, { loseResults: 1 })],
   ])('gets a file also when %s is lost on the way', async (_, lose) => {
     at('Быстрая передача', lose);

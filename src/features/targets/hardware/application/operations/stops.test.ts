@@ -12,7 +12,7 @@ let console: ConsoleHub;
 beforeEach(async () => {
   vi.useFakeTimers();
   hearLog();
-  console = new ConsoleHub({ weather: weathers.ordinary });
+  console = new ConsoleHub({ weather: { ...weathers.ordinary, silentMs: [0, 0] } });
   const { controller, range } = console;
   for (let address = 6; address <= 80; address += 1) {
     const board = newTarget(address);
