@@ -109,7 +109,9 @@ it.each(['is dead meanwhile', 'has ended its game without the gun'])(
     back.radio.switchAdapter('on');
     await back.fleet.start();
     for (const _ of [1, 2, 3]) {
-      other.board(1).dropLink();
+      other.radio.switchAdapter('off');
+      await passTime(2000);
+      other.radio.switchAdapter('on');
       await passTime(10_000);
       expect(other.board(1).limits.shots).toBe(20);
       await other.ready(1);
