@@ -64,7 +64,10 @@ export class LocationRuntime {
       shotCheckpointStore: run.shotCheckpointStore,
       fleet,
       offlineGameGateway: needs.offline,
-      onLocalGameQueued: reconnect,
+      onLocalGameQueued: () => {
+        this.refreshStatistics();
+        return reconnect();
+      },
       serverGate: new RangeGameOperationGate(),
       operations,
       outbox: needs.outbox,
@@ -162,7 +165,14 @@ export class LocationRuntime {
   }
 
   private async refreshGames(): Promise<void> {
-    await this.laneGames.refreshAndRestore();
+    try {
+      await this.laneGames.refreshAndRestore();
+    } finally {
+      this.refreshStatistics();
+    }
+  }
+
+  private refreshStatistics(): void {
     unawaited(this.statistics.refreshForLookers(), 'refresh the statistics');
   }
 

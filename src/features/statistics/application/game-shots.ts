@@ -27,10 +27,14 @@ interface GameShotsNeeds {
   readonly games: RangeGamesSource;
   readonly offline: RangeOfflineStatisticsSource | undefined;
   readonly hits: HitCounting | undefined;
+  /** The server knows all hits of a game on screen now. */
+  readonly counted: () => void;
   /** What is on screen. */
   readonly picture: () => StatisticsPicture | undefined;
 }
 
+/** The hits of older ones are known; a busy month has thousands of them. */
+const latestGames = 50;
 const keptLists = 100;
 const keptDurations = 20_000;
 const loadsAtOnce = 4;
@@ -48,11 +52,13 @@ export class GameShots extends ChangeNotifier {
   private readonly durations = new BoundedMap<string, number | undefined>(keptDurations);
   private readonly failed = new Set<string>();
   private readonly leaveHits: Unsubscribe | undefined;
+  /** Games on screen whose hits are not all known yet. */
+  private counting: ReadonlySet<string> = new Set();
 
   constructor(needs: GameShotsNeeds) {
     super();
     this.needs = needs;
-    this.leaveHits = needs.hits?.listen(() => this.notify());
+    this.leaveHits = needs.hits?.listen(() => this.followHits());
   }
 
   override dispose(): void {
@@ -67,8 +73,21 @@ export class GameShots extends ChangeNotifier {
     return hits !== undefined && awaitsHits(hits, { id: clientGameId ?? game.id, status: game.status });
   }
 
-  /** A failure says nothing of the game: the next reload asks again. */
-  forgetFailures(): void {
+  private followHits(): void {
+    const wasCounting = this.counting;
+    this.counting = this.countingNow();
+    if ([...wasCounting].some((id) => !this.counting.has(id))) this.needs.counted();
+    this.notify();
+  }
+
+  private countingNow(): ReadonlySet<string> {
+    const latest = this.needs.picture()?.games.slice(0, latestGames) ?? [];
+    return new Set(latest.filter((row) => this.isCounting(row)).map(({ game }) => game.id));
+  }
+
+  /** There are new figures. A failure says nothing of the game: it is asked for again. */
+  followPicture(): void {
+    this.counting = this.countingNow();
     if (this.failed.size === 0) return;
     this.failed.clear();
     this.notify();

@@ -11,7 +11,7 @@ export interface Wish {
 }
 
 /**
- * - `background`: a failure changes nothing on screen.
+ * - `background`: what is on screen stays until there is something newer.
  * - `foreground`: somebody waits for it.
  * - `navigation`: the same, and they may leaf on meanwhile.
  * - `switch`: another period or location, which the arrows have to wait for.
@@ -46,4 +46,28 @@ export function explain(error: unknown, question: StatisticsQuestion | undefined
     return { code: 'invalid_response', message: 'Сервер вернул некорректную статистику.' };
   }
   return { code: 'statistics_refresh_failed', message: 'Не удалось обновить статистику.' };
+}
+
+const waitsMs = { first: 5000, longest: 60_000 };
+
+/** Nobody tells of a server that was away for a moment only: it is asked again, after each failure twice as late. */
+export class NextTry {
+  private readonly run: () => void;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private waitMs = waitsMs.first;
+
+  constructor(run: () => void) {
+    this.run = run;
+  }
+
+  plan(): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(this.run, this.waitMs);
+    this.waitMs = Math.min(this.waitMs * 2, waitsMs.longest);
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer);
+    this.waitMs = waitsMs.first;
+  }
 }

@@ -79,9 +79,26 @@ describe('without the server', () => {
     desk.tablet.play({ outage: false, fail: { 'stats.summary': { status: 503, code: 'unavailable', times: 1 } } });
     await desk.tablet.session.revalidate();
     await statistics.activate();
-    expect(statistics.hasConfirmedOfflineData).toBe(true);
-    await expect.poll(() => statistics.hasConfirmedOfflineData, { timeout: 10_000 }).toBe(false);
+    expect(statistics).toMatchObject({ state: 'error', summary: { games: 0 } });
+    await expect.poll(() => statistics.state, { timeout: 10_000 }).toBe('ready');
+    expect(statistics.games.length).toBeGreaterThan(0);
     leave();
+  });
+
+  it.each([
+    ['the internet is gone', { outage: true }, undefined, true],
+    ['the server cannot tell', { fail: { 'stats.summary': refused } }, refused.message, false],
+  ])('figures of the morning never pass for those of the evening: %s', async (_, trouble, errorMessage, isOffline) => {
+    const offline = new TabletGames();
+    const statistics = await open({ offline });
+    await statistics.activate();
+    const morning = statistics.games.length;
+    offline.games = [playedNow('a')];
+    desk.tablet.play(trouble);
+    // As at each visit of the tab.
+    await statistics.activate();
+    expect(statistics).toMatchObject({ errorMessage, hasConfirmedOfflineData: isOffline });
+    expect(statistics.games).toHaveLength(morning + 1);
   });
 
   it('what the server has told before stays, with the games of the tablet', async () => {
@@ -210,7 +227,7 @@ describe('at a range that has had thousands of games', () => {
 });
 
 describe('a day that was left open', () => {
-  it('gives way to the new one, and a quiet failure leaves nothing running', async () => {
+  it('gives way to the new one, and stays with the reason while that cannot be loaded', async () => {
     const statistics = await open();
     await statistics.activate();
     const yesterday = statistics.calendarInterval;
@@ -220,7 +237,7 @@ describe('a day that was left open', () => {
     desk.pass(day);
     desk.tablet.play({ clock: day * 1000, fail: { 'stats.summary': refused } });
     await statistics.activate();
-    expect(statistics).toMatchObject({ state: 'ready', isRefreshing: false });
+    expect(statistics).toMatchObject({ state: 'error', errorMessage: refused.message, isRefreshing: false });
     expect(statistics.calendarInterval).toBe(yesterday);
     release();
     await pulled;

@@ -19,14 +19,11 @@ import {
 } from '../domain';
 import { GameShots } from './game-shots';
 import { IntervalLoader, type OfflineGames, type StatisticsOutbox, type StatisticsPicture } from './interval-loader';
-import { explain, type Failure, isChoice, isSameWish, type Load, type LoadKind, type Wish } from './loads';
+import { explain, type Failure, isChoice, isSameWish, type Load, type LoadKind, NextTry, type Wish } from './loads';
 import { PictureCache, questionKey } from './picture-cache';
 import { RefusedGames } from './refused-games';
 import { type StatisticsQuestion, StatisticsServer } from './statistics-server';
 import { type StatisticsWorkspace, VisiblePlaces } from './visible-places';
-
-/** The hits of older ones are known; a busy month has thousands of them. */
-const latestGames = 50;
 
 /** `error`: the last load failed; what was on screen before stays there. */
 export type RangeStatisticsState = 'idle' | 'loading' | 'ready' | 'error';
@@ -35,6 +32,7 @@ interface StatisticsSession extends RangeServerCalls {
   readonly state: RangeSessionState;
   readonly user: RangeUser | undefined;
   readonly serverClock: Pick<RangeServerClock, 'nowUtc'>;
+  listen(listener: () => void): Unsubscribe;
 }
 
 export interface StatisticsNeeds {
@@ -45,8 +43,6 @@ export interface StatisticsNeeds {
   readonly outbox?: StatisticsOutbox;
   readonly hits?: HitCounting;
 }
-
-const tryAgainMs = 5000;
 
 /** The statistics of one day, week or month, at one location or at all of them. */
 export class RangeStatisticsController extends ChangeNotifier {
@@ -65,12 +61,11 @@ export class RangeStatisticsController extends ChangeNotifier {
   private failure: Failure | undefined;
   private locationId: string | undefined;
   private showsPresent = true;
-  /** Games on screen whose hits are not all known yet. */
-  private counting: ReadonlySet<string> = new Set();
   private lookers = 0;
   /** The newest load, until it ends. Only its result counts. */
   private load: Load | undefined;
-  private nextTry: ReturnType<typeof setTimeout> | undefined;
+  private readonly nextTry = new NextTry(() => this.tryAgain());
+  private readonly silence: Unsubscribe;
 
   constructor({ session, workspace, games, offline, outbox, hits }: StatisticsNeeds) {
     super();
@@ -81,28 +76,25 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.server = new StatisticsServer(requests, games, now);
     this.loader = new IntervalLoader({ server: this.server, offline, now }, outbox);
     this.cache = new PictureCache(this.loader, now);
-    this.gameShots = new GameShots({ requests, games, offline, hits, picture: () => this.picture });
-    this.gameShots.listen(() => this.followHits());
+    const counted = () => unawaited(this.refreshForLookers(), 'load the hits of a game');
+    this.gameShots = new GameShots({ requests, games, offline, hits, counted, picture: () => this.picture });
     this.refusedGames = new RefusedGames({ session, workspace, offline, changed: () => this.activate() });
     this.locationId = this.places.first;
+    let wasAway = this.isServerAway;
+    this.silence = session.listen(() => {
+      if (this.isServerAway === wasAway) return;
+      wasAway = this.isServerAway;
+      unawaited(this.refreshForLookers(), 'load the statistics with or without the server');
+    });
   }
 
   override dispose(): void {
     this.load = undefined;
-    clearTimeout(this.nextTry);
+    this.silence();
+    this.nextTry.cancel();
     this.cache.close();
     this.gameShots.dispose();
     super.dispose();
-  }
-
-  /** The server knows all hits of a game on screen now. */
-  private followHits(): void {
-    const wasCounting = this.counting;
-    const rows = this.games.slice(0, latestGames).filter((row) => this.gameShots.isCounting(row));
-    this.counting = new Set(rows.map(({ game }) => game.id));
-    if ([...wasCounting].some((id) => !this.counting.has(id))) {
-      unawaited(this.refreshForLookers(), 'load the hits of a game');
-    }
   }
 
   attachOutbox(outbox: StatisticsOutbox): void {
@@ -166,6 +158,10 @@ export class RangeStatisticsController extends ChangeNotifier {
 
   /** The server could not be asked: only the games of this tablet are shown, and what it had told before. */
   get hasConfirmedOfflineData(): boolean {
+    return this.isOld && this.failure === undefined;
+  }
+
+  private get isOld(): boolean {
     return this.picture?.isOffline === true;
   }
 
@@ -273,16 +269,18 @@ export class RangeStatisticsController extends ChangeNotifier {
     if (!this.isCurrent(load)) return;
     this.load = undefined;
     if (this.currentState === 'ready') this.loadNeighbours();
-    if (this.hasConfirmedOfflineData) this.tryAgainSoon();
+    if (this.isOld && !this.isServerAway) this.nextTry.plan();
+    else this.nextTry.cancel();
     this.notify();
   }
 
-  /** Nobody tells of a server that was away for a moment only. */
-  private tryAgainSoon(): void {
-    clearTimeout(this.nextTry);
-    this.nextTry = setTimeout(() => {
-      if (this.hasConfirmedOfflineData) unawaited(this.refreshForLookers(), 'load the statistics again');
-    }, tryAgainMs);
+  private get isServerAway(): boolean {
+    return this.session.state === 'signedInOffline';
+  }
+
+  /** While the server is known to be away, nothing is worked out anew: the session tells when it is back. */
+  private tryAgain(): void {
+    if (!this.isServerAway) unawaited(this.refreshForLookers(), 'load the statistics again');
   }
 
   /** While the server may still answer, the games of this tablet are not shown: they would pass for the whole. */
@@ -296,22 +294,27 @@ export class RangeStatisticsController extends ChangeNotifier {
       if (offlineGames && this.isCurrent(load)) this.show(this.withoutServer(question, offlineGames));
       return offlineGames !== undefined;
     };
-    if (this.session.state === 'signedInOffline' && (await showTablet())) return;
+    if (this.isServerAway && (await showTablet())) return;
     // Who pulls the list down wants to have everything read again.
     const known = load.kind === 'foreground' ? undefined : told?.server;
     try {
       const picture = await loader.ofServer(question, { tablet, known, isWanted: () => this.isCurrent(load) });
       if (this.isCurrent(load)) this.show(picture);
     } catch (error) {
-      // A refusal is no lost connection.
-      const isOutage = load.kind !== 'background' && isUnreachable(error);
-      if (!isOutage || !(await showTablet())) throw error;
+      // A refusal is no lost connection. It is said above what was there before, where nothing is missing that this
+      // tablet knows.
+      const isOutage = isUnreachable(error);
+      const isShown = (isOutage || this.toldBefore(question) !== undefined) && (await showTablet());
+      if (!isOutage || !isShown) throw error;
     }
   }
 
   private withoutServer(question: StatisticsQuestion, offlineGames: OfflineGames): StatisticsPicture {
-    const told = this.isShown(question) ? this.picture : this.cache.find(question);
-    return this.loader.ofTablet(question, offlineGames, told);
+    return this.loader.ofTablet(question, offlineGames, this.toldBefore(question));
+  }
+
+  private toldBefore(question: StatisticsQuestion): StatisticsPicture | undefined {
+    return this.isShown(question) ? this.picture : this.cache.find(question);
   }
 
   private show(picture: StatisticsPicture): void {
@@ -321,17 +324,12 @@ export class RangeStatisticsController extends ChangeNotifier {
     this.pending = undefined;
     this.failure = undefined;
     this.currentState = 'ready';
-    this.gameShots.forgetFailures();
+    this.gameShots.followPicture();
     this.cache.remember(picture);
   }
 
-  private fail({ wish, kind }: Load, error: unknown, question: StatisticsQuestion | undefined): void {
+  private fail({ wish }: Load, error: unknown, question: StatisticsQuestion | undefined): void {
     logError('Refresh the statistics', error);
-    if (kind === 'background') {
-      // It may have taken the place of a load that somebody saw running.
-      if (this.currentState === 'loading') this.currentState = 'ready';
-      return;
-    }
     this.currentState = 'error';
     this.failure = { wish: { ...wish, interval: question?.interval ?? wish.interval }, ...explain(error, question) };
   }

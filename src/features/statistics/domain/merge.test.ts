@@ -62,7 +62,7 @@ describe('games of this tablet', () => {
     });
     const told = { ...emptySummary, games: 1, shots: 3, hits: 2, score: 9, locations: 1, devices: 1, players: 1 };
     expect(summaryWithOfflineGames(told, { rows, serverRows, offlineGames })).toMatchObject({
-      ...{ games: 2, shots: 10, hits: 10, score: 9, locations: 2, devices: 2, players: 2, accuracyPercent: 100 },
+      ...{ games: 2, shots: 10, hits: 10, score: 9, locations: 2, devices: 1, players: 1, accuracyPercent: 100 },
       finance: [{ currency: 'RUB', games: 2, revenueAmountMinor: 100_000 }],
     });
   });

@@ -150,13 +150,14 @@ export function summaryWithOfflineGames(
     sum.adjustedGames += isAdjusted(game) && !(server && isAdjusted(server)) ? 1 : 0;
   }
   const serverLocations = new Set(serverRows.map(({ locationId }) => locationId));
-  const lanes = onlyHere.flatMap(({ detail }) => detail.lanes);
+  const lanes = offlineGames.flatMap(({ detail }) => detail.lanes);
   return {
     ...sum,
     locations:
       sum.locations + distinct(onlyHere.map((game) => game.locationId).filter((id) => !serverLocations.has(id))),
-    devices: sum.devices + distinct(lanes.map((lane) => lane.deviceId)),
-    players: sum.players + distinct(lanes.map((lane) => lane.playerId ?? lane.playerLabel ?? lane.playerName)),
+    // Both count the same boards and people, and the server does not name its own.
+    devices: Math.max(sum.devices, distinct(lanes.map((lane) => lane.deviceId))),
+    players: Math.max(sum.players, distinct(lanes.map((lane) => lane.playerId ?? lane.playerLabel ?? lane.playerName))),
     accuracyPercent: accuracyOf(sum),
     finance: revenueOf(rows.map(({ game }) => game)),
   };
