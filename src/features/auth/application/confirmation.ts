@@ -8,7 +8,7 @@ import { invalidatesSession } from './session-errors';
 export async function revalidate(context: SessionContext): Promise<boolean> {
   const { confirmation } = context;
   if (!context.isSignedIn || (context.isBusy && !confirmation.busy)) return false;
-  return confirmation.run(() => context.operation(() => confirmSession(context)));
+  return confirmation.run(() => context.alone(() => confirmSession(context)));
 }
 
 /**

@@ -113,8 +113,14 @@ export class SessionContext {
     this.notify();
   }
 
-  /** One operation at a time; an answer that cannot be read is told as such. */
+  /** An operation of a person. What the console asks the server by itself is no reason to refuse it. */
   async operation<T>(work: Work<T>): Promise<T> {
+    while (this.confirmation.busy) await this.confirmation.idle();
+    return this.alone(work);
+  }
+
+  /** One operation at a time; an answer that cannot be read is told as such. */
+  async alone<T>(work: Work<T>): Promise<T> {
     if (this.isBusy) throw operationInProgress();
     try {
       return await this.occupy(work);

@@ -69,6 +69,17 @@ describe('signing in', () => {
     expect(tablet.session.state).toBe('signedOut');
   });
 
+  it('does not refuse a person because the console is just asking for his rights', async () => {
+    const tablet = await Tablet.signedIn('tech');
+    const release = tablet.wire.hold('me');
+    const question = tablet.session.revalidate();
+    const saved = tablet.session.updateAccountProfile({ email: 'tech@range.test', phone: '+79990000000' });
+    await vi.waitUntil(() => tablet.wire.sent.at(-1) === 'me');
+    release();
+    await Promise.all([question, saved]);
+    expect(tablet.session.user?.phone).toBe('+79990000000');
+  });
+
   it('is the only operation of its time; overtaken by a sign-out it leaves the next person alone', async () => {
     const tablet = new Tablet();
     await tablet.session.initialize();
