@@ -1,3 +1,4 @@
+import { catalogueOf } from '@sim/server/games/presets';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
@@ -102,4 +103,15 @@ it('sells no game there while its prices are unknown, and asks for them until th
   tablet.play({ fail: {} });
   await passTime(31_000);
   expect(gameProfiles.forSale.map(({ priceAmountMinor }) => priceAmountMinor)).toEqual([50_000, 60_000, 100_000, 0]);
+});
+
+it('sells at the price that somebody else has set a minute ago, though nothing has happened here since', async () => {
+  const { gameProfiles } = tablet.location;
+  await passTime(60_000);
+  const { world } = tablet.wire.server;
+  const known = catalogueOf(world, 'loc_arena');
+  const presets = known.presets.map((preset) => ({ ...preset, price: { ...preset.price, amountMinor: 77_700 } }));
+  world.presets.set('loc_arena', { ...known, presets, version: known.version + 1 });
+  await passTime(60_000);
+  expect(gameProfiles.defaultProfile?.priceAmountMinor).toBe(77_700);
 });

@@ -252,13 +252,20 @@ export class UserRuntime extends ChangeNotifier {
     outbox.attachOnlineSynchronizationHooks(
       () => this.refresh(),
       async (contact) => {
-        // After an outage everything is read anew, rights included.
-        if (!contact.forcePending) await this.lookForRights();
+        // After an outage everything is read anew, rights and prices included.
+        if (!contact.forcePending) await this.lookForChanges();
         await this.handOverGames(contact);
       },
     );
     this.location.runtime?.attachOutbox(outbox);
     unawaited(outbox.resume(), 'synchronize the reconnect queues');
+  }
+
+  /** Others change them at any time, and nobody tells a counter at which nothing happens. */
+  private async lookForChanges(): Promise<void> {
+    const games = this.location.runtime?.gameProfiles;
+    if (games) unawaited(games.refreshFromServer(), 'ask for the prices of the games');
+    await this.lookForRights();
   }
 
   /** Whoever reads that he may not play need not find out by himself that he may again. */

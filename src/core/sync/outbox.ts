@@ -4,6 +4,7 @@ import { logFailure, unawaited } from '@/core/log';
 import type { NetworkAvailability } from '@/core/network/availability';
 import type { Instant } from '@/core/time/instant';
 import type { SqliteFactory, Unsubscribe } from '@/platform/ports';
+import { Backoff } from './backoff';
 import { Delivery } from './delivery';
 import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from './entry';
 import { Heartbeat } from './heartbeat';
@@ -36,6 +37,8 @@ export interface OutboxPorts {
   readonly probe: () => Promise<boolean>;
 }
 
+const refreshing = 'refresh the console';
+
 /** A durable queue towards the server. What is stored is delivered, whatever happens to the console or the network. */
 export class Outbox {
   private readonly ports: OutboxPorts;
@@ -46,6 +49,7 @@ export class Outbox {
   private hooks?: OnlineHooks;
   private closing?: Promise<void>;
   private isRefreshDue = false;
+  private readonly refreshPauses = new Backoff();
 
   private constructor(ports: OutboxPorts, store: OutboxStore) {
     this.ports = ports;
@@ -158,7 +162,11 @@ export class Outbox {
     await this.callHook('synchronize offline work', (hooks) => hooks.synchronizeOffline({ forcePending: resumed }));
     await this.delivery.run(resumed ? 'all' : 'due');
     if (!this.isRefreshDue || !this.heartbeat.isConnected) return;
-    this.isRefreshDue = !(await this.callHook('refresh the console', (hooks) => hooks.refresh()));
+    // One list that the server cannot give must not cost it all others with every beat.
+    if (!resumed && this.refreshPauses.isPaused(refreshing)) return;
+    this.isRefreshDue = !(await this.callHook(refreshing, (hooks) => hooks.refresh()));
+    if (this.isRefreshDue) this.refreshPauses.failed(refreshing);
+    else this.refreshPauses.succeeded(refreshing);
   }
 
   /** False: it has failed. */

@@ -19,7 +19,7 @@ const merge = (baseline: string, current: string, remote: string) =>
 
 describe('joining two consoles’ games', () => {
   it.each([
-    ['renamed here, deleted there: stays', 'a:A b:B', 'a:A b:New', 'a:A', 'a:A b:New'],
+    ['renamed here, deleted there: goes', 'a:A b:B', 'a:A b:New', 'a:A', 'a:A'],
     ['deleted here, priced there: goes', 'a:A b:B', 'a:A', 'a:A b:B=7', 'a:A'],
     ['untouched here, deleted there: goes', 'a:A b:B', 'a:A b:B', 'a:A', 'a:A'],
     ['priced on both sides: this console’s price', 'a:A b:B', 'a:A b:B=5', 'a:A b:B=7', 'a:A b:B=5'],
@@ -28,11 +28,8 @@ describe('joining two consoles’ games', () => {
     ['another default game on both sides', 'a:A b:B c:C', 'a:A *b:B c:C', 'a:A b:B *c:C', 'a:A *b:B c:C'],
     ['the default game was deleted there', '*a:A b:B c:C', '*a:A b:B c:C', 'b:B *c:C', 'b:B *c:C'],
     ['the default games of both are gone', 'a:A b:B c:C', 'b:B *c:C', '*a:A b:B', 'b:B'],
+    ['each has deleted what the other kept: never none', 'a:A b:B', 'a:A', 'b:B', 'b:B'],
   ])('%s', (_, baseline, current, remote, merged) => {
     expect(merge(baseline, current, remote)).toEqual(catalogue(merged));
-  });
-
-  it('refuses to leave a location without games', () => {
-    expect(() => merge('a:A b:B', 'a:A', 'b:B')).toThrow('Merged game catalog is empty.');
   });
 });

@@ -1,4 +1,3 @@
-import { FormatError } from '@/core/errors';
 import { GameCatalogue, normalizedName } from './game-catalogue';
 import type { GameProfile } from './game-profile';
 
@@ -9,7 +8,7 @@ interface MergedProfile {
 
 /**
  * Joins what was changed here with what was changed at the server since `baseline`, game by game. Where both changed
- * the same game, this device wins.
+ * the same game, this device wins; but what either has deleted is gone.
  */
 export function mergeGameProfileCatalogs(
   baseline: GameCatalogue,
@@ -19,15 +18,18 @@ export function mergeGameProfileCatalogs(
   const choose = (id: string): MergedProfile | undefined => {
     const mine = current.find(id);
     const before = baseline.find(id);
-    const isLocal = mine ? !mine.equals(before) : before !== undefined;
-    const profile = isLocal ? mine : remote.find(id);
+    const theirs = remote.find(id);
+    const isDeletedThere = before !== undefined && theirs === undefined;
+    const isLocal = mine ? !mine.equals(before) && !isDeletedThere : before !== undefined;
+    const profile = isLocal ? mine : theirs;
     return profile && { profile, isLocal };
   };
   const ids = new Set([...remote.profiles, ...current.profiles].map(({ id }) => id));
   const merged = [...ids].map(choose).filter((choice) => choice !== undefined);
   const profiles = withoutNameClashes(merged);
   const [first] = profiles;
-  if (!first) throw new FormatError('Merged game catalog is empty.');
+  // A location has one game at least.
+  if (!first) return remote;
   const wanted = [
     current.defaultProfileId === baseline.defaultProfileId ? remote.defaultProfileId : current.defaultProfileId,
     remote.defaultProfileId,

@@ -1,18 +1,15 @@
-import type { GameProfile } from '../domain';
+import type { GameProfilesController } from '../application/game-profiles-controller';
+import { useGamesForSale } from './games-for-sale';
 import { ProfilePicker, type ProfilePickerProps } from './profile-picker';
 
-/** The default game first: it is the one most customers ask for. */
-function orderedProfiles(profiles: readonly GameProfile[], defaultProfileId: string): readonly GameProfile[] {
-  const first = profiles.find(({ id }) => id === defaultProfileId);
-  return first ? [first, ...profiles.filter((profile) => profile !== first)] : profiles;
-}
-
-export interface GamePickerSheetProps extends Pick<ProfilePickerProps, 'profiles' | 'subtitle' | 'onPick'> {
-  readonly defaultProfileId: string;
+interface GamePickerSheetProps extends Pick<ProfilePickerProps, 'subtitle' | 'onPick'> {
+  readonly games: GameProfilesController;
 }
 
 /** Picks the game that a board starts. It starts nothing itself. */
-export function GamePickerSheet({ profiles, defaultProfileId, ...props }: GamePickerSheetProps) {
-  const ordered = orderedProfiles(profiles, defaultProfileId);
-  return <ProfilePicker purpose="start" profiles={ordered} defaultProfileId={defaultProfileId} {...props} />;
+export function GamePickerSheet({ games, ...props }: GamePickerSheetProps) {
+  const { forSale, defaultProfile } = useGamesForSale(games);
+  // It is the one most customers ask for.
+  const ordered = [...forSale].sort((a, b) => Number(b === defaultProfile) - Number(a === defaultProfile));
+  return <ProfilePicker purpose="start" profiles={ordered} defaultProfileId={defaultProfile?.id} {...props} />;
 }

@@ -6,17 +6,17 @@ import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
 import { useRef, useState } from 'react';
 import { unawaited } from '@/core/log';
-import { useNotifier } from '@/core/state';
 import { EmptyCard, openSheet, operatorText, showSnack, useAlive } from '@/core/ui';
 import type { GameProfilesController } from '../application/game-profiles-controller';
 import type { GameProfile } from '../domain';
 import { GameEditorSheet } from './game-editor-sheet';
 import { GameBadge } from './game-labels';
 import { GameProfileCard } from './game-profile-card';
+import { useGamesForSale } from './games-for-sale';
 
 /** The games of the location, and which of them a short press of Play starts. */
 export function GameSettingsScreen({ games }: { games: GameProfilesController }) {
-  const { isInitialized } = useNotifier(games);
+  const { isInitialized } = useGamesForSale(games);
   return (
     <Box data-testid="settings-screen" sx={{ height: '100%' }}>
       <Box data-testid="game-presets-screen" sx={{ height: '100%', display: 'flex', flexDirection: 'column' }}>

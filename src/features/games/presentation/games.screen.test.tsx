@@ -6,7 +6,7 @@ import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, openSheet, overlays } from '@/core/ui';
 import { createMemoryPlatform, type MemoryPlatform } from '@/platform/sim/memory';
 import { GameProfilesController } from '../application/game-profiles-controller';
-import { type GameProfile, GameProfilesScope } from '../domain';
+import { GameProfile, GameProfilesScope } from '../domain';
 import { GamePickerSheet } from './game-picker-sheet';
 import { GameSettingsScreen } from './game-settings-screen';
 import { type ManualLimitAllowanceSelection, ManualLimitAllowanceSheet } from './manual-limit-allowance-sheet';
@@ -99,16 +99,12 @@ it('a game is deleted after a question, never the last one, and a full disk is t
 
 it('the operator picks a game, the usual one on top', async () => {
   await games.initialize();
+  for (const game of games.profiles) await games.updateProfile(new GameProfile({ ...game, priceAmountMinor: 50_000 }));
   await games.setDefaultProfile('twenty-shots-30-seconds');
   await show();
   const pick = () =>
     openSheet<GameProfile>((close) => (
-      <GamePickerSheet
-        profiles={games.profiles}
-        defaultProfileId="twenty-shots-30-seconds"
-        subtitle="Она запустится сразу после выбора"
-        onPick={close}
-      />
+      <GamePickerSheet games={games} subtitle="Она запустится сразу после выбора" onPick={close} />
     ));
   const dismissed = pick();
   await expect.element(at('game-picker-list').getByRole('button').first()).toHaveTextContent('ПО УМОЛЧАНИЮ');
@@ -118,7 +114,7 @@ it('the operator picks a game, the usual one on top', async () => {
 
   const picked = pick();
   await page
-    .getByRole('button', { name: 'Запустить 20 выстрелов. 20 выстрелов • без лимита времени. Бесплатно' })
+    .getByRole('button', { name: 'Запустить 20 выстрелов. 20 выстрелов • без лимита времени. 500 RUB' })
     .click();
   expect((await picked)?.id).toBe('twenty-shots');
 });

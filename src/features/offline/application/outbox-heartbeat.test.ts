@@ -69,6 +69,21 @@ it('refreshes at the next contact when the disk refused a delivery at the first 
   expect([game.status, refresh.mock.calls.length]).toEqual(['finished', 1]);
 });
 
+it('asks less and less often for what the server cannot give', async () => {
+  const refresh = vi.fn(async () => {
+    throw new Error('One list is missing.');
+  });
+  tablet.outbox.attachOnlineSynchronizationHooks(refresh, async () => undefined);
+  await tablet.outbox.resume();
+  await seconds(3600);
+  expect(refresh.mock.calls.length).toBeLessThan(25);
+  refresh.mockResolvedValue(undefined as never);
+  await seconds(400);
+  refresh.mockClear();
+  await seconds(400);
+  expect(refresh).not.toHaveBeenCalled();
+});
+
 it('looks for the server at once when another part of the console got no answer', async () => {
   tablet.play({ lose: { 'device.list': 1 } });
   await tablet.session.authorizedGet('device.list', { ...arena.toParameters() }).catch(() => undefined);

@@ -23,8 +23,7 @@ export async function chooseAndStartGame(list: DeviceList, board: KeloDeviceSnap
   if (!defaultProfile || forSale.length === 0) return tellMissingGames(list);
   const profile = await openSheet<GameProfile>((close) => (
     <GamePickerSheet
-      profiles={forSale}
-      defaultProfileId={defaultProfile.id}
+      games={list.gameProfiles}
       subtitle={`${spokenLane(board)} · Она запустится сразу после выбора`}
       onPick={close}
     />
