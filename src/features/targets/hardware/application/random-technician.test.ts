@@ -194,7 +194,10 @@ class Evening {
   /** It lasts over a loss of power, and the server knows it too. */
   async requireOrder(): Promise<void> {
     const { range } = this.console;
+    const versions = () => range.hub.bus.targets.map(({ address, flash }) => [address, flash.version]);
+    const shown = versions();
     for (const on of [false, true]) for (const board of range.hub.bus.targets) board.switchPower(on);
+    expect(versions()).toEqual(shown);
     await this.requireTruth();
     for (let tries = 0; this.places.open.length > 0 && tries < 50; tries += 1) await outcome(this.places.tell());
     expect(this.places.open).toEqual([]);

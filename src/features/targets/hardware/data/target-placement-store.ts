@@ -8,6 +8,7 @@ import { readBoards, writeBoards } from './placed-boards';
 const newBoardKey = 'kelo.target.new-board';
 const movedBoardKey = 'kelo.target.moved-board';
 const numberingKey = 'kelo.target.numbering';
+const unconfirmedFirmwareKey = 'kelo.target.firmware.unconfirmed';
 const owedSettingsKey = 'kelo.target.settings.owed';
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 
@@ -77,6 +78,24 @@ export class SharedPreferencesTargetPlacementStore {
     await this.attempt('remember which shelf is being numbered', (preferences) =>
       writeBoards(preferences, numberingKey, shelf),
     );
+  }
+
+  async readUnconfirmedFirmware(): Promise<ReadonlyMap<string, string>> {
+    const read = async (preferences: Preferences) => {
+      const stored = await preferences.get(unconfirmedFirmwareKey);
+      const versions = typeof stored === 'string' ? parseJson(stored) : {};
+      return new Map(
+        Object.entries(isObject(versions) ? versions : {}).map(([uid, version]) => [uid, String(version)]),
+      );
+    };
+    return (await this.attempt('read which firmware was not confirmed', read)) ?? new Map();
+  }
+
+  async writeUnconfirmedFirmware(versions: ReadonlyMap<string, string>): Promise<void> {
+    await this.attempt('remember which firmware is not confirmed', async (preferences) => {
+      if (versions.size === 0) await preferences.remove(unconfirmedFirmwareKey);
+      else await preferences.set(unconfirmedFirmwareKey, JSON.stringify(Object.fromEntries(versions)));
+    });
   }
 
   async readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>> {

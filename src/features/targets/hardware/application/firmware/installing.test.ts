@@ -165,6 +165,17 @@ describe('a target', () => {
     ]);
   });
 
+  it('stays with the new firmware also when the link broke before it was confirmed', async () => {
+    const { controller, range } = console;
+    at('Ожидаю запуск', () => setTimeout(() => range.hub.radio.dropLink(), 1000));
+    expect(await end(controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toMatch(/^Подключение Target Hub/);
+    await console.until(() => shownVersion(2) === '1.18.0');
+    await vi.advanceTimersByTimeAsync(3000);
+    for (const on of [false, true]) range.target(2).switchPower(on);
+    expect(range.target(2).flash.version.minor).toBe(18);
+    await expectFree();
+  });
+
   it('is updated though the hub does not find its targets afterwards', async () => {
     const { session } = console.range.client;
     if (session) vi.spyOn(session.fleet, 'rescan').mockRejectedValueOnce(new Error('nobody there'));

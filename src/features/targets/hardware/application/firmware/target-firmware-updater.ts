@@ -55,11 +55,17 @@ export class TargetFirmwareUpdater {
     this.bootWord = utf8(bootWord);
   }
 
-  async update(address: number, firmware: TargetFirmwarePackage, onProgress: FirmwareProgress): Promise<void> {
+  /** `beforeTrial`: from then on the target may start the new firmware. */
+  async update(
+    address: number,
+    firmware: TargetFirmwarePackage,
+    onProgress: FirmwareProgress,
+    beforeTrial = async () => {},
+  ): Promise<void> {
     const { session } = this.client;
     if (!session?.open) throw new TargetHubSessionEndedException(connectionChanged);
     try {
-      const update = new Update({ session, address, firmware, onProgress, bootWord: this.bootWord });
+      const update = new Update({ session, address, firmware, onProgress, beforeTrial, bootWord: this.bootWord });
       if (session.offers(hubCapabilities.fleet)) await this.underLock(session, address, () => update.run());
       else await update.run();
     } catch (error) {
@@ -96,6 +102,7 @@ interface UpdateOrder {
   readonly address: number;
   readonly firmware: TargetFirmwarePackage;
   readonly onProgress: FirmwareProgress;
+  readonly beforeTrial: () => Promise<void>;
   readonly bootWord: Uint8Array;
 }
 
@@ -132,6 +139,7 @@ class Update {
     this.report(0.03, 'Стираю неактивный slot…');
     await this.transfer(image, await this.begin(image));
     this.report(0.96, 'Проверяю CRC и активирую trial slot…');
+    await this.order.beforeTrial();
     const end = await this.restartBy(targetCommands.endFirmware, { ttlMs: 30_000 });
     if (end && FirmwareEndReply.decode(end) !== slot) {
       throw new TargetHubException('FW_END подтвердил неожиданный slot');

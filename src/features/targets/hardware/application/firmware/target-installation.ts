@@ -6,6 +6,7 @@ import type { FirmwareOffers } from './firmware-offers';
 import { type Installation, versionsOf } from './installation';
 import { PinnedDevice } from './pinned-device';
 import { TargetFirmwareUpdater } from './target-firmware-updater';
+import { UnconfirmedFirmware } from './unconfirmed-firmware';
 
 /** Installs a firmware on one target. */
 export class TargetInstallation {
@@ -13,11 +14,13 @@ export class TargetInstallation {
   private readonly offers: FirmwareOffers;
   private readonly installation: Installation;
   private readonly updater: TargetFirmwareUpdater;
+  private readonly unconfirmed: UnconfirmedFirmware;
 
   constructor(hub: HubParts, offers: FirmwareOffers, installation: Installation) {
     this.hub = hub;
     this.offers = offers;
     this.installation = installation;
+    this.unconfirmed = new UnconfirmedFirmware(hub);
     this.updater = new TargetFirmwareUpdater(hub.options.client, hub.options.targetBootWord);
   }
 
@@ -41,7 +44,11 @@ export class TargetInstallation {
         installation.transfer(device, async () => {
           const firmware = TargetFirmwarePackage.decode(file);
           await this.requireSameBoard(address, device);
-          await this.updater.update(address, firmware, (fraction, stage) => installation.show(fraction, stage));
+          const { uidHex = '' } = device;
+          const show = (fraction: number, stage: string) => installation.show(fraction, stage);
+          const beforeTrial = () => this.unconfirmed.expect(uidHex, firmware.version.toString());
+          await this.updater.update(address, firmware, show, beforeTrial);
+          await this.unconfirmed.settle(uidHex);
         }),
       );
     });

@@ -26,6 +26,9 @@ export interface TargetPlacements {
   /** The targets of the shelf that is being numbered, with their new places: they may have lost the old ones already. */
   readNumbering(): Promise<readonly PlacedBoard[]>;
   writeNumbering(shelf: readonly PlacedBoard[]): Promise<void>;
+  /** By UID: the new firmware that a target may still run on trial. */
+  readUnconfirmedFirmware(): Promise<ReadonlyMap<string, string>>;
+  writeUnconfirmedFirmware(versions: ReadonlyMap<string, string>): Promise<void>;
   /** By UID: the operator's settings of targets that may still have those of a trial. */
   readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>>;
   writeOwedSettings(owed: ReadonlyMap<string, OwedTargetSettings>): Promise<void>;

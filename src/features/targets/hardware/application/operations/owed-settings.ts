@@ -1,9 +1,9 @@
-import { logFailure, unawaited } from '@/core/log';
+import { unawaited } from '@/core/log';
 import { type OwedTargetSettings, type TargetConfiguration, trialFields } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import { LaterWork } from '../hub/later-work';
 import { SettingsTarget } from './target-settings';
 
-const lookEveryMs = 1000;
 /** In a trial the target stays up for so long that one sees whether it falls. */
 export const trialHoldMs = 1000;
 
@@ -22,11 +22,15 @@ export class OwedSettings {
   private readonly owed = new Map<string, OwedTargetSettings>();
   /** Their calibration runs: the trial's settings are in use. */
   private readonly inTrial = new Set<string>();
-  private timer: ReturnType<typeof setInterval> | undefined;
-  private isLooking = false;
+  private readonly later: LaterWork;
 
   constructor(hub: HubParts) {
     this.hub = hub;
+    this.later = new LaterWork(hub, {
+      what: 'give targets their settings back',
+      isOpen: () => this.owed.size > 0,
+      goOn: () => this.giveAllBack(),
+    });
     unawaited(this.recall(), 'find out which targets still have the settings of a trial');
   }
 
@@ -85,28 +89,14 @@ export class OwedSettings {
 
   private changed(): void {
     const { connection, news } = this.hub;
-    clearInterval(this.timer);
-    if (connection.disposed) return;
-    if (this.owed.size > 0) {
-      this.timer = setInterval(() => unawaited(this.look(), 'give targets their settings back'), lookEveryMs);
-    }
-    news.changed();
+    this.later.changed();
+    if (!connection.disposed) news.changed();
   }
 
-  private async look(): Promise<void> {
-    const { connection, nodes, door } = this.hub;
-    if (connection.disposed) return clearInterval(this.timer);
-    if (!door.isFree || this.isLooking) return;
-    this.isLooking = true;
-    try {
-      for (const { uid } of this.targets) {
-        const node = nodes.answering(uid);
-        if (node?.status?.operation === 'none') await this.giveBack(uid, node.identity.address);
-      }
-    } catch (error) {
-      logFailure('give a target its settings back', error, '[TargetHub] ');
-    } finally {
-      this.isLooking = false;
+  private async giveAllBack(): Promise<void> {
+    for (const { uid } of this.targets) {
+      const node = this.hub.nodes.answering(uid);
+      if (node?.status?.operation === 'none') await this.giveBack(uid, node.identity.address);
     }
   }
 
