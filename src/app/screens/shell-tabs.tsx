@@ -7,6 +7,7 @@ import { openRangeLocationDevices } from '@/features/shell/presentation/location
 import type { ShellTabs } from '@/features/shell/presentation/range-app-shell';
 import { RangeSettingsScreen } from '@/features/shell/presentation/settings/range-settings-screen';
 import { StatisticsScreen } from '@/features/statistics/presentation/statistics-screen';
+import { HubLeavingNote } from '@/features/targets/presentation/hub/leaving-note';
 import type { LocationRuntime } from '../location/location-runtime';
 import type { UserRuntime } from '../user/user-runtime';
 import { EquipmentTab } from './equipment-tab';
@@ -49,7 +50,12 @@ function AccountTab({ session, user, location }: AtLocation) {
       onLogout={() => user.logout()}
       logoutInProgress={user.isLoggingOut}
       logoutAllowed={mayLogOut}
-      logoutNote={<SignOutNote waiting={user.waitingGames} />}
+      logoutNote={
+        <>
+          <SignOutNote waiting={user.waitingGames} />
+          <HubLeavingNote hub={location.targets.hub} />
+        </>
+      }
       notices={<LeftGamesCards waiting={user.waitingGames} />}
       openDevices={(operations) => void openRangeLocationDevices({ operations, fleet: user.fleet })}
     />

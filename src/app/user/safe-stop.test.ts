@@ -115,6 +115,15 @@ it('stays at a location where somebody plays, and touches no board there', async
   expect(tablet.location.operations.scope.locationId).toBe('loc_arena');
 });
 
+it('stays at a location whose targets get new firmware', async () => {
+  const { traffic } = tablet.location.targets.hub;
+  const release = traffic.begin('update');
+  const refused = await failureOf(tablet.user.workspace.selectLocation('loc_north'));
+  expect(refused).toMatchObject({ message: expect.stringMatching(/^Обновляются прошивки\..*смените точку\.$/) });
+  release();
+  await done(tablet.user.workspace.selectLocation('loc_north'));
+});
+
 it.each(['right after the opening', 'when a reconnect looks for games while the boards are being stopped'])(
   'lets a person go on %s',
   async (moment) => {

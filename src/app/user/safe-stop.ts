@@ -9,6 +9,8 @@ import type { StopReason } from '@/features/range/application/game/game-orchestr
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { laneOfBoard } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
+import { hubOccupations } from '@/features/targets/hardware/domain';
 
 /** What may hold a gun armed. Without a location there are only boards. */
 export interface ArmedEquipment {
@@ -21,6 +23,7 @@ export interface ArmedEquipment {
           'hasActiveGames' | 'areGamesLookedFor' | 'duel' | 'emergencyStopAll' | 'lanesOutOfReach'
         >;
         readonly operations: Pick<RangeOperationsController, 'devices'>;
+        readonly targets: { readonly hub: Pick<TargetHub, 'traffic'> };
       }
     | undefined;
 }
@@ -93,9 +96,11 @@ export function gamesNotDelivered(): RangeApiException {
   return conflict('games_not_delivered', message);
 }
 
-/** Before another location is chosen: refused while anybody plays here. */
+/** Before another location is chosen: refused while anybody plays here, or the hub is at work. */
 export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
   if (!location) return;
+  const { occupant } = location.targets.hub.traffic;
+  if (occupant) throw conflict('target_hub_busy', `${hubOccupations[occupant].meanwhile} Затем смените точку.`);
   await requireNobodyPlays(location);
   try {
     await location.autoBinder.pauseAndDrain();
