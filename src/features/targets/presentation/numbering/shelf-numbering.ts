@@ -25,6 +25,11 @@ class InventoryChanged extends TargetHubException {
   }
 }
 
+/** The counting goes on by itself. */
+class Interrupted extends TargetHubException {}
+
+const linkIsLost = 'Связь с Target Hub прервалась. Счёт продолжится, когда она вернётся.';
+
 /** Numbers the targets of a shelf in the order in which somebody lowers them by hand. */
 export class ShelfNumbering extends ChangeNotifier {
   plan: TargetAutoNumberingPlan | undefined;
@@ -38,6 +43,8 @@ export class ShelfNumbering extends ChangeNotifier {
   private poll: Promise<void> | undefined;
   /** The next look that succeeds takes it back. What kept the shelf from being written stays. */
   private pollError: string | undefined;
+  /** Since the last whole look nobody could see what was lowered. */
+  private wasInterrupted = false;
   private releaseHub: (() => void) | undefined;
 
   constructor(hub: TargetHub) {
@@ -145,27 +152,42 @@ export class ShelfNumbering extends ChangeNotifier {
       this.pollError = undefined;
     } catch (error) {
       if (error instanceof InventoryChanged) this.stopPolling();
+      if (error instanceof Interrupted) this.wasInterrupted = true;
       if (this.work || error instanceof TargetHubBusyException) return;
       this.pollError = targetErrorText(error);
       this.showError(this.pollError);
     }
   }
 
-  /** At most one: of two that lie there already nobody could say which was the first. */
+  /** One at a time. Of several that were lowered unseen nobody could say which was the first. */
   private async captureNext(): Promise<void> {
-    for (const [address, uid] of this.expected) {
+    const lowered: number[] = [];
+    for (const address of this.expected.keys()) {
       if (this.isCaptured(address)) continue;
       const { raised, operation } = await this.statusOf(address);
       if (this.disposed) return;
       if (raised || operation !== 'none') continue;
-      if (this.captures.length >= mostPositions) {
-        throw new TargetHubException(`В одной полке нельзя пронумеровать больше ${mostPositions} мишеней.`);
-      }
-      const capture = { address, uid, capturedAt: instantFromMs(Date.now()), order: this.captures.length };
-      this.captures = [...this.captures, capture];
-      this.notify();
-      return;
+      lowered.push(address);
+      if (!this.wasInterrupted) break;
     }
+    if (lowered.length > 1) {
+      const names = lowered.map((address) => `№${address}`).join(', ');
+      throw new TargetHubException(
+        `Пока не было связи, опущено несколько мишеней: RS-485 ${names}. Поднимите их вручную и опустите по одной.`,
+      );
+    }
+    this.wasInterrupted = false;
+    for (const address of lowered) this.capture(address);
+  }
+
+  private capture(address: number): void {
+    if (this.captures.length >= mostPositions) {
+      throw new TargetHubException(`В одной полке нельзя пронумеровать больше ${mostPositions} мишеней.`);
+    }
+    const uid = this.expected.get(address) ?? '';
+    const capture = { address, uid, capturedAt: instantFromMs(Date.now()), order: this.captures.length };
+    this.captures = [...this.captures, capture];
+    this.notify();
   }
 
   private async requireSettled(address: number): Promise<void> {
@@ -185,7 +207,7 @@ export class ShelfNumbering extends ChangeNotifier {
   }
 
   private async statusOf(address: number): Promise<TargetStatus> {
-    this.present(address);
+    this.requirePresent(address);
     const status = await this.hub.targets.settings.readTargetStatus(address);
     if (status.fault !== 'none') {
       throw new TargetHubException(`Мишень RS-485 №${address} сообщает ошибку.`);
@@ -193,10 +215,12 @@ export class ShelfNumbering extends ChangeNotifier {
     return status;
   }
 
-  private present(address: number) {
+  private requirePresent(address: number): void {
+    if (this.hub.link.phase !== 'ready') throw new Interrupted(linkIsLost);
     const node = this.hub.targets.nodes.get(address);
-    if (node?.online && node.identity.uidHex === this.expected.get(address)) return node;
-    throw new InventoryChanged();
+    if (node && node.identity.uidHex !== this.expected.get(address)) throw new InventoryChanged();
+    if (node?.online) return;
+    throw new Interrupted(`Мишень RS-485 №${address} не отвечает. Счёт продолжится, когда она вернётся.`);
   }
 
   private isCaptured(address: number): boolean {
