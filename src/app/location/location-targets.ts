@@ -221,11 +221,16 @@ export class LocationTargets {
 
   // --- Games
 
-  /** For the games: completes when the shot is kept. Nothing can be hit where no target hangs on a hub. */
+  /** For the games: completes when the shot is kept. */
   readonly retainTargetSourceShot: RetainTargetSourceShot = async ({ event, gameId, gameLaneId }) => {
-    const mayBeHit = !this.management.layout || this.hubSerials().size > 0;
-    if (mayBeHit) await this.settledHits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.runningTimeOf));
+    if (this.mayHaveTargets)
+      await this.settledHits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.runningTimeOf));
   };
+
+  /** Nothing can be hit where no target hangs on a hub. At a new location only the hub itself knows of them. */
+  private get mayHaveTargets(): boolean {
+    return !this.management.layout || this.hubSerials().size > 0 || this.hub.targets.nodes.size > 0;
+  }
 
   private readonly gamesInPlay = {
     isActive: (gameId: string) =>

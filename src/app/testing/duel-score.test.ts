@@ -1,25 +1,32 @@
+import { cabinetsOf } from '@sim/server/targets/targets';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { resultOf } from '@/features/range/presentation/games/game-result';
 import { duelOutcome, missingHits } from '@/features/range/presentation/games/game-texts';
+import { done } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 
-beforeEach(async () => {
-  fakeTime();
-  tablet = await WholeConsole.signedIn('operator');
-  await tablet.withHub();
-  for (const board of [1, 2]) await tablet.seen(board);
-});
+beforeEach(fakeTime);
 afterEach(async () => {
   await tablet.end();
   tablet.hub?.switchPower(false);
   vi.useRealTimers();
 });
+
+async function atWork(): Promise<void> {
+  tablet = await WholeConsole.signedIn('operator');
+  await ready();
+}
+
+async function ready(): Promise<void> {
+  await tablet.withHub();
+  for (const board of [1, 2]) await tablet.seen(board);
+}
 
 async function shoot(board: number, address?: number): Promise<void> {
   expect(tablet.board(board).pullTrigger()).toBe(true);
@@ -59,6 +66,7 @@ async function final(): Promise<readonly string[]> {
 }
 
 it('a duel that was played without the server has its winner when the server knows it', async () => {
+  await atWork();
   tablet.play({ outage: true });
   await passTime(30_000);
   await beginDuel(1, 'createAndStartOffline');
@@ -70,6 +78,7 @@ it('a duel that was played without the server has its winner when the server kno
 });
 
 it('nobody is named, and no draw, while the location is being read when the last hit is counted', async () => {
+  await atWork();
   tablet.weather = { ...weathers.ordinary, answerMs: [150, 150] };
   await beginDuel(2);
   await shoot(1, 1);
@@ -87,6 +96,7 @@ it('nobody is named, and no draw, while the location is being read when the last
 });
 
 it('a duel whose hub was away says that hits were not counted, also after a restart', async () => {
+  await atWork();
   await beginDuel(2);
   await shoot(1, 1);
   tablet.hub?.switchPower(false);
@@ -101,6 +111,7 @@ it('a duel whose hub was away says that hits were not counted, also after a rest
 });
 
 it('a hit that either player may have made decides nothing, and is told of', async () => {
+  await atWork();
   await beginDuel(2);
   expect(tablet.board(2).pullTrigger()).toBe(true);
   await shoot(1, 1);
@@ -110,4 +121,35 @@ it('a hit that either player may have made decides nothing, and is told of', asy
     'Победитель не определён',
     'Не засчитано: 1 попадание. Выстрелы были почти одновременно.',
   ]);
+});
+
+it('hits at a new location count as soon as somebody is there who may place its targets', async () => {
+  tablet = new WholeConsole();
+  const { world } = tablet.wire.server;
+  for (const cabinet of cabinetsOf(world, 'loc_arena')) {
+    cabinet.hubSerial = undefined;
+    for (const { targets } of cabinet.shelves)
+      for (const target of targets) Object.assign(target, { hardwareUid: undefined, busAddress: undefined });
+  }
+  await tablet.signIn('operator');
+  await tablet.atLocation('loc_arena');
+  await ready();
+  await beginDuel(2);
+  await shoot(1, 1);
+  await shoot(1, 2);
+  await shoot(2, 5);
+  await shoot(2);
+  const id = await end();
+  await until(() => !tablet.location.hits.isCounting(id), 'the result');
+  const reason = 'Ещё не засчитано: 3 попадания. Сервер не знает места мишени.';
+  expect(card()).toEqual(['Победитель не определён', reason]);
+  const hits = () => world.shots.filter(({ gameId, targetId }) => gameId === id && targetId !== undefined);
+  expect(hits()).toEqual([]);
+
+  await done(tablet.user.logout());
+  await tablet.signIn('owner');
+  await tablet.atLocation('loc_arena');
+  await until(() => hits().length === 3, 'the hits');
+  expect(hits().map(({ targetId }) => targetId)).toEqual(['tgt_1_1_1', 'tgt_1_1_2', 'tgt_1_2_2']);
+  expect(tablet.location.hits.tallyOf(id).unplaced).toBe(0);
 });

@@ -66,6 +66,8 @@ it.each(Object.keys(ways))(
     if (!board) throw new Error('The hub has no targets.');
     if (!bus.targets.includes(board)) bus.connect(board);
     board.switchPower(true);
+    // The server did not know yet where one of the others hangs.
+    await passTime(3000);
     tablet.play({ outage: true });
     await done(ways[way]?.(tablet.location.targets.hub) ?? expect.fail());
     await passTime(30_000);

@@ -1,8 +1,10 @@
 import { refusal } from '@/core/api';
 import { SingleFlight } from '@/core/async';
 import { unawaited } from '@/core/log';
-import { ChangeNotifier, type Watchable } from '@/core/state';
+import { ChangeNotifier, Pace, type Watchable } from '@/core/state';
 import type { UntoldPlaceStore } from '../data/untold-place-store';
+import { placesOf, StructureIndex } from '../domain/structure-binding';
+import { RecordedTargets } from '../hardware/application/hits/recorded-targets';
 import type { TargetHub } from '../hardware/application/target-hub';
 import type { PlacedBoard, TargetNode } from '../hardware/domain';
 import type { BoardPlace, TargetManagementController } from './target-management-controller';
@@ -14,19 +16,23 @@ export interface UntoldBoard extends PlacedBoard {
 
 interface UntoldPlacesInit {
   readonly hub: Watchable & Pick<TargetHub, 'link' | 'targets'>;
-  readonly structure: Pick<TargetManagementController, 'bindHardware'>;
+  readonly structure: Watchable &
+    Pick<TargetManagementController, 'bindHardware' | 'layout' | 'state' | 'canConfigure'>;
   readonly store: Pick<UntoldPlaceStore, 'read' | 'write'>;
 }
 
 /**
  * What the server has still to learn of where boards hang. A board is noted before it is told another place or address,
  * so nothing that breaks off in between is forgotten. Where it hangs then, only the board itself can say: the server is
- * told when it and the hub are both in reach, and an older wish never overtakes a newer place.
+ * told when it and the hub are both in reach, and an older wish never overtakes a newer place. It is also told of boards
+ * that nobody has placed here: a cabinet has hung elsewhere before, or the structure was made after its boards.
  */
 export class UntoldPlaces extends ChangeNotifier {
   private readonly init: UntoldPlacesInit;
   private readonly pass = new SingleFlight<void>();
   private boards: ReadonlyMap<string, UntoldBoard> = new Map();
+  /** Targets that move tell of themselves many times a second. */
+  private readonly search = new Pace(() => this.noteFound());
 
   constructor(init: UntoldPlacesInit) {
     super();
@@ -37,9 +43,19 @@ export class UntoldPlaces extends ChangeNotifier {
   async start(): Promise<void> {
     const left = await this.init.store.read();
     this.boards = new Map([...left.map((board) => [board.uid, board] as const), ...this.boards]);
-    this.init.hub.listen(() => this.follow());
+    this.init.hub.listen(() => {
+      this.follow();
+      this.search.tell();
+    });
+    this.init.structure.listen(this.search.tell);
     this.follow();
+    this.search.tell();
     this.notify();
+  }
+
+  override dispose(): void {
+    this.search.end();
+    super.dispose();
   }
 
   /** What the operator should know of: not those that are being placed or told at this moment. */
@@ -50,6 +66,14 @@ export class UntoldPlaces extends ChangeNotifier {
 
   isUntold(uid: string): boolean {
     return this.boards.has(uid);
+  }
+
+  /** The server knows that the board hangs there: without that no hit counts. */
+  countsHits({ identity, placement }: TargetNode): boolean {
+    const { hub, structure } = this.init;
+    const { cabinet, shelf, position } = placement ?? {};
+    const place = { hubSerial: hub.link.fleetInfo?.serialNumber, targetUid: identity.uidHex, cabinet, shelf, position };
+    return structure.layout !== undefined && RecordedTargets.in(structure.layout).find(place) !== undefined;
   }
 
   /** The board is about to hang, or to answer, elsewhere. Whoever was said to hang there does no more. */
@@ -73,6 +97,27 @@ export class UntoldPlaces extends ChangeNotifier {
     await this.pass.run(() => this.tellAll());
     this.notify();
     this.follow();
+    this.search.tell();
+  }
+
+  /** Boards that say that they hang where the server knows of none. */
+  private noteFound(): void {
+    const { hub, structure } = this.init;
+    const isReady = hub.link.phase === 'ready' && hub.targets.busyAddress === undefined && structure.state === 'ready';
+    if (this.disposed || !isReady || !structure.canConfigure || this.pass.busy) return;
+    const index = new StructureIndex(hub.link.fleetInfo?.serialNumber, hub.targets.ordered);
+    const found = placesOf(structure.layout).flatMap((place): readonly PlacedBoard[] => {
+      const { state, localControlTarget: board } = index.resolve(place);
+      if (state !== 'provisional' || !board || this.boards.has(board.identity.uidHex)) return [];
+      return [{ uid: board.identity.uidHex, address: board.identity.address, placement: board.placement }];
+    });
+    if (found.length === 0) return;
+    const noted = this.keep(new Map([...this.boards, ...found.map((board) => [board.uid, board] as const)]));
+    unawaited(
+      noted.then(() => this.follow()),
+      'note where targets hang',
+      '[Target] ',
+    );
   }
 
   private follow(): void {

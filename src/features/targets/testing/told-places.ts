@@ -1,3 +1,4 @@
+import { ChangeNotifier } from '@/core/state';
 import { MemoryPreferences } from '@/platform/sim/memory';
 import type { BoardPlace } from '../application/target-management-controller';
 import { UntoldPlaces } from '../application/untold-places';
@@ -18,7 +19,8 @@ export async function placesOf(
     return failures;
   };
   const store = new UntoldPlaceStore(preferences.open, { organization_id: 'org', location_id: 'loc' });
-  const places = new UntoldPlaces({ hub, structure: { bindHardware }, store });
+  const structure = Object.assign(new ChangeNotifier(), { bindHardware, layout: undefined, canConfigure: true });
+  const places = new UntoldPlaces({ hub, structure: Object.assign(structure, { state: 'idle' as const }), store });
   await places.start();
   return places;
 }

@@ -24,6 +24,8 @@ export interface TargetDeviceCardProps {
   readonly raised?: boolean;
   readonly rssi?: number;
   readonly isDiscovering?: boolean;
+  /** Stands for as long as it is true. */
+  readonly warning?: string | undefined;
   /** Its firmware is being replaced. */
   readonly update: FirmwareProgress | undefined;
   readonly firmwareNote: string | undefined;
@@ -60,6 +62,11 @@ function DeviceCard(props: TargetDeviceCardProps) {
         <Detail text={`S/N: ${props.serialNumber?.trim() || '—'}`} />
         <Detail text={`Прошивка: ${props.firmwareVersion?.trim() || '—'}`} />
         {firmwareNote && <Detail text={firmwareNote} />}
+        {props.warning && (
+          <Typography variant="caption" component="div" color="warning">
+            {props.warning}
+          </Typography>
+        )}
       </Box>
       {update && (
         <Box sx={{ width: '100%' }}>

@@ -35,10 +35,12 @@ export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { r
 interface HubTargetCardProps extends FirmwareActions {
   readonly hub: TargetHub;
   readonly node: TargetNode;
+  /** The server does not know where it hangs. */
+  readonly countsNoHits: boolean;
   readonly onManage: () => void;
 }
 
-export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
+export function HubTargetCard({ hub, node, countsNoHits, ...actions }: HubTargetCardProps) {
   const { identity, online, status } = node;
   const { address } = identity;
   return (
@@ -51,6 +53,7 @@ export function HubTargetCard({ hub, node, ...actions }: HubTargetCardProps) {
       statusText={`${online ? 'На связи' : 'Нет связи'} · RS-485 №${address}`}
       isOnline={online}
       raised={status?.raised}
+      warning={countsNoHits ? 'Попадания пока не считаются: сервер не знает места мишени' : undefined}
       update={firmwareProgress(hub, address)}
       firmwareNote={firmwareNote(hub.firmware.offers, online)}
       hasUpdate={hub.firmware.offers.targetFirmwareUpdate(address) !== undefined}

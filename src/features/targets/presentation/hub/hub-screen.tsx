@@ -38,7 +38,7 @@ export interface TargetHubHardwareScreenProps {
   readonly files: FilePicker;
   /** Somebody plays at the location: new firmware is not offered meanwhile. */
   readonly hasGamesNow: () => boolean;
-  readonly places: PlaceReports & Pick<UntoldPlaces, 'tell'>;
+  readonly places: PlaceReports & Pick<UntoldPlaces, 'tell' | 'countsHits'>;
   /** Where the next new board can hang. */
   readonly freePlace: () => TargetPlacement | undefined;
 }
@@ -159,6 +159,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
                 key={node.identity.address}
                 hub={hub}
                 node={node}
+                countsNoHits={node.online && node.identity.uidHex !== '' && !places.countsHits(node)}
                 onManage={() => manage(node)}
                 onOpenFirmware={() => void openFirmware(node.identity.address)}
                 onUpdate={mayUpdate ? () => onUpdateTarget(node.identity.address) : undefined}

@@ -77,7 +77,6 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly concluding = new Set<string>();
   private readonly passes = new Rerun(() => this.pass());
   private restored: Promise<void> | undefined;
-  private recorded: RecordedTargets | undefined;
   private seenTargets: RecordedTargets | undefined;
   private seenReach: HubReach = 'away';
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -195,8 +194,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   private get targets(): RecordedTargets | undefined {
     const layout = this.options.layout();
-    if (layout !== this.recorded?.layout) this.recorded = layout && new RecordedTargets(layout);
-    return this.recorded;
+    return layout && RecordedTargets.in(layout);
   }
 
   private async takeMovements(): Promise<void> {

@@ -7,13 +7,22 @@ interface RecordedPlace {
   readonly target: RangeTarget;
 }
 
+const ofLayouts = new WeakMap<TargetLayout, RecordedTargets>();
+
 /** The targets of the range's structure on the server that hang on hubs. */
 export class RecordedTargets {
-  readonly layout: TargetLayout;
+  private readonly layout: TargetLayout;
   /** By the loose id of the target's board. */
   private readonly places = new Map<string, readonly RecordedPlace[]>();
 
-  constructor(layout: TargetLayout) {
+  /** Always the same one for a structure. */
+  static in(layout: TargetLayout): RecordedTargets {
+    const known = ofLayouts.get(layout) ?? new RecordedTargets(layout);
+    ofLayouts.set(layout, known);
+    return known;
+  }
+
+  private constructor(layout: TargetLayout) {
     this.layout = layout;
     for (const cabinet of layout.cabinets) {
       for (const { shelfNumber, targets } of cabinet.shelves) {

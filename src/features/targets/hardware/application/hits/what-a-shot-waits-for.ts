@@ -18,8 +18,8 @@ const patienceMs = {
   hubAtWork: 180_000,
 };
 
-/** 3. A hit at a target that the structure does not know is kept for so long, in case somebody adds it. */
-export const unknownTargetMs = 24 * 60 * 60 * 1000;
+/** 3. A hit at a target that the structure does not know is kept until somebody who may add it comes by, or for so long. */
+export const unknownTargetMs = 30 * 24 * 60 * 60 * 1000;
 
 export type Awaited = keyof typeof patienceMs;
 
