@@ -182,8 +182,8 @@ export interface BleCentral {
   requestAccess(): Promise<void>;
   /** False: the machine finds only devices that a person has chosen. */
   readonly searches: boolean;
-  /** Only from a tap: lets the person choose a device where the machine does not search by itself. */
-  chooseDevice(kind: 'board' | 'targetHub'): Promise<void>;
+  /** Only from a tap: lets the person choose a device where the machine does not search by itself. Nothing: none was. */
+  chooseDevice(kind: 'board' | 'targetHub'): Promise<BleId | undefined>;
   /** One scan for all users; repeating the call never restarts it. */
   startScan(): Promise<void>;
   stopScan(): Promise<void>;

@@ -18,6 +18,7 @@ import { RangeStatisticsController } from '@/features/statistics/application/sta
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RunScope } from '../run-scope';
+import type { EquipmentUse } from '../user/equipment-use';
 import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
 import { offlineStatistics } from './offline-statistics';
@@ -28,6 +29,7 @@ export interface LocationNeeds extends OpenedLocation {
   readonly place: Place;
   readonly workspace: RangeWorkspaceController;
   readonly fleet: MultiKeloFleetController;
+  readonly equipmentUse: EquipmentUse;
   readonly offline: RangeOfflineCoordinator;
   readonly outbox: RangeOutboxService | undefined;
   /** Something waits for the server. */
@@ -48,6 +50,7 @@ export class LocationRuntime {
   readonly targets: LocationTargets;
   readonly hits: HitCounting;
   hasFreshOfflineAccess: boolean;
+  private readonly equipmentUse: EquipmentUse;
   private disposed = false;
   private silence = () => {};
 
@@ -78,10 +81,12 @@ export class LocationRuntime {
       ownershipKeyPrefix: `${key}:lane`,
     });
     this.key = key;
+    this.equipmentUse = needs.equipmentUse;
     this.hasFreshOfflineAccess = needs.hasFreshOfflineAccess;
     this.operations = operations;
     this.gameProfiles = needs.gameProfiles;
     this.targets.connectGames(this.laneGames);
+    this.laneGames.listen(() => needs.equipmentUse.set('play', this.laneGames.hasActiveGames));
     operations.protectBoardsInPlay((device) => this.laneGames.isInPlay(device));
     this.members = new RangeMembersController({ session, workspace, clock });
     this.statistics = new RangeStatisticsController({
@@ -119,6 +124,7 @@ export class LocationRuntime {
   dispose(): Promise<void> {
     if (this.disposed) return this.targets.close();
     this.disposed = true;
+    this.equipmentUse.set('play', false);
     this.silence();
     const { autoBinder, laneGames, operations, members, gameProfiles, statistics } = this;
     for (const part of [autoBinder, laneGames, operations, members, gameProfiles, statistics]) part.dispose();

@@ -27,6 +27,7 @@ import { BleTargetHubTransport } from '@/features/targets/hardware/data/transpor
 import { hubSerial, KeptShot, type Letter, type TargetOperationAuditEvent } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
+import type { EquipmentUse } from '../user/equipment-use';
 
 const closeWithinMs = 15_000;
 const auditWaitsMs = [0, 40, 160];
@@ -38,6 +39,7 @@ interface TargetsNeeds {
   readonly organizationId: string;
   readonly locationId: string;
   readonly fleet: MultiKeloFleetController;
+  readonly equipmentUse: EquipmentUse;
   readonly outbox: RangeOutboxService | undefined;
 }
 
@@ -58,6 +60,7 @@ export class LocationTargets {
   private games: RangeLaneGamesController | undefined;
   private areGamesKnown = false;
   private closing: Promise<void> | undefined;
+  private leaveUse = () => {};
 
   constructor(needs: TargetsNeeds) {
     const { run, organizationId, locationId, outbox } = needs;
@@ -109,7 +112,7 @@ export class LocationTargets {
   }
 
   private createHub(): TargetHubController {
-    const { run, fleet } = this.needs;
+    const { run, fleet, equipmentUse } = this.needs;
     const { platform, runningClock, maintenanceGate, pairingQuestions } = run;
     const hubSerialBindingRequired = () => this.hubSerials().size > 0;
     const transport = new BleTargetHubTransport({
@@ -129,6 +132,8 @@ export class LocationTargets {
       placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
+      // Whoever has played waits for the hits that the hub has still to tell of.
+      isInUse: () => equipmentUse.isWanted || this.hub.journal.evidence.games.length > 0,
       recordTargetOperation: (event) => this.queueOperation(event),
     });
   }
@@ -169,6 +174,9 @@ export class LocationTargets {
   async start(): Promise<void> {
     this.hub.pairingCompletedEvents.listen(this.needs.run.pairingNotices.add);
     this.settledHits.start();
+    const followUse = () => this.hub.link.followUse();
+    this.settledHits.listen(followUse);
+    this.leaveUse = this.needs.equipmentUse.listen(followUse);
     await this.places.start();
     if (this.management.state === 'idle') await this.management.load();
     this.hub.start();
@@ -207,6 +215,7 @@ export class LocationTargets {
 
   /** The hub may tell something to the last moment. */
   private async closeNow(): Promise<void> {
+    this.leaveUse();
     this.places.dispose();
     this.management.dispose();
     try {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import type { RangeApiException } from '@/core/api';
 import { useNotifier } from '@/core/state';
-import { showSnack } from '@/core/ui';
+import { showSnack, useShown } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
@@ -11,16 +11,23 @@ import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-l
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
 import type { LocationRuntime } from '../location/location-runtime';
+import type { EquipmentUse } from '../user/equipment-use';
 import { hasGames } from '../user/safe-stop';
 import { EquipmentSections } from './equipment-sections';
 
 interface EquipmentTabProps {
   readonly fleet: MultiKeloFleetController;
+  readonly equipmentUse: EquipmentUse;
   readonly location: LocationRuntime;
 }
 
 /** The tab "Управление": the location's boards with their games, the way into duels, and its targets. */
-export function EquipmentTab({ fleet, location }: EquipmentTabProps) {
+export function EquipmentTab({ fleet, equipmentUse, location }: EquipmentTabProps) {
+  const isShown = useShown();
+  useEffect(() => {
+    equipmentUse.set('look', isShown);
+    return () => equipmentUse.set('look', false);
+  }, [equipmentUse, isShown]);
   const { gameProfiles, laneGames, orchestrator, hits } = location;
   const operations = useNotifier(location.operations);
   const duels = useMemo(

@@ -22,7 +22,7 @@ interface AtLocation {
 export function shellTabs({ session, user, location }: AtLocation): ShellTabs {
   return {
     account: <AccountTab session={session} user={user} location={location} />,
-    equipment: <EquipmentTab fleet={user.fleet} location={location} />,
+    equipment: <EquipmentTab fleet={user.fleet} equipmentUse={user.equipmentUse} location={location} />,
     statistics: <StatisticsScreen statistics={location.statistics} />,
     settings: (
       <RangeSettingsScreen

@@ -37,6 +37,8 @@ export class WholeConsole {
   readonly pairingNotices: string[] = [];
   readonly offeredUpdates: string[] = [];
   application!: ApplicationRuntime;
+  /** "Управление" is open. */
+  showsEquipment = true;
   /** The tablet's Bluetooth. */
   radio!: SimCentral;
   private killPage = async () => {};
@@ -220,6 +222,7 @@ export class WholeConsole {
       application.session.dispose();
       application.dispose();
     };
+    application.listen(() => application.user?.equipmentUse.set('look', this.showsEquipment));
     application.start();
     this.application = application;
     this.radio = radio;

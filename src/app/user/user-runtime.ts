@@ -19,6 +19,7 @@ import { closedTexts, LocationClosed } from '../location/location-closed';
 import { LocationRuntime } from '../location/location-runtime';
 import { openLocation, requireOpenable, showSignedDevices } from '../location/open-location';
 import type { RunScope } from '../run-scope';
+import { EquipmentUse } from './equipment-use';
 import { OpeningStore } from './opening-store';
 import {
   gamesNotDelivered,
@@ -38,6 +39,7 @@ export class UserRuntime extends ChangeNotifier {
   readonly userId: string;
   readonly workspace: RangeWorkspaceController;
   readonly fleet: MultiKeloFleetController;
+  readonly equipmentUse: EquipmentUse;
   readonly location: CurrentLocation<LocationRuntime>;
   readonly shotSound: RangeShotSoundController;
   readonly updates: RangeAppUpdateController;
@@ -61,6 +63,7 @@ export class UserRuntime extends ChangeNotifier {
     this.updates = run.updateOffers.updates;
     this.workspace = new RangeWorkspaceController({ session, openPreferences: platform.openPreferences });
     this.fleet = createFleet(run);
+    this.equipmentUse = new EquipmentUse(platform.lifecycle);
     this.outbox = new OpeningStore(
       'the queue towards the server',
       () => openOutbox(run),
@@ -114,7 +117,7 @@ export class UserRuntime extends ChangeNotifier {
     this.hasEnded = true;
     await this.location.goTo(undefined, reason);
     const closed = Promise.all([this.outbox.close(), this.offline.close(), this.waitingGames.close()]);
-    for (const part of [this.location, this.workspace, this.fleet]) part.dispose();
+    for (const part of [this.location, this.workspace, this.fleet, this.equipmentUse]) part.dispose();
     await closed;
     this.dispose();
   }
@@ -189,7 +192,7 @@ export class UserRuntime extends ChangeNotifier {
     place: Place,
     signal: AbortSignal,
   ): Promise<LocationRuntime> {
-    const { run, workspace, fleet } = this;
+    const { run, workspace, fleet, equipmentUse } = this;
     const opened = await openLocation({ run, place, offline, signal });
     return new LocationRuntime({
       ...opened,
@@ -197,6 +200,7 @@ export class UserRuntime extends ChangeNotifier {
       place,
       workspace,
       fleet,
+      equipmentUse,
       offline,
       outbox: this.outbox.current,
       reconnect: () => this.reconnect(),

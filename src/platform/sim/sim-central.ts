@@ -50,7 +50,9 @@ export class SimCentral implements BleCentral {
 
   async requestAccess(): Promise<void> {}
 
-  async chooseDevice(): Promise<void> {}
+  async chooseDevice(): Promise<BleId | undefined> {
+    return undefined;
+  }
 
   async startScan(): Promise<void> {
     if (this.state !== 'on') throw new StateError(`Bluetooth is "${this.state}".`);

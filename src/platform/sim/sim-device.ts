@@ -79,8 +79,10 @@ export class SimDevice implements BleDevice {
       try {
         const { name, mtu } = await withTimeout(this.air.ask({ do: 'connect' }), timeoutMs);
         this.knownName = name;
-        this.link = new Link(() => this.hangUp());
-        this.link.mtu = mtu;
+        // Whoever has given it up may be connecting anew by then.
+        const link = new Link(() => link === this.link && this.hangUp());
+        link.mtu = mtu;
+        this.link = link;
       } catch (error) {
         if (error instanceof TimeoutError) this.hangUp();
         throw error;

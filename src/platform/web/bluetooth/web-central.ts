@@ -4,7 +4,14 @@ import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import { boardGatt } from '@/platform/board-wire/board-gatt';
 import { hubGatt } from '@/platform/hub-wire/hub-gatt';
-import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId } from '@/platform/ports';
+import {
+  type BleAdapter,
+  type BleAdvertisement,
+  type BleCentral,
+  type BleDevice,
+  type BleId,
+  bleId,
+} from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
 import { WebDevice } from './web-device';
 
@@ -63,15 +70,17 @@ export class WebCentral implements BleCentral {
 
   async requestAccess(): Promise<void> {}
 
-  async chooseDevice(kind: keyof typeof choices): Promise<void> {
-    if (!this.bluetooth) return;
+  async chooseDevice(kind: keyof typeof choices): Promise<BleId | undefined> {
+    if (!this.bluetooth) return undefined;
     try {
       const native = await this.bluetooth.requestDevice(choices[kind]);
       this.adopt(native);
       if (this.scan) this.tell();
+      return bleId(native.id);
     } catch (error) {
       // Nothing was chosen, or nobody has tapped.
       if (!isNamed(error, 'NotFoundError') && !isNamed(error, 'SecurityError')) throw error;
+      return undefined;
     }
   }
 

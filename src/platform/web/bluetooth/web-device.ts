@@ -59,7 +59,9 @@ export class WebDevice implements BleDevice {
         throw error instanceof DOMException ? new StateError(messageOf(error)) : error;
       }
       if (!this.native.gatt.connected) throw new StateError('The link was lost at once.');
-      this.link = new RadioLink(() => this.hangUp());
+      // Whoever has given it up may be connecting anew by then.
+      const link = new RadioLink(() => link === this.link && this.hangUp());
+      this.link = link;
     });
   }
 

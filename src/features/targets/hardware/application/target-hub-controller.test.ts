@@ -1,4 +1,5 @@
 import { newTarget } from '@sim/hub/seed-hub';
+import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
@@ -100,12 +101,31 @@ describe('the connection', () => {
     controller.start();
     await pass(60_000);
     expect([connect.mock.calls.length, controller.link.phase, controller.lastError]).toEqual([1, 'failed', reason]);
-    vi.spyOn(range.client, 'chooseHub').mockReturnValue(sleep(20_000));
+    vi.spyOn(range.client, 'chooseHub').mockReturnValue(sleep(20_000).then(() => false));
     const retry = controller.link.retryNow();
     await pass(19_000);
     expect(connect).toHaveBeenCalledOnce();
     await pass(2000);
     await retry;
+    await console.until(() => controller.link.phase === 'ready');
+  });
+
+  it('leaves the hub to other consoles while nobody works with it, once what was begun is done', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    const installation = controller.firmware.updateTargetFirmware(1, targetPackage('1.18.0', 20_000));
+    const use = (isInUse: boolean) => {
+      console.isInUse = isInUse;
+      controller.link.followUse();
+    };
+    use(false);
+    await pass(1000);
+    expect([range.hub.radio.connected, controller.targets.busyAddress]).toEqual([true, 1]);
+    expect(await outcome(installation)).toBeUndefined();
+    await console.until(() => !range.hub.radio.connected, 1000);
+    await pass(60_000);
+    expect([range.hub.radio.connected, controller.link.phase]).toEqual([false, 'idle']);
+    use(true);
     await console.until(() => controller.link.phase === 'ready');
   });
 

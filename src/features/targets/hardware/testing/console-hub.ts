@@ -23,6 +23,7 @@ export class ConsoleHub {
   /** The structure of the location's targets, as far as the hub's binding goes. */
   readonly structure = { isLoaded: true, hubSerials: ['KTH-0001'] as readonly string[] };
   readonly boards = { areUpdating: false };
+  isInUse = true;
   readonly gate = new EquipmentMaintenanceGate();
   readonly controller: TargetHubController;
 
@@ -48,6 +49,7 @@ export class ConsoleHub {
       placements: new SharedPreferencesTargetPlacementStore(openPreferences),
       placing: async () => {},
       externalBleBusy: () => this.boards.areUpdating,
+      isInUse: () => this.isInUse,
       hubBindingReady: () => structure.isLoaded,
       hubBindingErrorText: () => undefined,
       reloadHubBinding: async () => undefined,

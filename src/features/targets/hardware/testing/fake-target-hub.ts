@@ -49,6 +49,7 @@ interface Changes {
 }
 
 class FakeLink implements ShownLink {
+  isSought = true;
   phase: TargetHubConnectionPhase = 'ready';
   session: ShownHubSession | undefined = hubSession();
   fleetInfo: HubFleetInfo | undefined = { bootId: 7, serialNumber: 'KTH-0001' };

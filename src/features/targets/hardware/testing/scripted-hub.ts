@@ -87,7 +87,12 @@ export class ScriptedHub implements TargetHubTransport {
   acceptCurrentCandidate() {}
   rejectCurrentCandidate() {}
   resetRejectedCandidates() {}
-  async chooseHub() {}
+  async chooseHub() {
+    return false;
+  }
+  giveUpLink() {
+    this.disconnections.emit();
+  }
 
   private replyTo({ kind, body }: TargetEnvelopeMessage): [TargetEnvelopeKind, Uint8Array] | undefined {
     if (kind === 'hello') {

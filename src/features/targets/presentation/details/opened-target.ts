@@ -175,11 +175,11 @@ export class OpenedTarget extends ChangeNotifier {
   }
 
   /**
-   * Whatever else runs, whoever looks on, and before the target has said again who it is. Only another board is left
-   * alone.
+   * Whatever else runs, whoever looks on, before the target has said again who it is, and while the link is away: the
+   * next one brings it. Only another board is left alone.
    */
   get canStop(): boolean {
-    return this.hub.link.session !== undefined && this.identityState !== 'changed';
+    return this.hub.link.isSought && this.identityState !== 'changed';
   }
 
   /**

@@ -70,22 +70,30 @@ it('goes on without the tablet, which says so, finds it running and can stop it'
   expect(demonstration.isRunning).toBe(false);
 });
 
-it.each(['while', 'after'])('a stop that is pressed %s the link breaks is obeyed when it is back', async (when) => {
-  const { controller, range } = console;
-  const { demonstration } = controller;
-  await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
-  if (when === 'after') range.hub.radio.moveInRange(false);
-  await console.until(() => when !== 'after' || controller.link.session === undefined);
-  const stopped = outcome(demonstration.stopSequentialTargetDemo());
-  if (when === 'while') range.hub.radio.moveInRange(false);
-  await console.until(() => controller.link.session === undefined);
-  expect([demonstration.isStopping, demonstration.statusText]).toEqual([true, expect.stringContaining('остановится')]);
-  expect([await stopped, range.hub.show.status.running]).toEqual([undefined, true]);
-  range.hub.radio.moveInRange(true);
-  await console.until(() => !range.hub.show.status.running);
-  await console.until(() => controller.link.phase === 'ready' && !demonstration.isRunning);
-  expect(demonstration.isBusy).toBe(false);
-});
+it.each(['before', 'while', 'after'])(
+  'a stop that is pressed %s the link breaks is obeyed when it is back',
+  async (when) => {
+    const { controller, range } = console;
+    const { demonstration } = controller;
+    await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
+    if (when === 'before') range.hub.radio.faults.loseWrites = 99;
+    if (when === 'after') range.hub.radio.moveInRange(false);
+    await console.until(() => when !== 'after' || controller.link.session === undefined);
+    const stopped = outcome(demonstration.stopSequentialTargetDemo());
+    if (when === 'while') range.hub.radio.moveInRange(false);
+    await console.until(() => controller.link.session === undefined);
+    expect([demonstration.isStopping, demonstration.statusText]).toEqual([
+      true,
+      expect.stringContaining('остановится'),
+    ]);
+    expect([await stopped, range.hub.show.status.running]).toEqual([undefined, true]);
+    range.hub.radio.faults.loseWrites = 0;
+    range.hub.radio.moveInRange(true);
+    await console.until(() => !range.hub.show.status.running);
+    await console.until(() => controller.link.phase === 'ready' && !demonstration.isRunning);
+    expect(demonstration.isBusy).toBe(false);
+  },
+);
 
 it('a target without power ends no demonstration that never ran', async () => {
   const { controller, range } = console;

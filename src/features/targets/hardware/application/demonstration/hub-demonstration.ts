@@ -11,6 +11,7 @@ import type { TargetHubSession } from '../../data/client/hub-session';
 import { type TargetDemoSettings, TargetHubException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { Release } from '../hub/hub-traffic';
+import { haveStopped } from '../hub/link/stop-order';
 import { demoStatusText, stoppingStage } from './demo-status-text';
 
 const pollEveryMs = 500;
@@ -133,8 +134,9 @@ export class HubDemonstration {
     this.text = 'Останавливаем демо на Target Hub…';
     this.hub.news.changed();
     try {
-      this.heard(await this.hub.connection.exchange(session, () => session.demos.stopSequentialDemo()));
-      await this.stopped(session);
+      const { connection } = this.hub;
+      this.heard(await haveStopped(connection, (one, withinMs) => one.demos.stopSequentialDemo(withinMs)));
+      if (connection.session) await this.stopped(connection.session);
     } catch (error) {
       if (session !== this.hub.connection.session) return this.stopLater();
       this.failed(error instanceof TimeoutError ? unconfirmedStop() : error);

@@ -240,10 +240,13 @@ describe('the hub', () => {
     await expectFree();
   });
 
-  it('that restarts before it has all of it keeps the old one, and can be tried again', async () => {
+  it.each([
+    ['restarts', restartHub],
+    ['does not get a question', () => Object.assign(console.range.hub.radio.faults, { loseWrites: 1 })],
+  ])('that %s before it has all of it keeps the old one, and can be tried again', async (_, trouble) => {
     const { range } = console;
     const { firmware } = console.controller;
-    at('Быстрая передача', restartHub);
+    at('Быстрая передача', trouble);
     expect(await end(firmware.updateHubFirmware(file('2.2.0')))).toMatch(/^Подключение, плата или версия изменились/);
     await expectFree();
     expect(await end(firmware.updateHubFirmware(file('2.2.0')))).toBeUndefined();

@@ -1,13 +1,12 @@
-import { sleep, withTimeout } from '@/core/async';
-import { type BlePairingRecoveryReason, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
-import { FormatError, messageOf, TimeoutError } from '@/core/errors';
+import { letBegin, pollUntil, sleep, withTimeout } from '@/core/async';
+import { messageOf, TimeoutError } from '@/core/errors';
 import { logFailure, logLine, unawaited } from '@/core/log';
+import { Broadcast } from '@/core/state';
 import { type HubFleetInfo, hubCapabilities } from '@/platform/hub-wire';
-import { GattError } from '@/platform/ports';
+import type { BleId } from '@/platform/ports';
 import type { TargetHubSession } from '../../data/client/hub-session';
 import {
   TargetCommandException,
-  TargetHubChoiceException,
   type TargetHubConnectionPhase,
   TargetHubException,
   TargetHubSessionEndedException,
@@ -15,10 +14,12 @@ import {
 import type { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubTraffic } from './hub-traffic';
+import { isForOperator, isLinkFault } from './link/link-failures';
+import { bindingError, refusalOf } from './link/own-hub';
 import type { TargetNodes } from './target-nodes';
 
 export const logPrefix = '[TargetHub] ';
-const retryAfterMs = 2000;
+const betweenAttempts = { leastMs: 100, everyMs: 50, withinMs: 2000 };
 
 /** One thing to be done with a new session before it is of use. */
 export interface ArrivalStep {
@@ -45,21 +46,6 @@ interface ConnectionParts {
 /** `open`: the session is of use as soon as the targets are known. */
 type Step = Exclude<TargetHubConnectionPhase, 'discovering' | 'ready'> | 'open';
 
-/** The structure of the location's targets is missing: no hub can be told from another. */
-class TargetHubBindingUnavailableException extends TargetHubException {}
-
-const stopsSearch: Readonly<Record<BlePairingRecoveryReason, boolean>> = {
-  phoneBondMissing: true,
-  pairingRequestFailed: true,
-  securityVerificationFailed: false,
-};
-
-/** Only the operator can mend it. */
-function isForOperator(reason: unknown): boolean {
-  if (reason instanceof BlePairingRecoveryRequiredException) return stopsSearch[reason.issue.reason];
-  return reason instanceof TargetHubChoiceException;
-}
-
 /** What screens may know of a session. A reconnect gives another object: compare it to notice one. */
 export type ShownHubSession = Pick<
   TargetHubSession,
@@ -67,7 +53,7 @@ export type ShownHubSession = Pick<
 >;
 
 /** What screens see and use of the link. */
-export interface ShownLink extends Pick<HubConnection, 'phase' | 'fleetInfo' | 'retryNow'> {
+export interface ShownLink extends Pick<HubConnection, 'phase' | 'fleetInfo' | 'retryNow' | 'isSought'> {
   readonly session: ShownHubSession | undefined;
 }
 
@@ -81,6 +67,12 @@ export class HubConnection {
   private isTrying = false;
   private isRenewing = false;
   private needsOperator = false;
+  /** Somebody has just chosen the hub. */
+  private isChosen = false;
+  /** The last hub that has proved to be the location's own. */
+  private ownHub: BleId | undefined;
+  /** Tells of each session with the own hub, before anything else is asked in it. */
+  private readonly ownSessions = new Broadcast<TargetHubSession>();
   private wasBindingReady: boolean | undefined;
   private faults = 0;
   private lastFault: unknown;
@@ -119,6 +111,23 @@ export class HubConnection {
     return this.isDisposed;
   }
 
+  /** There is a session, or there will be as soon as the hub can be reached. */
+  get isSought(): boolean {
+    return this.isStarted && !this.isDisposed && !this.needsOperator && this.parts.options.isInUse();
+  }
+
+  /** The session, or the next one, for what has to reach the hub. Refused at once while nobody looks for a hub. */
+  async awaitSession(withinMs: number): Promise<TargetHubSession> {
+    const { session } = this;
+    if (session?.open && session.peripheral.remoteId === this.ownHub) return session;
+    if (!this.isSought) throw new TargetHubException('Target Hub сейчас не готов к командам');
+    let leave = () => {};
+    const next = new Promise<TargetHubSession>((resolve, reject) => {
+      leave = this.ownSessions.listen(resolve, reject);
+    });
+    return withTimeout(next, withinMs, 'Target Hub не отвечает').finally(leave);
+  }
+
   // --- What is wanted
 
   start(): void {
@@ -126,14 +135,17 @@ export class HubConnection {
     this.seek();
   }
 
-  /** The operator's wish to connect again: nothing happens while a session is open. */
+  /**
+   * The operator's wish to connect again: nothing happens while a session is open. Where the machine does not search by
+   * itself, they choose the hub, which may be another one than before.
+   */
   async retryNow(): Promise<void> {
     const { options, news } = this.parts;
     if (this.isDisposed || this.link) return;
     this.needsOperator = false;
     this.isStarted = true;
     options.client.resetRejectedCandidates();
-    const choice = options.client.chooseHub().catch((error) => logFailure('choose a hub', error, logPrefix));
+    const choice = options.client.chooseHub().catch((error) => void logFailure('choose a hub', error, logPrefix));
     if (!options.hubBindingReady()) {
       try {
         await options.reloadHubBinding();
@@ -144,7 +156,10 @@ export class HubConnection {
         return;
       }
     }
-    await choice;
+    if (await choice) {
+      this.isChosen = true;
+      this.lose('reconnecting');
+    }
     if (this.isDisposed || this.link) return;
     // Somebody may have given up while the operator chose.
     this.needsOperator = false;
@@ -164,6 +179,23 @@ export class HubConnection {
     if (isReady) this.seek();
   }
 
+  /** Somebody begins to work with the targets, or nobody does any more: then another console may have the hub. */
+  followUse(): void {
+    if (this.parts.options.isInUse()) this.seek();
+    else unawaited(this.leave(), 'leave the target hub to other consoles', logPrefix);
+  }
+
+  /** What is being done to the hub or a target is finished first. */
+  private async leave(): Promise<void> {
+    const { options, traffic, news } = this.parts;
+    await traffic.workDone(() => !options.isInUse());
+    if (this.isDisposed || options.isInUse() || !this.link) return;
+    const end = options.client.disconnect();
+    this.lose('idle');
+    news.changed();
+    await end;
+  }
+
   dispose(): void {
     this.isDisposed = true;
   }
@@ -171,7 +203,7 @@ export class HubConnection {
   // --- Finding the hub
 
   private get isWanted(): boolean {
-    return this.isStarted && !this.isDisposed && !this.needsOperator && !this.link && !this.isRenewing;
+    return this.isSought && !this.link && !this.isRenewing;
   }
 
   /** Looks for the hub until there is a session, unless somebody does already. */
@@ -180,6 +212,7 @@ export class HubConnection {
     this.isTrying = true;
     const tried = this.tryUntilConnected().finally(() => {
       this.isTrying = false;
+      if (!this.parts.options.isInUse()) this.followUse();
     });
     unawaited(tried, 'keep the connection with the target hub', logPrefix);
   }
@@ -192,7 +225,7 @@ export class HubConnection {
       await traffic.radioFree(() => this.isWanted);
       if (!this.isWanted) return;
       if (!options.hubBindingReady()) {
-        const reason = this.bindingError();
+        const reason = bindingError(options);
         logLine(`${logPrefix}Waiting for point configuration: ${reason.message}`);
         this.step = 'failed';
         news.fail(reason);
@@ -233,6 +266,7 @@ export class HubConnection {
     this.step = 'handshaking';
     opened(session);
     news.changed();
+    if (session.peripheral.remoteId === this.ownHub) await this.isOwn(session);
     if (session.offers(hubCapabilities.fleet)) {
       attempt.stage = 'HUB_INFO';
       const fleetInfo = await session.run(() => session.fleet.getHubFleetInfo());
@@ -240,6 +274,7 @@ export class HubConnection {
     }
     attempt.stage = 'serial binding';
     this.requireOwnHub();
+    await this.isOwn(session);
     for (const { stage, needs = 0, run } of arrival) {
       if (!session.offers(needs)) continue;
       attempt.stage = stage;
@@ -253,10 +288,18 @@ export class HubConnection {
     return session;
   }
 
+  /** Whoever waits for the hub speaks first. */
+  private async isOwn(session: TargetHubSession): Promise<void> {
+    this.ownHub = session.peripheral.remoteId;
+    if (!this.ownSessions.hasListeners) return;
+    this.ownSessions.emit(session);
+    await letBegin();
+  }
+
   private async giveUp(error: unknown, stage: string): Promise<boolean> {
     const { options, news } = this.parts;
     const isUnbound = !options.hubBindingReady();
-    const reason = isUnbound ? this.bindingError() : error;
+    const reason = isUnbound ? bindingError(options) : error;
     const { session, fleetInfo } = this.link ?? {};
     const hub = `device=${session?.peripheral.remoteId ?? 'unknown'} serial=${fleetInfo?.serialNumber ?? 'unknown'}`;
     const origin = reason === error ? '' : ` (original: ${messageOf(error)})`;
@@ -264,49 +307,41 @@ export class HubConnection {
     const end = options.client.disconnect();
     this.lose('failed');
     this.needsOperator = isForOperator(reason);
-    news.fail(reason);
+    if (this.isChosen) news.clearError();
+    else news.fail(reason);
     await end.catch(() => undefined);
+    if (this.needsOperator) this.ownSessions.fail(reason);
     if (this.isDisposed || this.needsOperator) return false;
     if (isUnbound) {
       this.wasBindingReady = false;
       return options.hubBindingReady();
     }
-    await sleep(retryAfterMs);
+    await this.pause({ isThere: error instanceof TargetHubSessionEndedException });
     if (this.isWanted) this.step = 'reconnecting';
     return true;
   }
 
-  private bindingError(): TargetHubException {
-    const waiting = 'Ожидание загрузки структуры мишеней этой точки. Подключение продолжится после загрузки.';
-    return new TargetHubBindingUnavailableException(this.parts.options.hubBindingErrorText() ?? waiting);
+  /** Short when the hub was there a moment ago, somebody waits for it, or has just chosen it. */
+  private async pause({ isThere }: { readonly isThere: boolean }): Promise<void> {
+    await sleep(betweenAttempts.leastMs);
+    const isOver = () => isThere || this.isChosen || this.ownSessions.hasListeners || undefined;
+    await pollUntil(isOver, betweenAttempts).catch(() => undefined);
+    this.isChosen = false;
   }
 
-  /** Another location's hub may be nearer than the own one. */
   private requireOwnHub(): void {
     const { options } = this.parts;
-    if (!options.hubBindingReady()) throw this.bindingError();
+    if (!options.hubBindingReady()) throw bindingError(options);
     const { session, fleetInfo } = this.link ?? {};
     if (!session) throw new TargetHubSessionEndedException('Target Hub disconnected');
-    const refusal = fleetInfo ? this.refusalOf(fleetInfo) : this.refusalOfNameless();
+    const refusal = refusalOf(options, fleetInfo);
     if (refusal === undefined) return;
     options.client.rejectCurrentCandidate();
     throw new TargetHubException(refusal);
   }
 
-  private refusalOf({ serialNumber }: HubFleetInfo): string | undefined {
-    const isOwn = this.parts.options.hubSerialAllowed(serialNumber);
-    return isOwn ? undefined : `Target Hub ${serialNumber} не привязан к этой точке`;
-  }
-
-  private refusalOfNameless(): string | undefined {
-    const isNameNeeded = this.parts.options.hubSerialBindingRequired();
-    return isNameNeeded
-      ? 'Эта прошивка Target Hub не сообщает serial; привязка точки не может быть проверена'
-      : undefined;
-  }
-
   /** The end of the session has told everybody else already. */
-  private lose(step: 'reconnecting' | 'failed'): void {
+  private lose(step: 'reconnecting' | 'failed' | 'idle'): void {
     this.link = undefined;
     this.faults = 0;
     this.step = step;
@@ -360,9 +395,4 @@ export class HubConnection {
     if (passesOver) this.parts.options.client.rejectCurrentCandidate();
     unawaited(this.renew(), 'connect with the target hub again', logPrefix);
   }
-}
-
-/** The hub does not answer, or answers nonsense. */
-function isLinkFault(error: unknown): boolean {
-  return error instanceof TimeoutError || error instanceof FormatError || error instanceof GattError;
 }

@@ -64,5 +64,7 @@ export interface TargetHubOptions extends HubBinding {
   readonly placing: (board: PlacedBoard) => Promise<void>;
   /** A board's firmware update has the tablet's radio for itself. */
   readonly externalBleBusy: () => boolean;
+  /** Somebody here works with the targets. Otherwise another console may have the hub, which speaks with one at a time. */
+  readonly isInUse: () => boolean;
   readonly recordTargetOperation: (event: TargetOperationAuditEvent) => Promise<void>;
 }

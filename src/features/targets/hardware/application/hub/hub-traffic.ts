@@ -99,6 +99,12 @@ export class HubTraffic {
     };
   }
 
+  /** Nobody would be broken off if the console left the hub. What that plays by itself goes on without it. */
+  async workDone(whileWanted: () => boolean): Promise<void> {
+    const isOver = () => (!this.targetWork && !this.isFirmwareAtWork) || !whileWanted() || undefined;
+    await pollUntil(isOver, { everyMs: laneCheckMs, withinMs: Number.POSITIVE_INFINITY });
+  }
+
   /** What was at work has no hub any more. */
   linkLost(): void {
     this.targetWork = undefined;

@@ -58,14 +58,12 @@ export class OperationDoor {
     });
   }
 
-  /** To stop a target there need only be a hub, and a target that was known to it: whatever else is at work goes on. */
-  async pass<T>(address: number, work: (session: TargetHubSession) => Promise<T>): Promise<T> {
+  /** To stop a target it need only have been known to a hub: whatever else is at work goes on. */
+  async pass<T>(address: number, work: () => Promise<T>): Promise<T> {
     const { connection, nodes, news } = this.parts;
-    const { session } = connection;
-    if (!session?.open) throw new TargetHubException('Target Hub сейчас не готов к командам');
     if (!nodes.get(address)) throw new TargetHubException(`Мишень №${address} не в сети`);
     try {
-      return await connection.exchange(session, () => work(session));
+      return await work();
     } catch (error) {
       if (!connection.disposed) news.fail(error);
       throw error;

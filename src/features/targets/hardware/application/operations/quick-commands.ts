@@ -1,19 +1,15 @@
-import { sleep } from '@/core/async';
-import { requireInRange, TimeoutError } from '@/core/errors';
+import { requireInRange } from '@/core/errors';
 import { CycleCount, type TestLeds, targetCommands } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../data/client/hub-session';
 import type { TargetLighting, TargetNode, TargetOperationAuditKind } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import { haveStopped } from '../hub/link/stop-order';
 import { lightingAfter } from '../hub/target-nodes';
-import { isPassing } from '../hub/target-reader';
 
 /** The commands that a target's buttons send: raise 16, lower 17, stop 19, clear fault 20. */
 export type TargetButtonCommand = 16 | 17 | 19 | 20;
 
 const mostCycles = 50_000;
-/** How long each try to stop a target waits for an answer. */
-const stopTriesMs = [500, 1000, 2000, 3500];
-const betweenTriesMs = 50;
 
 const auditKinds: Readonly<Record<Exclude<TargetButtonCommand, typeof targetCommands.stop>, TargetOperationAuditKind>> =
   {
@@ -49,17 +45,19 @@ export class QuickCommands {
   }
 
   private stop(address: number): Promise<void> {
-    const { door, reader } = this.hub;
+    const { door, reader, connection } = this.hub;
     this.stops.set(address, this.stopsOf(address) + 1);
-    const work = async (session: TargetHubSession) => {
-      await haveStopped(session, address);
+    const work = async () => {
+      const session = await haveStopped(connection, async (one, withinMs) => {
+        const options = { atOnce: true, resend: false, resultTimeoutMs: withinMs };
+        await one.command(address, targetCommands.stop, options);
+        return one;
+      });
       // It stands, whatever becomes of the question.
       const status = await reader.status(session, address, { atOnce: true }).catch(() => undefined);
       return status ? { status } : {};
     };
-    return door.audited({ kind: 'stop', address }, () =>
-      door.pass(address, (session) => this.show(address, () => work(session))),
-    );
+    return door.audited({ kind: 'stop', address }, () => door.pass(address, () => this.show(address, work)));
   }
 
   /** 1 to 50000 times up and down. */
@@ -129,20 +127,6 @@ export class QuickCommands {
     }
     if (changes.status) nodes.heardStatus(address, changes.status);
     nodes.heard(address, changes);
-  }
-}
-
-/** A second stop does no harm: whatever got lost on the way is not waited for. */
-async function haveStopped(session: TargetHubSession, address: number): Promise<void> {
-  for (const [index, resultTimeoutMs] of stopTriesMs.entries()) {
-    try {
-      await session.command(address, targetCommands.stop, { atOnce: true, resend: false, resultTimeoutMs });
-      return;
-    } catch (error) {
-      const mayHelp = error instanceof TimeoutError || isPassing(error);
-      if (!mayHelp || index + 1 === stopTriesMs.length) throw error;
-      await sleep(betweenTriesMs);
-    }
   }
 }
 

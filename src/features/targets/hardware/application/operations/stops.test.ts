@@ -7,12 +7,13 @@ import { weathers } from '@/platform/sim/weather';
 import { defaultTargetDemoSettings } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
+import { stoppingStage } from '../demonstration/demo-status-text';
 
 let console: ConsoleHub;
 beforeEach(async () => {
   vi.useFakeTimers();
   hearLog();
-  console = new ConsoleHub({ weather: { ...weathers.ordinary, silentMs: [0, 0] } });
+  console = new ConsoleHub({ weather: weathers.ordinary });
   const { controller, range } = console;
   for (let address = 6; address <= 80; address += 1) {
     const board = newTarget(address);
@@ -43,6 +44,12 @@ const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
     return controller.targets.settings.readTargetSensors(2);
   },
   'its own answer gets lost': ({ range }) => Object.assign(range.hub.channel, { loseResults: 1 }),
+  'a command gets lost': ({ controller, range }) => {
+    range.hub.radio.faults.loseWrites = 1;
+    return controller.targets.settings.readTargetSensors(2);
+  },
+  'its own command gets lost': ({ range }) => Object.assign(range.hub.radio.faults, { loseWrites: 1 }),
+  'the confirmation of its command gets lost': ({ range }) => Object.assign(range.hub.radio.faults, { loseAnswers: 1 }),
   'the radio is used for a board': ({ boards }) => Object.assign(boards, { areUpdating: true }),
   'a new link was made': ({ range }) => range.hub.radio.dropLink(),
 };
@@ -75,19 +82,27 @@ it('a movement that still waits for its turn does not begin after the stop', asy
   expect(drive.cycles.requested).toBe(0);
 });
 
-it('a demonstration of all targets ends within a second while they are read anew', async () => {
-  const { controller, range } = console;
-  range.hub.bus.targets.forEach((board, index) => {
-    board.location = { cabinet: 1, shelf: 1 + Math.floor(index / 20), position: 1 + (index % 20) };
-  });
-  await outcome(controller.targets.refreshInventory());
-  await outcome(
-    controller.demonstration.startSequentialTargetDemo([...controller.targets.nodes.keys()], defaultTargetDemoSettings),
-  );
-  range.hub.watch.rescan();
-  await vi.advanceTimersByTimeAsync(300);
-  expect([controller.demonstration.isRunning, controller.link.phase]).toEqual([true, 'discovering']);
-  const stopped = outcome(controller.demonstration.stopSequentialTargetDemo());
-  await console.until(() => !range.hub.show.status.running, 1000);
-  expect(await stopped).toBeUndefined();
-});
+it.each(['their new reading', 'a lost command'])(
+  'a demonstration of all targets is being ended within a second after %s',
+  async (trouble) => {
+    const { controller, range } = console;
+    range.hub.bus.targets.forEach((board, index) => {
+      board.location = { cabinet: 1, shelf: 1 + Math.floor(index / 20), position: 1 + (index % 20) };
+    });
+    await outcome(controller.targets.refreshInventory());
+    await outcome(
+      controller.demonstration.startSequentialTargetDemo(
+        [...controller.targets.nodes.keys()],
+        defaultTargetDemoSettings,
+      ),
+    );
+    range.hub.watch.rescan();
+    await vi.advanceTimersByTimeAsync(300);
+    expect([controller.demonstration.isRunning, controller.link.phase]).toEqual([true, 'discovering']);
+    if (trouble === 'a lost command') range.hub.radio.faults.loseWrites = 1;
+    const stopped = outcome(controller.demonstration.stopSequentialTargetDemo());
+    const { show } = range.hub;
+    await console.until(() => !show.status.running || show.status.phase === stoppingStage, 1000);
+    expect(await stopped).toBeUndefined();
+  },
+);

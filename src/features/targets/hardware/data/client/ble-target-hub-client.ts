@@ -3,7 +3,7 @@ import { Broadcast, type Unsubscribe } from '@/core/state';
 import { type TargetHubEvent, TargetHubException, TargetHubSessionEndedException } from '../../domain';
 import type { TargetHubTransport } from '../transport/target-hub-transport';
 import { EventInbox } from './event-inbox';
-import { shakeHands } from './handshake';
+import { type Agreement, shakeHands } from './handshake';
 import { HubDialogue } from './hub-dialogue';
 import { TargetHubSession } from './hub-session';
 
@@ -26,6 +26,7 @@ export class BleTargetHubClient {
   private readonly dialogue: HubDialogue;
   private readonly subscriptions: readonly Unsubscribe[];
   private connection: Connection | undefined;
+  private agreement: Agreement | undefined;
   private epoch = 0;
   private disposed = false;
 
@@ -65,7 +66,8 @@ export class BleTargetHubClient {
     try {
       const peripheral = await transport.connect();
       life.check();
-      const agreement = await shakeHands(life, transport, dialogue);
+      const agreement = await shakeHands(life, transport, dialogue, this.agreement);
+      this.agreement = agreement;
       const session = new TargetHubSession({ life, epoch, peripheral, agreement, transport, dialogue });
       connection.session = session;
       inbox.release(agreement.lastEvent, () => life.open);
@@ -107,9 +109,14 @@ export class BleTargetHubClient {
     this.transport.resetRejectedCandidates();
   }
 
-  /** The operator taps to search: where the machine does not search by itself, he is shown what there is. */
-  chooseHub(): Promise<void> {
-    return this.transport.chooseHub();
+  /**
+   * The operator taps to search: where the machine does not search by itself, he is shown what there is. True: he has
+   * chosen another hub than the one that has a link; that is over, and the next attempt is made with his.
+   */
+  async chooseHub(): Promise<boolean> {
+    const isAnother = await this.transport.chooseHub();
+    if (isAnother) await this.disconnect();
+    return isAnother;
   }
 
   private beginConnection(): Connection {

@@ -25,9 +25,9 @@ export class DemoRequests {
     return this.ask({ action: 'status' }, promptMs);
   }
 
-  stopSequentialDemo(): Promise<TargetSequentialDemoStatus> {
+  stopSequentialDemo(withinMs = promptMs): Promise<TargetSequentialDemoStatus> {
     this.stops += 1;
-    return this.ask({ action: 'stop' }, promptMs, { atOnce: true });
+    return this.ask({ action: 'stop' }, withinMs, { atOnce: true });
   }
 
   startSequentialDemo(addresses: readonly number[]): Promise<TargetSequentialDemoStatus> {

@@ -25,18 +25,23 @@ export interface Agreement {
   readonly lastEvent: Uint8Array;
 }
 
-/** Brings a fresh link to a session: what the hub says of itself must hold in its answer to the greeting, too. */
+/**
+ * Brings a fresh link to a session: what the hub says of itself must hold in its answer to the greeting, too. `before`: the
+ * last agreement. A hub that has not restarted since is the same, and somebody may wait for it to stop a target.
+ */
 export async function shakeHands(
   life: Lifetime,
   transport: TargetHubTransport,
   dialogue: HubDialogue,
+  before: Agreement | undefined,
 ): Promise<Agreement> {
   const info = TargetHubInfo.decode(await life.run(() => transport.readInfo()));
   if (!hasCapabilities(info.capabilities, hubCapabilities.mandatory)) {
     throw new TargetHubException('Target Hub does not provide mandatory BLE v1 capabilities');
   }
   const lastEvent = await life.run(() => transport.readLastEvent());
-  const deviceInformation = await life.run(() => transport.readDeviceInformation());
+  const isSame = before?.info.bootId === info.bootId;
+  const deviceInformation = isSame ? before.deviceInformation : await life.run(() => transport.readDeviceInformation());
   const answer = await greet(life, dialogue);
   if (answer.length !== helloOkLength) throw new TargetHubException('Invalid HELLO_OK length');
   const agreed = TargetHubHelloOk.decode(answer);

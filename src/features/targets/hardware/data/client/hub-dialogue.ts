@@ -1,4 +1,4 @@
-import { type Lifetime, SerialQueue, withTimeout } from '@/core/async';
+import { type Lifetime, withTimeout } from '@/core/async';
 import { FormatError, TimeoutError } from '@/core/errors';
 import {
   DamagedFrame,
@@ -8,6 +8,7 @@ import {
   TargetEnvelopeReassembler,
 } from '@/platform/hub-wire';
 import type { TargetHubTransport } from '../transport/target-hub-transport';
+import { MessageWriter } from './message-writer';
 
 /** What is asked, and how its answer is read. */
 export interface Question<T> {
@@ -16,7 +17,10 @@ export interface Question<T> {
   readonly answerKind: TargetEnvelopeKind;
   /** Called the moment the answer has arrived. A FormatError leaves the question open. */
   readonly read: (answer: TargetEnvelopeMessage) => T;
+  /** For the hub to confirm each piece of it, and then for the answer. */
   readonly timeoutMs: number;
+  /** Whatever else is on its way to the hub has no more time than this question. */
+  readonly isUrgent?: boolean | undefined;
   /** Asks once more with the same transaction id when the answer does not come, or is damaged. */
   readonly resend: boolean;
   /** Called before it is sent, the second time too. What it throws ends the question. */
@@ -38,13 +42,13 @@ export class HubDialogue {
   private readonly transport: TargetHubTransport;
   private readonly results = new TargetEnvelopeReassembler();
   private readonly waiting = new Map<number, Waiting>();
-  /** A question may be asked beside another one, but its pieces travel together. */
-  private readonly writing = new SerialQueue();
+  private readonly writer: MessageWriter;
   private lastTransactionId = 0;
   private lastFrameSequence = 0;
 
   constructor(transport: TargetHubTransport) {
     this.transport = transport;
+    this.writer = new MessageWriter(transport);
   }
 
   /** Forgets what an earlier link left half said. */
@@ -56,7 +60,7 @@ export class HubDialogue {
     const id = this.nextTransactionId();
     const askOnce = async () => {
       const answer = this.answerTo(id, question);
-      await this.writing.run(() => this.write(life, id, question));
+      await this.writer.write(life, () => this.piecesOf(id, question), question);
       return life.run(() => withTimeout(answer, question.timeoutMs, 'Target Hub не ответил вовремя'));
     };
     try {
@@ -111,12 +115,10 @@ export class HubDialogue {
     if (waiting?.answerKind === kind) waiting.hear(message);
   }
 
-  private async write(life: Lifetime, id: number, { kind, body, check }: Question<unknown>): Promise<void> {
+  private piecesOf(id: number, { kind, body, check }: Question<unknown>): readonly Uint8Array[] {
     check?.();
     const valueLimit = Math.min(Math.max(this.transport.maximumWriteLength, smallestWrite), largestWrite);
-    for (const fragment of TargetEnvelopeCodec.encode(body, kind, id, valueLimit)) {
-      await life.run(() => this.transport.writeCommand(fragment));
-    }
+    return TargetEnvelopeCodec.encode(body, kind, id, valueLimit);
   }
 
   /** Goes on from one session to the next: a target's late answer to an earlier one then fits no frame of the present. */

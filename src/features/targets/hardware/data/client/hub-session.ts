@@ -225,7 +225,7 @@ export class TargetHubSession implements TargetHubDeviceInformation {
       if (!this.open) {
         throw new TargetHubSessionEndedException('Queued command belongs to an expired Target Hub session');
       }
-      return this.dialogue.ask(this.life, { ...question(), check });
+      return this.dialogue.ask(this.life, { ...question(), check, isUrgent: atOnce });
     };
     return atOnce ? this.turns.atOnce(exchange) : this.turns.inTurn(exchange);
   }

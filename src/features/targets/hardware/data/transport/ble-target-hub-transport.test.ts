@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { messageOf } from '@/core/errors';
 import { hubCapabilities, hubGatt } from '@/platform/hub-wire';
+import { bleId } from '@/platform/ports';
 import { TargetHubChoiceException } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { deviceText, fastChannel, type HubMake, HubPeripheral, pairingStatus } from '../../testing/hub-peripheral';
@@ -43,10 +44,10 @@ describe('the way to a hub', () => {
     expect(await outcome(Promise.all(attempts))).toEqual([connected, connected]);
 
     expect([transport.maximumWriteLength, transport.maximumFastOtaPayloadLength]).toEqual([182, 178]);
-    await outcome(transport.writeCommand(Uint8Array.of(5)));
+    await outcome(transport.writeCommand(Uint8Array.of(5), 1000));
     expect(hub.written).toEqual([Uint8Array.of(5)]);
     expect(await outcome(transport.readLastEvent())).toEqual(Uint8Array.of(1, 2));
-    await expect(transport.writeCommand(new Uint8Array(183))).rejects.toMatchObject({ argument: 'value.length' });
+    await expect(transport.writeCommand(new Uint8Array(183), 1000)).rejects.toMatchObject({ argument: 'value.length' });
     await expect(transport.writeFastOtaChunk(new Uint8Array(179), 0)).rejects.toMatchObject({
       argument: 'bytes.length',
     });
@@ -63,7 +64,7 @@ describe('the way to a hub', () => {
     hub.dropLink();
     await vi.advanceTimersByTimeAsync(10);
     expect([lost.mock.calls.length, transport.maximumWriteLength]).toEqual([1, 20]);
-    await expect(transport.writeCommand(Uint8Array.of(1))).rejects.toThrow('Target Hub is not ready');
+    await expect(transport.writeCommand(Uint8Array.of(1), 1000)).rejects.toThrow('Target Hub is not ready');
 
     await central.stopScan();
     expect(await outcome(transport.connect(), 500)).toEqual(connected);
@@ -99,15 +100,21 @@ describe('the way to a hub', () => {
     expect(await next()).toBe('A');
   });
 
-  it('begins with a choice where the machine does not search, until the right hub is known', async () => {
-    const { central, transport } = oneHub();
-    const choose = vi.spyOn(central, 'chooseDevice');
-    await transport.chooseHub();
+  it('leads at once to the one that somebody has just chosen, whatever is known of others', async () => {
+    const { central, rules, transport } = place(new HubPeripheral({ id: 'A' }), new HubPeripheral({ id: 'B' }));
     await outcome(transport.connect());
-    await transport.chooseHub();
     transport.acceptCurrentCandidate();
-    await transport.chooseHub();
-    expect(choose).toHaveBeenCalledTimes(2);
+    await outcome(transport.disconnect());
+    rules.bound = false;
+    const choose = vi.spyOn(central, 'chooseDevice');
+    for (const id of ['B', 'A']) {
+      transport.rejectCurrentCandidate();
+      choose.mockResolvedValueOnce(bleId(id));
+      expect(await transport.chooseHub()).toBe(true);
+      expect(await outcome(transport.connect(), 300)).toMatchObject({ remoteId: id });
+      choose.mockResolvedValueOnce(bleId(id));
+      expect(await transport.chooseHub()).toBe(false);
+    }
   });
 
   it('is asked for at once where the machine knows no hub and does not search', async () => {

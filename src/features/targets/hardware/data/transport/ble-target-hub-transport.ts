@@ -1,6 +1,6 @@
 import { type SerialQueue, SingleFlight, withTimeout } from '@/core/async';
 import { type BlePairingCompleted, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
-import { requireInRange, StateError } from '@/core/errors';
+import { requireInRange, StateError, TimeoutError } from '@/core/errors';
 import { Broadcast } from '@/core/state';
 import { FirmwarePart, firmwarePartHeadLength } from '@/platform/hub-wire';
 import type { BleCentral, BleId, GattCharacteristic } from '@/platform/ports';
@@ -57,8 +57,11 @@ export class BleTargetHubTransport implements TargetHubTransport {
     this.memory.resetRejected();
   }
 
-  async chooseHub(): Promise<void> {
-    if (!this.memory.knowsHub) await this.options.ble.chooseDevice('targetHub');
+  async chooseHub(): Promise<boolean> {
+    const chosen = await this.options.ble.chooseDevice('targetHub');
+    if (chosen === undefined || (this.link?.gatt && this.candidateId === chosen)) return false;
+    this.memory.choose(chosen);
+    return true;
   }
 
   // --- The link
@@ -143,6 +146,24 @@ export class BleTargetHubTransport implements TargetHubTransport {
     this.disconnections.emit();
   }
 
+  giveUpLink(): void {
+    const { link } = this;
+    if (!link) return;
+    this.hangingUp = link.hangUp();
+    this.lose(link);
+  }
+
+  /** A radio that is owed an answer does nothing else for the hub until the link ends. */
+  private async answered<T>(operation: Promise<T>): Promise<T> {
+    const { link } = this;
+    try {
+      return await operation;
+    } catch (error) {
+      if (error instanceof TimeoutError && link === this.link) this.giveUpLink();
+      throw error;
+    }
+  }
+
   private async adapterOn(link: HubLink): Promise<void> {
     const { ble } = this.options;
     if (ble.adapter === 'on') return;
@@ -172,24 +193,24 @@ export class BleTargetHubTransport implements TargetHubTransport {
   }
 
   async readInfo(): Promise<Uint8Array> {
-    return this.gatt.info.read(operationMs);
+    return this.link?.info ?? this.answered(this.gatt.info.read(operationMs));
   }
 
   async readLastEvent(): Promise<Uint8Array> {
-    return this.gatt.event.read(operationMs);
+    return this.answered(this.gatt.event.read(operationMs));
   }
 
-  async writeCommand(fragment: Uint8Array): Promise<void> {
+  async writeCommand(fragment: Uint8Array, withinMs: number): Promise<void> {
     const { command } = this.gatt;
     requireInRange(fragment.length, 0, this.maximumWriteLength, 'value.length');
-    await command.write(fragment, command.can.write, operationMs);
+    await this.answered(command.write(fragment, command.can.write, withinMs));
   }
 
   async readDeviceInformation(): Promise<TargetHubDeviceInformation> {
     const { gatt, link } = this;
     const text = async (characteristic: GattCharacteristic | undefined) => {
       if (!characteristic?.can.read) return undefined;
-      const value = await characteristic.read(textReadMs).catch(() => new Uint8Array());
+      const value = await this.answered(characteristic.read(textReadMs)).catch(() => new Uint8Array());
       if (!link || this.link !== link) throw cancelled();
       link.check();
       return textOf(value);

@@ -40,11 +40,6 @@ export class CandidateMemory {
     return this.rejectedAtMs.size > 0;
   }
 
-  /** One was accepted; it may be away. */
-  get knowsHub(): boolean {
-    return this.acceptedId !== undefined;
-  }
-
   /** The accepted hub, while it may be connected to without a search. */
   get direct(): BleId | undefined {
     const id = this.acceptedId;
@@ -63,6 +58,12 @@ export class CandidateMemory {
   accept(remoteId: BleId): void {
     this.acceptedId = remoteId;
     this.rejectedAtMs.delete(remoteId);
+  }
+
+  /** Whatever was thought of it before: somebody has just seen it there. */
+  choose(remoteId: BleId): void {
+    this.accept(remoteId);
+    this.directAfterMs = 0;
   }
 
   reject(remoteId: BleId): void {
@@ -87,12 +88,11 @@ export class CandidateMemory {
     const hubs = [...byId.values()]
       .filter(({ remoteId }) => !this.rules.isBoardPeripheral(remoteId))
       .sort((a, b) => (a.remoteId < b.remoteId ? -1 : 1));
+    const accepted = hubs.find(({ remoteId }) => remoteId === this.acceptedId);
+    if (accepted) return accepted;
     if (hubs.length > 1 && !this.rules.hubSerialBindingRequired()) throw new StateError(severalHubs);
     this.forgetOldRejections();
-    return (
-      hubs.find(({ remoteId }) => remoteId === this.acceptedId) ??
-      hubs.find(({ remoteId }) => !this.rejectedAtMs.has(remoteId))
-    );
+    return hubs.find(({ remoteId }) => !this.rejectedAtMs.has(remoteId));
   }
 
   private forgetOldRejections(): void {

@@ -28,6 +28,8 @@ export function cancelled(): StateError {
 export class HubLink {
   readonly life = new Lifetime();
   gatt: HubCharacteristics | undefined;
+  /** What the hub says of itself, where it was read to secure the link: it stays so until the hub starts anew. */
+  info: Uint8Array | undefined;
   private readonly isBoard: (remoteId: BleId) => boolean;
   private readonly subscriptions: Unsubscribe[] = [];
   private device: BleDevice | undefined;
@@ -118,7 +120,9 @@ export class HubLink {
       removeBond: () => this.step(() => device.removeBond()),
       readBondState: () => this.step(() => withTimeout(device.bondState(), bondStateMs).catch(() => undefined)),
       readStatus: async () => pairingStatusOf(await this.step(() => pairingStatus.read(shortReadMs))),
-      triggerSecurity: async (timeoutMs) => void (await this.step(() => info.read(timeoutMs))),
+      triggerSecurity: async (timeoutMs) => {
+        this.info = await this.step(() => info.read(timeoutMs));
+      },
       checkActive: () => this.check(),
       pairingStarted: () => {},
       questions,

@@ -17,7 +17,7 @@ export interface TargetHubDeviceInformation {
 export interface TargetHubTransport {
   readonly resultNotifications: Broadcast<Uint8Array>;
   readonly eventNotifications: Broadcast<Uint8Array>;
-  /** The link was lost; one that was given up is not told of. */
+  /** The link was lost, or nothing came over it any more; one that the console ended itself is not told of. */
   readonly disconnections: Broadcast<void>;
   readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
 
@@ -29,14 +29,18 @@ export interface TargetHubTransport {
   acceptCurrentCandidate(): void;
   rejectCurrentCandidate(): void;
   resetRejectedCandidates(): void;
-  chooseHub(): Promise<void>;
+  /** True: another hub than the one that has a link. It is tried first from now on. */
+  chooseHub(): Promise<boolean>;
 
   readInfo(): Promise<Uint8Array>;
   readLastEvent(): Promise<Uint8Array>;
   readDeviceInformation(): Promise<TargetHubDeviceInformation>;
   /** The most that one write carries. */
   readonly maximumWriteLength: number;
-  writeCommand(fragment: Uint8Array): Promise<void>;
+  /** Completes when the hub has confirmed it. */
+  writeCommand(fragment: Uint8Array, withinMs: number): Promise<void>;
+  /** Something sent over the link is lost: only another one helps. */
+  giveUpLink(): void;
   /** 0 where the hub has no fast channel. */
   readonly maximumFastOtaPayloadLength: number;
   writeFastOtaChunk(bytes: Uint8Array, offset: number): Promise<void>;
