@@ -102,6 +102,10 @@ export class WatchedWeapon {
   /** Shots by the session of its memory in which they were fired: each start and each resume opens one. */
   private readonly sessions = new Map<number | null, number>();
   private readonly excused = new Set<number | null>();
+  /** That its counter has taken from its players. */
+  playedSeconds = 0;
+  /** Each time it was let go. */
+  rounds = 0;
 
   constructor(board: VirtualBoard) {
     this.board = board;
@@ -113,9 +117,13 @@ export class WatchedWeapon {
         counted = totalShots;
       }),
     );
+    let before = board.limits;
     onTestFinished(
       board.limitsChanged.listen((limits) => {
         if (isBlocked(limits)) this.lentInBoot = undefined;
+        if (isBlocked(before)) this.rounds += 1;
+        else if (limits.timeSeconds === before.timeSeconds - 1) this.playedSeconds += 1;
+        before = limits;
       }),
     );
   }

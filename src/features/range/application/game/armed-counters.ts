@@ -79,7 +79,7 @@ export class ArmedCounters {
 
   /** All of them are as they were armed, and their shots are stored. */
   get areTrusted(): boolean {
-    return this.lanes.every((deviceId) => !this.mayHaveRestarted(deviceId));
+    return this.lanes.every((deviceId) => this.followed.get(deviceId)?.isDoubted !== true);
   }
 
   private get given(): ReadonlyMap<string, number> {
@@ -107,25 +107,29 @@ export class ArmedCounters {
     return before === undefined ? 0 : Math.max(0, captures.recordedShots(deviceId) - before);
   }
 
-  // --- What can be believed
+  // --- What is left
 
-  /** The last counters from before any doubt. */
-  get sure(): ReadonlyMap<string, LaneState> {
-    return new Map([...this.followed].flatMap(([deviceId, { sure }]) => (sure ? [[deviceId, sure] as const] : [])));
+  /** Of what was known: less what the boards have counted since, as far as they can be believed. */
+  left(known: ReadonlyMap<string, LaneState>): ReadonlyMap<string, LaneState> {
+    return new Map([...known].map(([deviceId, before]) => [deviceId, this.leftOn(deviceId, before)]));
   }
 
-  mayHaveRestarted(deviceId: string): boolean {
-    return this.followed.get(deviceId)?.isDoubted === true;
+  private leftOn(deviceId: string, before: LaneState): LaneState {
+    const followed = this.followed.get(deviceId);
+    if (!followed || followed.isOver) return before;
+    return this.withoutStoredShots(deviceId, less(before, this.believed(deviceId, followed, before)));
   }
 
-  /**
-   * What can be believed of what the board shows. One that counts its shots without remembering them has no session to
-   * know it by: its counters only fall.
-   */
-  believed(deviceId: string, shown: LaneState): LaneState | undefined {
-    const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
-    const isDoubted = remembers && this.followed.get(deviceId)?.isDoubted !== false;
-    return isDoubted ? this.followed.get(deviceId)?.sure : shown;
+  /** One that was read to its end was never switched off; one that only counts was, if it shows more than before. */
+  private believed(
+    deviceId: string,
+    { sure, isDoubted, doubtful = sure }: Followed,
+    before: LaneState,
+  ): LaneState | undefined {
+    const { captures } = this.sources;
+    if (!isDoubted || !doubtful || !captures.isRead(deviceId)) return sure;
+    const remembers = captures.modeOf(deviceId) === 'sourceRamV2';
+    return remembers || !hasRestarted(sure ?? before, doubtful) ? doubtful : sure;
   }
 
   /** The boards were given limits, and nobody has asked since what they have fired. */
@@ -135,17 +139,12 @@ export class ArmedCounters {
 
   /** The boards were blocked and read: gives what the lanes have left of what was known before. */
   settle(known: ReadonlyMap<string, LaneState>): ReadonlyMap<string, LaneState> {
+    const left = this.left(known);
     this.unsettled = false;
-    const settled = new Map(known);
-    for (const [deviceId, { sure, isDoubted, doubtful, isOver }] of this.followed) {
-      const before = known.get(deviceId);
-      if (!before || isOver) continue;
-      const isRead = this.sources.captures.isRead(deviceId);
-      const left = lowest(before, isDoubted && isRead ? (doubtful ?? sure) : sure);
-      settled.set(deviceId, this.withoutStoredShots(deviceId, left));
-      if (isRead) this.followed.set(deviceId, { isDoubted: true, isOver: true });
+    for (const deviceId of this.followed.keys()) {
+      if (this.sources.captures.isRead(deviceId)) this.followed.set(deviceId, { isDoubted: true, isOver: true });
     }
-    return settled;
+    return left;
   }
 
   /** A board may run out of everything while nobody can see it. */
@@ -168,6 +167,7 @@ export class ArmedCounters {
       const { remainingShots, remainingTimeSeconds } = this.withoutStoredShots(deviceId, known);
       const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
       const isCertain = remembers || remainingTimeSeconds === unlimited || this.hasTimeLeft(remainingTimeSeconds);
+      if (remainingTimeSeconds === 0) return false;
       return remainingShots === unlimited || (remainingShots > 0 && isCertain);
     });
   }
@@ -194,19 +194,19 @@ export function laneStateOf({ shots, timeSeconds }: KeloLimitsSnapshot): LaneSta
   return new RangeActiveGameDeviceRuntimeState({ remainingShots: shots, remainingTimeSeconds: timeSeconds });
 }
 
-export function isZero({ remainingShots, remainingTimeSeconds }: LaneState): boolean {
+function isZero({ remainingShots, remainingTimeSeconds }: LaneState): boolean {
   return remainingShots === 0 && remainingTimeSeconds === 0;
 }
 
 /** A game's counters only go down: a board that shows more was switched off and on, and has unlocked itself. */
-export function hasRestarted(stored: LaneState, shown: LaneState): boolean {
-  return shown.remainingShots > stored.remainingShots || shown.remainingTimeSeconds > stored.remainingTimeSeconds;
+function hasRestarted(before: LaneState, shown: LaneState): boolean {
+  return shown.remainingShots > before.remainingShots || shown.remainingTimeSeconds > before.remainingTimeSeconds;
 }
 
-/** The very object that was stored unless less is left now. */
-export function lowest(stored: LaneState, seen: LaneState | undefined): LaneState {
-  if (!seen || hasRestarted(stored, seen)) return stored;
-  const isSame =
-    seen.remainingShots === stored.remainingShots && seen.remainingTimeSeconds === stored.remainingTimeSeconds;
-  return isSame ? stored : seen;
+/** The very object that was known unless less is left now. */
+function less(known: LaneState, seen: LaneState | undefined): LaneState {
+  const remainingShots = Math.min(known.remainingShots, seen?.remainingShots ?? unlimited);
+  const remainingTimeSeconds = Math.min(known.remainingTimeSeconds, seen?.remainingTimeSeconds ?? unlimited);
+  const isSame = remainingShots === known.remainingShots && remainingTimeSeconds === known.remainingTimeSeconds;
+  return isSame ? known : new RangeActiveGameDeviceRuntimeState({ remainingShots, remainingTimeSeconds });
 }

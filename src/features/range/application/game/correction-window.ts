@@ -85,7 +85,7 @@ export class CorrectionWindow {
     const { wasOpened } = this;
     this.reset();
     if (wasOpened) {
-      this.sources.stored.changeUnawaited((state) => state.copyWith({ clearShotLimitCorrectionDeadline: true }));
+      this.sources.stored.changeUnawaited((state) => state.copyWith({ shotLimitCorrectionDeadlineUtc: undefined }));
     }
   }
 
@@ -124,10 +124,13 @@ export class CorrectionWindow {
     const { now, stored, remainders } = this.sources;
     const end = addMs(now(), correctionWindowMs);
     // The boards' counters tell what ran out, until somebody stops the boards.
-    stored.changeUnawaited((state) => {
-      const opened = state.copyWith({ shotLimitCorrectionDeadlineUtc: end, shotExhaustionProofInvalidated: false });
-      return remainders.withShown(opened, 'over');
-    });
+    stored.changeUnawaited((state) =>
+      state.copyWith({
+        devices: remainders.counted(state),
+        shotLimitCorrectionDeadlineUtc: end,
+        shotExhaustionProofInvalidated: false,
+      }),
+    );
     return end;
   }
 

@@ -1,4 +1,4 @@
-import { logFailure, unawaited } from '@/core/log';
+import { logFailure } from '@/core/log';
 import { hasLiveLimits, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameRuntime } from './game-runtime';
 import { type StopReason, stopRule } from './recovery';
@@ -70,12 +70,11 @@ function mustStandBlocked({ played, recovery, boards }: GameRuntime): boolean {
  * A board comes back armed when only its link was lost, and unlocked when it was switched off and on. Nobody may shoot
  * with it while the game's other boards or the operator are awaited.
  */
-function blockReturnedBoards({ boards, remainders, collaborators }: GameRuntime): void {
+function blockReturnedBoards({ boards, collaborators }: GameRuntime): void {
   const isArmed = (board: KeloDeviceSnapshot | undefined) =>
     board?.phase === 'ready' && hasLiveLimits(board) && !board.requiresSafetyStop;
   const armed = [...boards.byDevice.values()].filter((bleId) => isArmed(boards.board(bleId)));
   if (armed.length === 0) return;
-  unawaited(remainders.keepShown('stopped'), 'keep what the boards have left');
   for (const bleId of armed) collaborators.fleet.blockWhenReached(bleId);
 }
 

@@ -111,18 +111,34 @@ describe('blocking the boards of a game', () => {
   });
 });
 
-describe('what the boards have left', () => {
-  const states = ({ remainders }: GameRuntime) => Object.fromEntries(remainders.stored ?? []);
-  const left = (remainingShots: number) =>
-    new RangeActiveGameDeviceRuntimeState({ remainingShots, remainingTimeSeconds: 255 });
+describe('what a lane has left', () => {
+  const limits = (shots: number, timeSeconds = 60) => ({ limits: { shots, timeSeconds } });
+  const away = { phase: 'reconnectWaiting' } as const;
 
-  it('takes in an emergency what is known and keeps the rest as it was stored', async () => {
-    const { fleet, game } = duel({}, {});
-    await game.remainders.keepShown('ranOut');
-    fleet.show('ble_1', { limits: { shots: 3, timeSeconds: 255 } });
-    fleet.show('ble_2', { limits: undefined });
-    await game.remainders.keepShown('ranOut');
-    expect(states(game)).toEqual({ dev_1: left(3), dev_2: left(7) });
+  it.each([
+    ['it plays', [limits(3, 50)], [3, 50]],
+    ['it ran out of shots', [limits(0, 50)], [0, 50]],
+    ['it was blocked, whoever did it', [limits(3, 50), limits(0, 0)], [3, 50]],
+    ['its link was lost', [limits(3, 50), away], [3, 50]],
+    ['it has unlocked itself with more', [limits(3, 50), away, { phase: 'ready', ...limits(9, 255) }], [3, 50]],
+    ['it has unlocked itself with less', [limits(3, 50), away, { phase: 'ready', ...limits(1, 40) }], [3, 50]],
+  ] as const)('when %s', async (_, steps, [remainingShots, remainingTimeSeconds]) => {
+    const { fleet, game } = duel(limits(7), limits(7));
+    watchFleet(game);
+    for (const deviceId of ['dev_1', 'dev_2']) game.captures.restore(deviceId, 'sourceRamV2', undefined);
+    const lane = { shots: 7, timeSeconds: 60, semiAutomaticOnly: false };
+    const bleIds = ['ble_1', 'ble_2'].map((id) => bleId(id));
+    const bleIdsByDevice = new Map(bleIds.map((id, index) => [`dev_${index + 1}`, id]));
+    await game.remainders.keepLaunched({ lanes: bleIds.map((id) => ({ bleId: id, ...lane })), bleIdsByDevice });
+    game.counters.begin();
+    for (const step of steps) fleet.show('ble_1', step);
+    await game.remainders.keepFired();
+    const left = (shots: number, seconds: number) =>
+      new RangeActiveGameDeviceRuntimeState({ remainingShots: shots, remainingTimeSeconds: seconds });
+    expect(Object.fromEntries(game.remainders.stored ?? [])).toEqual({
+      dev_1: left(remainingShots, remainingTimeSeconds),
+      dev_2: left(7, 60),
+    });
   });
 });
 

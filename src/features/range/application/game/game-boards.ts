@@ -10,7 +10,6 @@ import {
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { GameFleet } from './collaborators';
-import type { Zero } from './left-on-lane';
 import type { PlayedGame } from './played-game';
 import type { StoredGame } from './stored-game';
 
@@ -29,6 +28,10 @@ export interface LaunchConfiguration {
   readonly bleIdsByDevice: ReadonlyMap<string, BleId>;
 }
 
+export function mayFire({ shots, timeSeconds }: HardwareLane): boolean {
+  return shots > 0 && timeSeconds > 0;
+}
+
 export function boardsOf(launch: LaunchConfiguration): BleId[] {
   return launch.lanes.map(({ bleId }) => bleId);
 }
@@ -42,8 +45,6 @@ export class GameBoards {
   private readonly stored: StoredGame;
   private ids: ReadonlyMap<string, BleId> = new Map();
   private blocked = false;
-  /** All have confirmed the limits that they were last armed with. */
-  private armed = true;
   private readonly locking = new SingleFlight<void>();
 
   constructor({
@@ -68,11 +69,6 @@ export class GameBoards {
   /** This game has stopped them, or does so now: their 0/0 says nothing about its limits. */
   get areLocked(): boolean {
     return this.blocked;
-  }
-
-  /** What a board at 0/0 says, for all that the game itself knows. */
-  get zero(): Zero {
-    return this.blocked || !this.armed ? 'stopped' : 'ranOut';
   }
 
   get areBeingLocked(): boolean {
@@ -111,20 +107,21 @@ export class GameBoards {
 
   // --- Armed
 
-  /** Lets the guns fire. Completes when every board has confirmed its limits; otherwise all are blocked again. */
+  /**
+   * Lets the guns fire. Completes when every board has confirmed its limits; otherwise all are blocked again. A player of
+   * a duel who is done stays so while the other one has his rest.
+   */
   async arm(launch: LaunchConfiguration): Promise<void> {
     this.blocked = false;
-    this.armed = false;
     const failures = await tryAll(
-      launch.lanes.map(
+      launch.lanes.filter(mayFire).map(
         ({ bleId, ...limits }) =>
           () =>
             this.fleet.startGame({ deviceId: bleId, ...limits }),
       ),
       'parallel',
     );
-    this.armed = failures.length === 0;
-    if (this.armed) return;
+    if (failures.length === 0) return;
     for (const failure of failures) logFailure('arm a board', failure);
     await this.tryStop(boardsOf(launch));
     throw new StateError('Не все платы подтвердили лимиты. Игра остановлена безопасно.');
@@ -223,7 +220,6 @@ export class GameBoards {
   /** They were blocked by an earlier run, or by the fleet. */
   countAsLocked(areLocked = true): void {
     this.blocked = areLocked;
-    this.armed = true;
   }
 
   get areConfirmedStopped(): boolean {

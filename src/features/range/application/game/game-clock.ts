@@ -3,6 +3,7 @@ import { unlimited } from '@/features/devices/domain';
 import {
   GameDisplayTimer,
   type GameStatus,
+  RangeActiveGameDeviceRuntimeState,
   type RangeServerGame,
   StopwatchMonotonicClock,
 } from '@/features/range/domain';
@@ -79,10 +80,27 @@ export class GameClock {
     this.timer?.synchronize(elapsedMs, status);
   }
 
-  /** What the lanes' boards have left: nobody is stopped before the seconds that he was given are over. */
+  /**
+   * What the lanes' boards have left: nobody is stopped before the seconds that he was given are over. Of the players of
+   * a duel, who has shot first knows how long it has lasted.
+   */
   followBoards(secondsLeft: Iterable<number>): void {
-    const limited = [...secondsLeft].filter((seconds) => seconds !== unlimited);
-    this.boardsRunUntilMs = this.elapsedMs + Math.max(0, ...limited) * 1000;
+    const limited = [...secondsLeft].filter((seconds) => seconds !== unlimited && seconds > 0);
+    const seconds = this.isShared ? Math.min(...limited) : Math.max(...limited);
+    this.boardsRunUntilMs = this.elapsedMs + (limited.length > 0 ? seconds * 1000 : 0);
+  }
+
+  /** Players of a duel have one clock: nobody has more seconds left than that. */
+  share(left: RangeActiveGameDeviceRuntimeState): RangeActiveGameDeviceRuntimeState {
+    const { remainingMs } = this;
+    if (!this.isShared || remainingMs === undefined || left.remainingTimeSeconds === unlimited) return left;
+    const remainingTimeSeconds = Math.min(left.remainingTimeSeconds, Math.ceil(remainingMs / 1000));
+    if (remainingTimeSeconds === left.remainingTimeSeconds) return left;
+    return new RangeActiveGameDeviceRuntimeState({ ...left, remainingTimeSeconds });
+  }
+
+  private get isShared(): boolean {
+    return (this.sources.played.detail?.lanes.length ?? 0) > 1;
   }
 
   private get limitMs(): number | undefined {

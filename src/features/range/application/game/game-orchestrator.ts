@@ -291,7 +291,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   /** What the lane's customer may still fire; nothing while that is unknown. */
   leftForServerDevice(serverDeviceId: string): Pick<KeloLimitsSnapshot, 'shots' | 'timeSeconds'> | undefined {
-    const left = this.game.remainders.left.get(serverDeviceId);
+    const left = this.game.remainders.on(serverDeviceId);
     return left && { shots: left.remainingShots, timeSeconds: left.remainingTimeSeconds };
   }
 

@@ -81,12 +81,13 @@ export class GameRuntime {
     this.operations = new GameOperations(audience);
 
     const played = new PlayedGame(changed);
+    this.clock = new GameClock({ played, clock, now, tick });
     const stored = new StoredGame({ store, ownershipKey, played });
     const boards = new GameBoards({ fleet, played, stored });
     const records = new GameRecords(collaborators, outbox, now);
     const captures = new ShotCaptures({ fleet, boards, records });
     const counters = new ArmedCounters({ played, boards, captures, stored, now });
-    const remainders = new Remainders({ played, boards, stored, counters, captures });
+    const remainders = new Remainders({ played, boards, stored, counters, captures, clock: this.clock });
     const refused = () => {
       if (played.phase === 'running' && !this.recovery.isStopping) background.emergencyStop('local_statistics_failure');
     };
@@ -99,7 +100,6 @@ export class GameRuntime {
     this.captures = captures;
     const observe = () => observeShotTelemetry(this);
     this.intake = new ShotIntake({ played, fleet, boards, records, captures, refused, observe });
-    this.clock = new GameClock({ played, clock, now, tick });
     this.correction = new CorrectionWindow({
       stored,
       remainders,

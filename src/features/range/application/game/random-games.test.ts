@@ -45,6 +45,7 @@ class Evening {
   private commands = 0;
   private losesCommands = false;
   private mayBeGiven = 0;
+  private mayBeGivenSeconds = 0;
   private hasStartFailed = false;
 
   constructor(random: SeedRandom, console_: GameTablet) {
@@ -65,6 +66,7 @@ class Evening {
     this.isCalm = this.random.next() < 0.3;
     this.losesCommands = false;
     this.mayBeGiven = 0;
+    this.mayBeGivenSeconds = 0;
     const draft = this.console_.draft({
       boards: this.lanes,
       shotLimit: this.random.between(3, 40),
@@ -106,7 +108,19 @@ class Evening {
       const text = `board ${number} has ${left} of ${sold} shots left, ${readable} of ${fired} fired can be read`;
       expect(left + fired, text).toBeGreaterThanOrEqual(sold);
       expect(left + readable, text).toBeLessThanOrEqual(sold + this.mayBeGiven);
+      this.requireSecondsLeft(number, this.weapons[index]);
     });
+  }
+
+  /** Between two words of a board one second may pass. */
+  private requireSecondsLeft(number: number, { playedSeconds = 0, rounds = 0 }: Partial<WatchedWeapon> = {}): void {
+    const lane = this.game.activeGame?.lanes.find(({ deviceId }) => deviceId === `dev_${number}`);
+    const sold = Number(lane?.effectiveTimeLimitMs ?? lane?.timeLimitMs) / 1000;
+    const left = this.game.leftForServerDevice(`dev_${number}`)?.timeSeconds ?? 0;
+    const text = `board ${number} has ${left} of ${sold} s left, ${playedSeconds} s played in ${rounds} rounds`;
+    expect(left + playedSeconds, text).toBeLessThanOrEqual(sold + 2 * rounds + this.mayBeGivenSeconds);
+    // Players of a duel share its clock, and that runs before the first shot.
+    if (this.lanes.length === 1) expect(left + playedSeconds, text).toBeGreaterThanOrEqual(sold - 2 * rounds);
   }
 
   private async step(): Promise<void> {
@@ -132,7 +146,7 @@ class Evening {
       cutPowerWhileCorrecting: () => this.random.next() < 0.3 && this.cutPowerDuring(() => this.correct()),
       cutPowerWhileEnding: () =>
         this.random.next() < 0.3 && this.cutPowerDuring(() => this.stop('finish', () => this.game.finish())),
-      fillStorage: () => this.console_.fillStorage(this.random.between(500, 10_000)),
+      fillStorage: () => this.fillStorage(),
     };
     const deeds = this.isCalm ? usual : { ...usual, ...faults };
     const name = this.one(Object.keys(deeds));
@@ -142,6 +156,13 @@ class Evening {
 
   private holdTrigger(): void {
     this.board(this.one(this.lanes)).fire(this.random.between(12, 60), automaticMs);
+  }
+
+  /** A page that is killed meanwhile does not know how long its guns have been played with. */
+  private fillStorage(): void {
+    const ms = this.random.between(500, 10_000);
+    this.mayBeGivenSeconds += Math.ceil(ms / 1000);
+    this.console_.fillStorage(ms);
   }
 
   private loseWrite(): void {
@@ -161,9 +182,11 @@ class Evening {
     const fired = this.firedShots;
     // A shot that falls between reading the counter and raising it is given back with the rest.
     this.mayBeGiven += 2;
+    this.mayBeGivenSeconds += change.timeSeconds;
     await this.game.addLimitAllowance(change).finally(() => {
       this.mayBeGiven += this.firedShots - fired;
     });
+    this.mayBeGivenSeconds -= change.timeSeconds;
   }
 
   private get firedShots(): number {

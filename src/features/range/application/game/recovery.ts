@@ -10,15 +10,11 @@ export interface RestoredEnd {
 
 interface StopRule {
   /**
-   * `game`: the game goes on later with what its boards had left. `location`: everything is being shut down, and a
-   * board that stands at 0/0 by then has ended its game.
+   * What becomes of a game that has not run out. `paused`: the operator goes on with it. `over`: the whole location is
+   * shut down, and the next person needs its lanes, so it ends unless only a person may end it. `cancelled`: it had
+   * never begun.
    */
-  readonly trouble: 'game' | 'location';
-  /**
-   * What becomes of a game that has not run out. `paused`: the operator goes on with it. `stopped`: it was to end, and
-   * waits for whoever takes it back. `over`: it ends, unless only a person may end it. `cancelled`: it had never begun.
-   */
-  readonly leaves: 'paused' | 'stopped' | 'over' | 'cancelled';
+  readonly leaves: 'paused' | 'over' | 'cancelled';
   /** What is tried once the game's boards are ready again, when the boards could not be closed. */
   readonly retry: 'stop' | 'settleRestored' | 'goOn';
   /** Why it stands; nothing where the card shows it. */
@@ -34,15 +30,13 @@ export const sessionLost =
   'Журнал выстрелов платы недоступен. Игра сохранена; продолжение заблокировано до проверки данных платы.';
 
 const gameTrouble = {
-  trouble: 'game',
   leaves: 'paused',
   retry: 'stop',
   pendingText: waitsForBoard,
 } as const satisfies StopRule;
-const locationTrouble = {
+const endOfAll = {
   ...gameTrouble,
-  trouble: 'location',
-  leaves: 'stopped',
+  leaves: 'over',
   stoppedText: 'Связь с платой потеряна. Рубеж остановлен.',
 } as const satisfies StopRule;
 
@@ -71,14 +65,14 @@ export const stopRules = {
   resume_rollback_pending: gameTrouble,
 
   // A game of an earlier run waits for its boards.
-  restored_terminal_recovery_pending: { ...locationTrouble, retry: 'settleRestored' },
-  volatile_shot_buffer_recovery_pending: { ...locationTrouble, retry: 'goOn' },
+  restored_terminal_recovery_pending: { ...gameTrouble, retry: 'settleRestored' },
+  volatile_shot_buffer_recovery_pending: { ...gameTrouble, retry: 'goOn' },
 
-  operator_stop_all: { ...locationTrouble, leaves: 'over' },
-  user_logout: locationTrouble,
-  session_ended: locationTrouble,
-  account_deleted: locationTrouble,
-  scope_access_lost: locationTrouble,
+  operator_stop_all: endOfAll,
+  user_logout: endOfAll,
+  session_ended: endOfAll,
+  account_deleted: endOfAll,
+  scope_access_lost: endOfAll,
 } as const satisfies Record<string, StopRule>;
 
 export type StopReason = keyof typeof stopRules;
@@ -87,10 +81,9 @@ export function stopRule(reason: StopReason): StopRule {
   return stopRules[reason];
 }
 
-/** Somebody has shut down the whole location; a game of an earlier run only waits for its boards. */
+/** The whole location is being shut down. */
 export function isStopOfAll(reason: StopReason): boolean {
-  const { trouble, retry } = stopRule(reason);
-  return trouble === 'location' && retry === 'stop';
+  return stopRule(reason).leaves === 'over';
 }
 
 /** An attempt may itself make a board look away for a moment. */

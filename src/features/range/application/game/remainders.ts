@@ -1,9 +1,9 @@
 import { RangeApiException } from '@/core/api';
 import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameRuntimeState, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
-import { type ArmedCounters, isZero, type LaneState, laneStateOf, lowest } from './armed-counters';
+import { type ArmedCounters, type LaneState, laneStateOf } from './armed-counters';
 import type { GameBoards, LaunchConfiguration } from './game-boards';
-import { leftOnLane, type Zero } from './left-on-lane';
+import type { GameClock } from './game-clock';
 import type { PlayedGame } from './played-game';
 import type { ShotCaptures } from './shots/shot-captures';
 import type { StoredGame } from './stored-game';
@@ -19,6 +19,7 @@ interface Sources {
   readonly stored: StoredGame;
   readonly counters: ArmedCounters;
   readonly captures: ShotCaptures;
+  readonly clock: GameClock;
 }
 
 /** The shots and seconds that each lane has left. A game that was stopped goes on with exactly these. By server device. */
@@ -59,6 +60,12 @@ export class Remainders {
     return this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
   }
 
+  /** What the lane's player may still fire. */
+  on(serverDeviceId: string): LaneState | undefined {
+    const left = this.left.get(serverDeviceId);
+    return left && this.sources.clock.share(left);
+  }
+
   get secondsLeft(): readonly number[] {
     return [...this.left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
   }
@@ -83,48 +90,23 @@ export class Remainders {
 
   /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */
   keepPlayed(): void {
-    const { played, boards, stored, counters } = this.sources;
+    const { played, boards, stored } = this.sources;
     const nowMs = performance.now();
     if (played.phase !== 'running' || boards.areLocked || nowMs - this.keptAtMs < keepEveryMs) return;
     this.keptAtMs = nowMs;
-    const known = this.stored ?? new Map();
-    const lower = [...counters.sure].filter(([deviceId, sure]) => {
-      const before = known.get(deviceId);
-      const isLive = sure.remainingShots > 0 && sure.remainingTimeSeconds > 0;
-      return isLive && before && lowest(before, sure) !== before;
-    });
-    if (lower.length > 0) {
-      stored.changeUnawaited((state) => state.copyWith({ devices: new Map([...state.devices, ...lower]) }));
-    }
+    const { stored: known = new Map() } = this;
+    if (!hasChanged(known, this.counted({ devices: known }))) return;
+    stored.changeUnawaited((state) => state.copyWith({ devices: this.counted(state) }));
   }
 
-  /** Memory changes at once, before the first wait. */
-  async keepShown(zero: Zero): Promise<void> {
-    // A start that was not through has left nobody anything, and a restart must know that.
-    if (!this.sources.stored.isLaunchOpen) await this.keepStarted(zero);
+  /** The page was killed when all boards were live and nothing was noted of it yet. */
+  keepStarted(): Promise<void> {
+    return this.sources.stored.change((state) => state.copyWith({ devices: this.shown }));
   }
 
-  /** All boards are live, so the start was through but for its note. */
-  keepStarted(zero: Zero): Promise<void> {
-    return this.sources.stored.change((state) => this.withShown(state, zero));
-  }
-
-  /** What is known now; what was stored of boards that tell nothing. */
-  withShown(state: RangeActiveGameRuntimeState, zero: Zero): RangeActiveGameRuntimeState {
-    const { counters, played } = this.sources;
-    const isPaused = played.detail?.game.status === 'paused';
-    const devices = new Map(state.devices);
-    let { shotExhaustionProofInvalidated } = state;
-    for (const [deviceId, shown] of this.shown) {
-      const stored = devices.get(deviceId);
-      const believed = counters.believed(deviceId, shown);
-      const mayHaveRestarted = counters.mayHaveRestarted(deviceId);
-      const left = leftOnLane({ stored, shown, believed, mayHaveRestarted, isPaused, zero });
-      devices.set(deviceId, left);
-      // Stopped with shots left, for all that is known: nobody may conclude later that they were fired.
-      if (stored && stored.remainingShots > 0 && isZero(left)) shotExhaustionProofInvalidated = true;
-    }
-    return state.copyWith({ devices, shotExhaustionProofInvalidated });
+  /** What was known of each lane, less what its board has counted since. */
+  counted({ devices }: Pick<RangeActiveGameRuntimeState, 'devices'>): DeviceStates {
+    return this.sources.counters.left(devices);
   }
 
   /**
@@ -133,22 +115,27 @@ export class Remainders {
    */
   async keepFired(): Promise<void> {
     const { stored = new Map() } = this;
-    const devices = this.sources.counters.settle(stored);
-    const hasChanged = [...devices].some(([deviceId, left]) => left !== stored.get(deviceId));
-    if (hasChanged) await this.sources.stored.change((state) => state.copyWith({ devices }));
+    const devices = this.onOneClock(this.sources.counters.settle(stored));
+    if (hasChanged(stored, devices)) await this.sources.stored.change((state) => state.copyWith({ devices }));
+  }
+
+  private onOneClock(left: DeviceStates): DeviceStates {
+    return new Map([...left].map(([deviceId, lane]) => [deviceId, this.sources.clock.share(lane)]));
   }
 
   // --- Corrections
 
   /** Its board is about to be raised: a restart must find out whether it was. */
-  openCorrection(
-    openCorrection: RangeLimitAllowanceAdjustment,
-    { deviceId, zero }: { readonly deviceId: string; readonly zero: Zero },
-  ): Promise<void> {
+  openCorrection(openCorrection: RangeLimitAllowanceAdjustment, deviceId: string): Promise<void> {
     const left = this.shown.get(deviceId)?.remainingShots ?? 0;
     const shotsBeforeCorrection = this.sources.counters.firedShots(deviceId) + left;
     return this.sources.stored.change((state) =>
-      this.withShown(state, zero).copyWith({ openCorrection, shotsBeforeCorrection, isCorrectionGiven: false }),
+      state.copyWith({
+        devices: this.counted(state),
+        openCorrection,
+        shotsBeforeCorrection,
+        isCorrectionGiven: false,
+      }),
     );
   }
 
@@ -177,7 +164,7 @@ export class Remainders {
 
   /** It is on record, or was never given. */
   closeCorrection(): void {
-    this.sources.stored.changeUnawaited((state) => state.copyWith({ clearOpenCorrection: true }));
+    this.sources.stored.changeUnawaited((state) => state.copyWith(noCorrection));
   }
 
   /**
@@ -191,7 +178,7 @@ export class Remainders {
     await this.sources.stored.change((state) => {
       const devices = this.sources.counters.settle(state.devices);
       const correction = { shots: -shots, becomes };
-      return corrected(state.copyWith({ devices }), serverDeviceId, correction).copyWith({ clearOpenCorrection: true });
+      return corrected(state.copyWith({ devices }), serverDeviceId, correction).copyWith(noCorrection);
     });
   }
 
@@ -202,6 +189,8 @@ export class Remainders {
     await stored.change((state) => state.copyWith({ shotExhaustionProofInvalidated: true }));
   }
 }
+
+const noCorrection = { openCorrection: undefined, shotsBeforeCorrection: undefined, isCorrectionGiven: false };
 
 function corrected(
   state: RangeActiveGameRuntimeState,
@@ -215,6 +204,10 @@ function corrected(
     devices: new Map(state.devices).set(serverDeviceId, becomes(left)),
     givenShots: new Map(state.givenShots).set(serverDeviceId, given === unlimited ? given : given + shots),
   });
+}
+
+function hasChanged(before: DeviceStates, after: DeviceStates): boolean {
+  return [...after].some(([deviceId, left]) => left !== before.get(deviceId));
 }
 
 function launchedStates({ lanes, bleIdsByDevice }: LaunchConfiguration): DeviceStates {

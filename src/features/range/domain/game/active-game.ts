@@ -1,5 +1,5 @@
 import { ArgumentError } from '@/core/errors';
-import { type Check, int, kept, publicId, record, withDefault } from '@/core/record';
+import { type Check, type InitOf, int, kept, publicId, record, withDefault } from '@/core/record';
 import type { Instant } from '@/core/time/instant';
 import type { RangeGameDetail } from './game-detail';
 import type { RangeGameDraft } from './game-draft';
@@ -13,8 +13,6 @@ export class RangeActiveGameDeviceRuntimeState extends record({
   remainingShots: boardCounter,
   remainingTimeSeconds: boardCounter,
 }) {}
-
-type DeviceStates = ReadonlyMap<string, RangeActiveGameDeviceRuntimeState>;
 
 function byDevice<T>(): Check<ReadonlyMap<string, T>> {
   return (states, name) => {
@@ -46,43 +44,9 @@ export class RangeActiveGameRuntimeState extends record({
   /** The board has confirmed it. */
   isCorrectionGiven: withDefault(kept<boolean>(), false),
 }) {
-  copyWith({
-    devices = this.devices,
-    givenShots = this.givenShots,
-    firedBefore = this.firedBefore,
-    shotExhaustionProofInvalidated = this.shotExhaustionProofInvalidated,
-    boardsLocked = this.boardsLocked,
-    shotLimitCorrectionDeadlineUtc = this.shotLimitCorrectionDeadlineUtc,
-    clearShotLimitCorrectionDeadline = false,
-    openCorrection = this.openCorrection,
-    shotsBeforeCorrection = this.shotsBeforeCorrection,
-    isCorrectionGiven = this.isCorrectionGiven,
-    clearOpenCorrection = false,
-  }: {
-    devices?: DeviceStates;
-    givenShots?: ReadonlyMap<string, number>;
-    firedBefore?: ReadonlyMap<string, number>;
-    shotExhaustionProofInvalidated?: boolean;
-    boardsLocked?: boolean;
-    shotLimitCorrectionDeadlineUtc?: Instant;
-    clearShotLimitCorrectionDeadline?: boolean;
-    openCorrection?: RangeLimitAllowanceAdjustment | undefined;
-    shotsBeforeCorrection?: number | undefined;
-    isCorrectionGiven?: boolean;
-    clearOpenCorrection?: boolean;
-  }): RangeActiveGameRuntimeState {
-    return new RangeActiveGameRuntimeState({
-      gameId: this.gameId,
-      devices,
-      givenShots,
-      firedBefore,
-      shotExhaustionProofInvalidated,
-      boardsLocked,
-      shotLimitCorrectionDeadlineUtc: clearShotLimitCorrectionDeadline ? undefined : shotLimitCorrectionDeadlineUtc,
-      openCorrection: clearOpenCorrection ? undefined : openCorrection,
-      shotsBeforeCorrection: clearOpenCorrection ? undefined : shotsBeforeCorrection,
-      isCorrectionGiven: !clearOpenCorrection && isCorrectionGiven,
-    });
+  /** A field given as undefined is cleared. */
+  copyWith(changes: Partial<InitOf<typeof RangeActiveGameRuntimeState>>): RangeActiveGameRuntimeState {
+    return new RangeActiveGameRuntimeState({ ...this, ...changes });
   }
 }
 

@@ -1,25 +1,14 @@
-import { tryAll } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import type { GameRuntime } from '../game-runtime';
-import type { Zero } from '../left-on-lane';
-
-/**
- * The guns wait for nothing: they are blocked while the storage writes what the players have left. Completes when both
- * is done; what failed is told afterwards.
- */
-export async function blockBoards({ boards, remainders }: GameRuntime, zero: Zero = boards.zero): Promise<void> {
-  const [failure] = await tryAll([() => remainders.keepShown(zero), () => boards.ensureLocked()], 'parallel');
-  if (failure) throw failure;
-}
 
 /** As the operator wants it: one lost radio command must not leave a game half stopped. */
 export async function blockForGood(game: GameRuntime): Promise<void> {
   try {
-    await blockBoards(game);
+    await game.boards.ensureLocked();
   } catch (error) {
     if (game.boards.absent.length > 0) throw error;
     logFailure('block the boards of a game', error);
-    await blockBoards(game);
+    await game.boards.ensureLocked();
   }
 }
 
@@ -30,7 +19,7 @@ export async function blockForGood(game: GameRuntime): Promise<void> {
 export function blockAtOnce(game: GameRuntime): void {
   game.played.giveUpArming();
   if (game.played.isOver) return;
-  unawaited(blockBoards(game), 'block the boards of a game at once');
+  unawaited(game.boards.ensureLocked(), 'block the boards of a game at once');
 }
 
 /**

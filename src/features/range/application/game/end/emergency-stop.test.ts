@@ -201,8 +201,8 @@ describe('an emergency stop', () => {
     expect(on.game).toMatchObject({ phase: 'paused', canResume: true, errorMessage });
   });
 
-  it('for a sign-out keeps the paused game for a later restore', async () => {
-    await on.start();
+  it('for a sign-out keeps a game that only a person may end, for whoever takes it back', async () => {
+    await on.start({ shotLimit: 20, finishRule: 'manual' });
     await on.shoot(1, 6);
     await done(on.game.emergencyStop('user_logout'));
     expect(on.game).toMatchObject({ phase: 'error', errorMessage: 'Связь с платой потеряна. Рубеж остановлен.' });
@@ -213,12 +213,16 @@ describe('an emergency stop', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
-  it.each(['running', 'paused'])('ends a %s game whose boards were blocked for the whole location', async (phase) => {
+  it.each([
+    ['running', 'operator_stop_all'],
+    ['paused', 'operator_stop_all'],
+    ['running', 'user_logout'],
+    ['paused', 'session_ended'],
+  ] as const)('ends a %s game when the whole location is shut down: %s', async (phase, reason) => {
     await on.start();
     await on.shoot(1, 1);
     if (phase === 'paused') await done(on.game.pause());
-    else await done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
-    await done(on.game.emergencyStop('operator_stop_all'));
+    await done(on.game.emergencyStop(reason));
     expect(on.game.phase).toBe('finished');
     expect(on.onServer).toMatchObject({ status: 'finished', endReason: 'recovered_limit' });
   });

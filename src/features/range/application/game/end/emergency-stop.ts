@@ -3,7 +3,6 @@ import { unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { Zero } from '../left-on-lane';
 import { detailWithStatus } from '../play/detail-with-status';
 import { storedLimitsCompleteGame } from '../play/lane-completion';
 import { settleCorrection } from '../play/open-correction';
@@ -13,7 +12,7 @@ import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { startRollback } from '../start/cut-off-start';
-import { blockAtOnce, blockBoards } from './block-boards';
+import { blockAtOnce } from './block-boards';
 import { endGame } from './finish';
 import { leaveGame } from './leave-game';
 import { recordTransition } from './record-transition';
@@ -45,7 +44,7 @@ async function stop(game: GameRuntime, reason: StopReason): Promise<void> {
   // Whatever runs without a game yet may still end in one: a start, or the return of an earlier game.
   if (!isStoppable(game) && game.operations.idle) return;
   // What runs now may take its time with the storage. Where all is shut down the boards were blocked before.
-  if (!game.operations.idle && stopRule(reason).trouble === 'game') blockAtOnce(game);
+  if (!game.operations.idle && !isStopOfAll(reason)) blockAtOnce(game);
   await game.recovery.stoppingNow(reason, () => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
 }
 
@@ -56,14 +55,13 @@ function isStoppable({ played }: GameRuntime): boolean {
 async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const { detail } = game.played;
   if (!detail || !isStoppable(game)) return;
-  const { leaves, trouble } = stopRule(reason);
+  const { leaves } = stopRule(reason);
   const isCancelled = leaves === 'cancelled' || game.stored.isLaunchOpen;
   // Whether its gun was in reach when everybody's games were ended makes no difference.
   const isWantedOver = leaves === 'over' && detail.game.finishRule !== 'manual';
   const wasInDoubt = game.recovery.isPending || !game.boards.areConfirmedStopped;
   try {
-    // What was never launched has nothing left, and a restart must know that.
-    await closeBoards(game, detail, isCancelled ? undefined : zeroFor(game, trouble));
+    await closeBoards(game, detail);
     await flushShotTelemetry(game);
     await settleCorrection(game);
   } catch (error) {
@@ -83,21 +81,11 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   } else await pauseStoppedGame(game, reason, wasInDoubt);
 }
 
-/** Where everything is shut down, a board that stands at 0/0 has ended its game. */
-function zeroFor({ boards, recovery }: GameRuntime, trouble: 'game' | 'location'): Zero {
-  if (trouble === 'location') return 'over';
-  return recovery.isPending ? 'stopped' : boards.zero;
-}
-
-/**
- * Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. Without
- * `zero` nothing is kept of what the lanes had left.
- */
-async function closeBoards(game: GameRuntime, detail: RangeGameDetail, zero: Zero | undefined): Promise<void> {
+/** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
+async function closeBoards(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
   const proven = sourceShotExhaustionProven(game, detail);
   const allKnown = remaindersAreKnown(game, detail);
-  if (zero) await blockBoards(game, zero);
-  else await game.boards.ensureLocked();
+  await game.boards.ensureLocked();
   if (!allKnown) throw resumeLimitsUnavailable();
   // A board that was without power has lost what was not read yet; the game goes on with what is known of it.
   await closeSourceShots(game, { proven, mayLoseShots: true });

@@ -115,10 +115,7 @@ export async function closeGame(
   game: GameRuntime,
   { proven, mayLoseShots }: { readonly proven: boolean; readonly mayLoseShots: boolean },
 ): Promise<void> {
-  if (proven) {
-    await game.remainders.keepShown(game.boards.zero);
-    await flushShotTelemetry(game);
-  }
+  if (proven) await flushShotTelemetry(game);
   // When the end fails the game may still go on with what its players have left.
   await blockForGood(game);
   await closeSourceShots(game, { proven, mayLoseShots });

@@ -93,7 +93,7 @@ async function raiseBoard(
     found,
     result: { before: found.left, change, after: raised(found.left, change) },
   });
-  await game.remainders.openCorrection(wanted, { deviceId: found.lane.deviceId, zero: game.boards.zero });
+  await game.remainders.openCorrection(wanted, found.lane.deviceId);
   // Nothing may come between the leave to arm and the board: somebody may have stopped the game while it was stored.
   const { bleId, left } = requireLane(game, change);
   requireHardwareArming(game);

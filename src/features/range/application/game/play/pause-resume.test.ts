@@ -174,8 +174,8 @@ describe('a resume', () => {
     },
   );
 
-  it('is refused when a limit had run out, with the reason shown before', async () => {
-    await on.start({ boards: [1, 2], shotLimit: 5 });
+  it('is refused when nobody has anything left, with the reason shown before', async () => {
+    await on.start({ shotLimit: 5 });
     await on.shoot(1, 5);
     await done(on.game.pause());
     const text = 'Один из лимитов уже закончился. Игру можно только завершить.';
@@ -183,5 +183,41 @@ describe('a resume', () => {
     expect(await failureOf(on.game.resume())).toMatchObject({ code: 'resume_limit_exhausted', message: text });
     await done(on.game.finish());
     expect(on.onServer.status).toBe('finished');
+  });
+
+  it.each([
+    ['a pause', async () => undefined],
+    ['a pause and a restart', () => on.restart()],
+  ])(
+    'after %s gives one player of a duel his rest though the other one is done, and no second more',
+    async (_, meanwhile) => {
+      await on.start({ boards: [1, 2], shotLimit: 5, timeLimitMs: 60_000 });
+      await passTime(10_000);
+      await on.shoot(1, 5);
+      await on.shoot(2, 2);
+      for (const seconds of [46, 36]) {
+        await done(on.game.pause());
+        await passTime(20_000);
+        await meanwhile();
+        await on.becomes('paused');
+        await done(on.game.resume());
+        expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([0, 3]);
+        expect(Math.abs(on.board(2).limits.timeSeconds - seconds)).toBeLessThanOrEqual(2);
+        await passTime(10_000);
+      }
+      await on.shoot(2, 3);
+      await on.becomes('finished');
+    },
+  );
+
+  it('gives both players of a duel the same seconds, whoever has shot first', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20, timeLimitMs: 60_000 });
+    await on.shoot(1, 1);
+    await passTime(20_000);
+    await done(on.game.pause());
+    await done(on.game.resume());
+    const [first, second] = [on.board(1).limits.timeSeconds, on.board(2).limits.timeSeconds];
+    expect([first, second]).toEqual([first, first]);
+    expect(Math.abs(first - 39)).toBeLessThanOrEqual(2);
   });
 });

@@ -5,9 +5,9 @@ import { logFailure } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
 import { unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameDeviceRuntimeState, RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
-import { blockAtOnce, blockBoards, blockForGood, restAfterFailedStop } from '../end/block-boards';
+import { blockAtOnce, blockForGood, restAfterFailedStop } from '../end/block-boards';
 import { recordTransition } from '../end/record-transition';
-import type { HardwareLane, LaunchConfiguration } from '../game-boards';
+import { type HardwareLane, type LaunchConfiguration, mayFire } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { resumeLimitsUnavailable } from '../remainders';
 import { closeSourceShots } from '../shots/close-source-shots';
@@ -121,7 +121,8 @@ async function armAgain(
   requireLeave(game, resumed);
   game.played.run();
   game.clock.changeStatus('running');
-  game.clock.followBoards(game.remainders.secondsLeft);
+  // Those of a duel were given what its clock has left.
+  if (detail.lanes.length === 1) game.clock.followBoards(game.remainders.secondsLeft);
 }
 
 /** The boards could not be armed, but the resume is recorded already. */
@@ -141,7 +142,7 @@ async function pauseAgain(game: GameRuntime): Promise<void> {
 
 async function takeLimitsBack(game: GameRuntime): Promise<void> {
   try {
-    await blockBoards(game, 'stopped');
+    await game.boards.ensureLocked();
     await game.intake.finish();
     await game.remainders.keepFired();
   } catch (error) {
@@ -176,7 +177,7 @@ function resumeLaunchConfiguration(
     allowOfflineAuthorized: game.records.isLocal(detail.game.id),
   });
   const left = game.remainders.stored;
-  return {
+  const launch = {
     bleIdsByDevice,
     lanes: [...bleIdsByDevice].map(([serverDeviceId, bleId]) => {
       const lane = lanes.find((candidate) => candidate.bleId === bleId);
@@ -184,6 +185,8 @@ function resumeLaunchConfiguration(
       return withRemainders(lane, left?.get(serverDeviceId));
     }),
   };
+  if (launch.lanes.some(mayFire)) return launch;
+  throw conflict('resume_limit_exhausted', 'Один из лимитов уже закончился. Игру можно только завершить.');
 }
 
 function withRemainders(lane: HardwareLane, left: RangeActiveGameDeviceRuntimeState | undefined): HardwareLane {
@@ -196,9 +199,6 @@ function withRemainders(lane: HardwareLane, left: RangeActiveGameDeviceRuntimeSt
   const { remainingShots: shots, remainingTimeSeconds: timeSeconds } = left;
   if (shots === unlimited && timeSeconds === unlimited) {
     throw conflict('invalid_unlimited_limits', 'Нельзя продолжить игру с двумя бесконечными лимитами. Завершите её.');
-  }
-  if (shots === 0 || timeSeconds === 0) {
-    throw conflict('resume_limit_exhausted', 'Один из лимитов уже закончился. Игру можно только завершить.');
   }
   return { ...lane, shots, timeSeconds };
 }

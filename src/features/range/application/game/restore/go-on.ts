@@ -28,7 +28,7 @@ export async function goOn(game: GameRuntime, detail: RangeGameDetail): Promise<
   else if (failure !== undefined) waitForBoards(game, failure);
   else {
     recovery.done();
-    if (stored.isLaunchOpen) await remainders.keepStarted(boards.zero);
+    if (stored.isLaunchOpen) await remainders.keepStarted();
     decideOnCorrectionWindow(game, detail);
     clock.followBoards(remainders.secondsLeft);
     played.run();
@@ -66,24 +66,28 @@ function giveStartUp({ recovery, played }: GameRuntime): void {
 }
 
 /** The game was being stopped, or somebody has blocked a board of it. Others may be armed, so nobody can play on. */
-function stopAgain({ boards, recovery, played }: GameRuntime): void {
-  boards.countAsLocked();
-  recovery.wait('device_disconnected');
-  played.fail(boardIsAway);
+function stopAgain(game: GameRuntime): void {
+  game.boards.countAsLocked();
+  waitToStop(game, boardIsAway);
 }
 
-function waitForBoards({ captures, recovery, played }: GameRuntime, error: unknown): void {
+/** Its players' time stands still. */
+function waitToStop({ recovery, clock, played }: GameRuntime, text: string): void {
+  recovery.wait('device_disconnected');
+  clock.changeStatus('paused');
+  played.fail(text);
+}
+
+function waitForBoards(game: GameRuntime, error: unknown): void {
   if (isForgotten(error)) {
     // Without power since: it cannot count on, but it can be paused with what the players had left.
-    captures.leaveUnread();
-    recovery.wait('device_disconnected');
-    played.fail(sessionLost);
+    game.captures.leaveUnread();
+    waitToStop(game, sessionLost);
   } else if (error instanceof RestoredHardwareUnavailable) {
-    recovery.wait('device_disconnected');
-    played.fail(boardIsAway);
+    waitToStop(game, boardIsAway);
   } else {
-    recovery.wait('volatile_shot_buffer_recovery_pending');
-    played.fail(`Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`);
+    game.recovery.wait('volatile_shot_buffer_recovery_pending');
+    game.played.fail(`Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`);
   }
 }
 

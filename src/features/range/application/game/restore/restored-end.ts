@@ -42,7 +42,7 @@ export async function settle(game: GameRuntime, detail: RangeGameDetail, end: Re
   await loadRestoredSourceShotState(game, detail, { exact: false });
   const boards = boardIds(game, detail);
   const proven = sourceShotExhaustionProven(game, detail);
-  const ranOut = end.action === 'pause' && boards.some((bleId) => isHalfExhausted(game.boards.board(bleId)));
+  const ranOut = end.action === 'pause' && boards.every((bleId) => isHalfExhausted(game.boards.board(bleId)));
   const wanted = ranOut ? 'finish' : end.action;
   if (wanted !== 'pause' || !game.boards.areConfirmedStopped) {
     await closeBoards(game, detail, { action: wanted, proven, boards });
@@ -57,14 +57,12 @@ export async function settle(game: GameRuntime, detail: RangeGameDetail, end: Re
   else await cleanUp(game, detail, end);
 }
 
-/** Stored zeros: the game was paused in the moment in which it ran out. */
+/** Stored zeros on every lane: the game was paused in the moment in which it ran out. */
 function pausedGameRanOut({ remainders: { stored } }: GameRuntime, { lanes }: RangeGameDetail): boolean {
-  for (const { deviceId } of lanes) {
+  return lanes.every(({ deviceId }) => {
     const left = stored?.get(deviceId);
-    if (!left) return false;
-    if (left.remainingShots === 0 || left.remainingTimeSeconds === 0) return true;
-  }
-  return false;
+    return left?.remainingShots === 0 || left?.remainingTimeSeconds === 0;
+  });
 }
 
 interface BoardWork {
@@ -90,13 +88,12 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, work: Boa
   }
 }
 
-async function readAndBlock(game: GameRuntime, detail: RangeGameDetail, { action, boards }: BoardWork): Promise<void> {
+async function readAndBlock(game: GameRuntime, detail: RangeGameDetail, { boards }: BoardWork): Promise<void> {
   if (game.captures.readMemory) {
     await loadRestoredSourceShotState(game, detail, { exact: true });
     await prepareRestoredSourceShotCaptures(game);
   }
   await game.stored.saveSnapshot(detail);
-  await game.remainders.keepShown(action === 'pause' ? 'stopped' : 'over');
   await flushShotTelemetry(game);
   requireSameBoards(game, detail, boards);
   await game.boards.ensureLocked();

@@ -52,9 +52,9 @@ export async function tryRecoverExhaustedSourceTail(
   if (lost.kind !== 'noSession' || !proven || !game.records.isRecording) return false;
   // The page may have been killed before the boards were ever armed.
   if (!(await game.records.requireRecorder().hasShots(detail.game.id))) return false;
-  const { stored } = game.remainders;
   const lanes = game.captures.lanesInMemory(detail);
-  if (lanes.length === 0 || !lanes.every(({ deviceId }) => stored?.get(deviceId)?.remainingShots === 0)) return false;
+  const left = game.counters.left(game.remainders.stored ?? new Map());
+  if (lanes.length === 0 || !lanes.every(({ deviceId }) => left.get(deviceId)?.remainingShots === 0)) return false;
   try {
     const recovered = await recoverTail(game, detail, lanes);
     logLine(`Recovered ${recovered} exhausted Palvex shot(s) after volatile RAM loss: ${lost}`);
