@@ -4,6 +4,7 @@ import {
   armed,
   deviceMayNotStart,
   ended,
+  knownFromServer,
   lastStart,
   newLocalGame,
   noOfflineAccess,
@@ -94,6 +95,13 @@ export class LocalGames implements RangeOfflineGameGateway {
   async finishGame({ game, at, reason, status }: Call<'finishGame'>): Promise<RangeGameDetail> {
     const end = { at, reason, status };
     return serverDetail(await this.change(game.game.id, { change: (local) => ended(local, end), countShots: true }));
+  }
+
+  async keepEnded(ended: RangeGameDetail): Promise<void> {
+    const { access, scope, store } = this.context;
+    if (!access.current || (await store.find(ended.game.id))) return;
+    const { game, lanes } = knownFromServer(ended, { scope: scope(), grant: access.current.grant });
+    await store.create(game, lanes);
   }
 
   async cancelPreparedGame({ gameId, at, reason }: Call<'cancelPreparedGame'>): Promise<void> {

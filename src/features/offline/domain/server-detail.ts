@@ -1,3 +1,4 @@
+import { StateError } from '@/core/errors';
 import {
   type GameStatus,
   RangeGameDetail,
@@ -7,6 +8,7 @@ import {
   RangeServerGameLane,
   type ShotEvent,
 } from '@/features/range/domain';
+import type { RangeVerifiedOfflineBootstrap } from './bootstrap';
 import { hasEnded } from './game-transitions';
 import type {
   LocalLaneResults,
@@ -15,6 +17,7 @@ import type {
   RangeOfflineLocalGameDetail,
   RangeOfflineLocalLane,
 } from './local-game';
+import type { RangeOfflineScope } from './scope';
 
 const statuses: Readonly<Record<RangeOfflineGameState, GameStatus>> = {
   prepared: 'created',
@@ -93,4 +96,32 @@ function serverLane(lane: RangeOfflineLocalLane, detail: RangeOfflineLocalGameDe
 
 function laneStatus(status: GameStatus): RangeGameLaneStatus {
   return status === 'created' || status === 'countdown' ? 'ready' : status;
+}
+
+/** The account of a game that the server has and does not know to be over yet. Nothing of it is to be handed over. */
+export function knownFromServer(
+  { game, lanes }: RangeGameDetail,
+  { scope, grant }: { readonly scope: RangeOfflineScope; readonly grant: RangeVerifiedOfflineBootstrap['grant'] },
+): { readonly game: RangeOfflineLocalGame; readonly lanes: readonly RangeOfflineLocalLane[] } {
+  const { id, clientRequestId = id, startedAt, endedAt = startedAt, createdAt = endedAt, finance } = game;
+  const { title, finishRule, shotLimit, timeLimitMs, countdownMs = 0, pauseAccumulatedMs = 0, endReason } = game;
+  if (createdAt === undefined) throw new StateError('The game has no time.');
+  return {
+    game: {
+      ...{ clientGameId: id, serverGameId: id, clientRequestId, scope, grantId: grant.id },
+      ...{ installationId: grant.installationId, title, finishRule, shotLimit, timeLimitMs, countdownMs },
+      ...{ createdAt, startedAt, endedAt, endReason, pauseAccumulatedMs: Number(pauseAccumulatedMs) },
+      state: game.status === 'cancelled' ? 'cancelled' : 'finished',
+      priceAmountMinor: finance?.priceAmountMinor,
+      currency: finance?.currency,
+      syncState: 'imported',
+    },
+    lanes: lanes.map((lane) => ({
+      ...{ clientLaneId: lane.id, deviceId: lane.deviceId, serialNumber: lane.serialNumber },
+      ...{ deviceDisplayName: lane.deviceDisplayName, laneNumber: lane.laneNumber },
+      ...{ playerId: lane.playerId, playerLabel: lane.playerLabel },
+      ...{ shotLimit: lane.shotLimit, timeLimitMs: lane.timeLimitMs },
+      ...{ shotsCount: lane.shotsCount, hitsCount: lane.hitsCount, scoreTotal: lane.scoreTotal },
+    })),
+  };
 }

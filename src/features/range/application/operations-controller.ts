@@ -270,6 +270,12 @@ export class RangeOperationsController extends ChangeNotifier {
     return this.changeGame('game.cancel', () => this.context.server.cancelGame(this.scope, event));
   }
 
+  /** Until the list is read again. */
+  showEndedGame(game: RangeServerGame): void {
+    this.context.games.showEnded(game);
+    this.context.notify();
+  }
+
   private changeGame(label: string, change: Work<RangeGameMutationResult>): Promise<RangeGameMutationResult> {
     return this.context.mutate(label, () => changeGame(this.context, change));
   }

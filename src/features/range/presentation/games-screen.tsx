@@ -34,6 +34,19 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(initialize, [initialize, isOver]);
 
+  // Whatever the server says of its games: who plays needs his buttons.
+  const { activeGame } = orchestrator;
+  if (activeGame && orchestrator.hasActiveGame) {
+    const control = gameControl(operations.canOperateGames, launchEnabled);
+    return (
+      <ActiveGameView
+        orchestrator={orchestrator}
+        detail={activeGame}
+        control={control}
+        isServerAway={!operations.mayBeOnline}
+      />
+    );
+  }
   const isEmpty = operations.games.length === 0;
   if (operations.state === 'loading' && isEmpty) return <Loading />;
   if (operations.state === 'error' && isEmpty) {
@@ -46,11 +59,6 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
         />
       </Box>
     );
-  }
-  const { activeGame } = orchestrator;
-  if (activeGame && orchestrator.hasActiveGame) {
-    const control = gameControl(operations.canOperateGames, launchEnabled);
-    return <ActiveGameView orchestrator={orchestrator} detail={activeGame} control={control} />;
   }
   return <GamesOverview duels={duels} launchEnabled={launchEnabled} />;
 }

@@ -39,6 +39,7 @@ class PlayedDuel extends ChangeNotifier {
 
 class Location extends ChangeNotifier {
   state = 'ready';
+  mayBeOnline = true;
   games = [];
   errorMessage: string | undefined;
   readonly canOperateGames: boolean;
@@ -135,13 +136,15 @@ it('where games are not started any more, an old one can only be ended', async (
   expect(orchestrator.finish).toHaveBeenCalledWith('legacy_card_launch_migration');
 });
 
-it('a location whose games cannot be loaded says why and tries again', async () => {
-  const { operations } = await show();
+it('a location whose games cannot be loaded says why and tries again, but a duel in play has its buttons', async () => {
+  const { operations, orchestrator } = await show();
   operations.state = 'error';
   operations.errorMessage = 'Нет связи с сервером.';
-  operations.refresh.mockClear();
   (operations as unknown as { notify(): void }).notify();
+  await expect.element(page.getByTestId('finish-duel-button')).toBeVisible();
+  orchestrator.enter('finished');
   await expect.element(page.getByText('Нет связи с сервером.')).toBeVisible();
+  operations.refresh.mockClear();
   await page.getByRole('button', { name: 'Повторить' }).click();
   expect(operations.refresh).toHaveBeenCalledTimes(1);
 });
@@ -162,6 +165,18 @@ it('the boards lead to the running duel, and to its result once it has ended', a
   await expect.element(panel).not.toBeInTheDocument();
   await page.getByRole('button', { name: 'Результат' }).click();
   await expect.element(page.getByTestId('game-result')).toBeVisible();
+});
+
+it('a duel without the internet says when its winner will be known', async () => {
+  const { duels, orchestrator, operations } = controllers();
+  orchestrator.activeGame = new RangeGameDetail({ ...orchestrator.activeGame, lanes: [lane(1, 0), lane(2, 0)] });
+  await draw(<RangeGamesScreen {...duels} launchEnabled />);
+  await expect.element(page.getByTestId('winner-later')).not.toBeInTheDocument();
+  operations.mayBeOnline = false;
+  for (const phase of ['running', 'finished']) {
+    orchestrator.enter(phase);
+    await expect.element(page.getByText('Победитель станет известен, когда он вернётся.')).toBeVisible();
+  }
 });
 
 it('nobody is named the winner of a duel while its hits are being counted', async () => {

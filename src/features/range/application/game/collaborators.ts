@@ -59,6 +59,7 @@ export type GameServer = Pick<
   | 'cancelGame'
   | 'loadGameDetail'
   | 'loadGameDetailInBackground'
+  | 'showEndedGame'
 >;
 
 /** A change that the server learns of later; `clientId` lets it recognise a repeat. */

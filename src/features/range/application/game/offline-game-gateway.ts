@@ -45,6 +45,9 @@ export interface RangeOfflineGameGateway {
     readonly status: 'finished' | 'cancelled';
   }): Promise<RangeGameDetail>;
 
+  /** A game of the server's has ended while that was away: the statistics know it until they are read there. */
+  keepEnded(ended: RangeGameDetail): Promise<void>;
+
   /** The same event again changes nothing. */
   appendShot(shot: { readonly event: ShotEvent; readonly gameId: string }): Promise<void>;
   /** The same adjustment again changes nothing. */

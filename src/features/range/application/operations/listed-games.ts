@@ -20,6 +20,11 @@ export class ListedGames {
     this.list = Object.freeze(this.list.map((game) => game.withMutation(result)));
   }
 
+  /** It has ended here, and the server does not know yet. */
+  showEnded(ended: RangeServerGame): void {
+    this.list = Object.freeze(this.list.map((game) => (game.id === ended.id ? ended : game)));
+  }
+
   private show(page: RangeGamesPage, games: readonly RangeServerGame[]): void {
     this.list = Object.freeze(games);
     this.nextOffset = page.offset + page.games.length;

@@ -4,21 +4,24 @@ import Typography from '@mui/material/Typography';
 import { memo } from 'react';
 import { boardsWord, count } from '@/core/text';
 import { colours } from '@/core/theme/app-theme';
-import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import type { RangeGameDetail } from '@/features/range/domain';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/game/game-orchestrator';
 import { ClockCard } from './clock-card';
 import { type GameControl, GameControls } from './game-controls';
 import { phaseLabels } from './game-texts';
 import { LaneRows } from './lane-row';
+import { WinnerLater } from './winner-later';
 
 interface ActiveGameViewProps {
   readonly orchestrator: RangeGameOrchestrator;
   readonly detail: RangeGameDetail;
   readonly control: GameControl;
+  /** Its score cannot be read. */
+  readonly isServerAway: boolean;
 }
 
 /** The running game over several lanes: its clock, who leads, and what the operator may do with it. */
-export function ActiveGameView({ orchestrator, detail, control }: ActiveGameViewProps) {
+export function ActiveGameView({ orchestrator, detail, control, isServerAway }: ActiveGameViewProps) {
   const { phase, errorMessage } = orchestrator;
   return (
     <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
@@ -31,6 +34,7 @@ export function ActiveGameView({ orchestrator, detail, control }: ActiveGameView
           </Alert>
         )}
         <Lanes detail={detail} />
+        <WinnerLater detail={detail} isServerAway={isServerAway} />
         <GameControls orchestrator={orchestrator} status={detail.game.status} control={control} />
       </Box>
     </Box>
@@ -38,9 +42,7 @@ export function ActiveGameView({ orchestrator, detail, control }: ActiveGameView
 }
 
 /** The clock beside them goes on five times a second. */
-const Lanes = memo(({ detail }: { detail: RangeGameDetail }) => (
-  <LaneRows lanes={detail.lanes} isOver={GameStatus.isTerminal(detail.game.status)} isLarge />
-));
+const Lanes = memo(({ detail }: { detail: RangeGameDetail }) => <LaneRows lanes={detail.lanes} />);
 
 function Header({ detail, phase }: { detail: RangeGameDetail; phase: RangePlayPhase }) {
   return (

@@ -49,7 +49,7 @@ export function GameDetailSheet({ detail: opened, wasCounting, operations, hits 
         <Typography variant="h3" component="h3">
           ДОРОЖКИ
         </Typography>
-        <LaneRows lanes={lanes} isOver result={shown.result} />
+        <LaneRows lanes={lanes} result={shown.result} />
       </Box>
     </Sheet>
   );

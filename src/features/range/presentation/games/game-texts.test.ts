@@ -6,7 +6,7 @@ import {
   RangeServerGame,
   RangeServerGameLane,
 } from '@/features/range/domain';
-import { duelOutcome, launchLine, launchTexts, missingHits, soleLeader } from './game-texts';
+import { duelOutcome, launchLine, launchTexts, missingHits } from './game-texts';
 
 const lanes = (...scores: readonly number[]) =>
   scores.map(
@@ -33,7 +33,6 @@ it.each<[readonly number[], string | undefined, string | undefined]>([
   [[5], 'lan_1', undefined],
 ])('the winner of %j', (scores, leaderId, outcome) => {
   const result = duelResult(lanes(...scores), { isCounting: false, tally: completeTally });
-  expect(soleLeader(lanes(...scores))?.id).toBe(leaderId);
   expect(result.kind === 'won' ? result.winner.id : undefined).toBe(leaderId);
   expect(duelOutcome(lanes(...scores), result)).toBe(outcome);
 });

@@ -28,15 +28,11 @@ export function laneName({ playerName, playerLabel, deviceDisplayName }: RangeSe
   return playerName ?? playerLabel ?? deviceDisplayName;
 }
 
-/** The lane with more points than any other, while they are still played for. */
-export function soleLeader(lanes: readonly RangeServerGameLane[]): RangeServerGameLane | undefined {
-  const top = Math.max(0, ...lanes.map((lane) => lane.scoreTotal));
-  const [leader, ...others] = lanes.filter((lane) => lane.scoreTotal === top);
-  return top > 0 && others.length === 0 ? leader : undefined;
-}
-
 /** In place of hits, score and winner. */
 export const hitsAreCounted = 'попадания ещё считаются';
+
+/** The server settles the score, and shots are counted here meanwhile. */
+export const winnerIsKnownLater = 'Нет интернета. Победитель станет известен, когда он вернётся.';
 
 /** Who won; nothing while that is not known, and for a game that is no duel. */
 export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelResult): string | undefined {

@@ -14,6 +14,7 @@ import type { DuelControllers } from '../duel-controllers';
 import { chooseGame } from '../duel-setup/choose-game';
 import { GameHistory } from './game-history';
 import { GameResult, resultOf } from './game-result';
+import { WinnerLater } from './winner-later';
 
 interface GamesOverviewProps {
   readonly duels: DuelControllers;
@@ -37,7 +38,12 @@ export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
               : 'Все запуски рубежей выбранной точки.'}
           </Typography>
         </Box>
-        {phase === 'finished' && activeGame && <GameResult {...resultOf(activeGame, hits)} />}
+        {phase === 'finished' && activeGame && (
+          <>
+            <GameResult {...resultOf(activeGame, hits)} />
+            <WinnerLater detail={activeGame} isServerAway={!operations.mayBeOnline} />
+          </>
+        )}
         {launchEnabled && <LaunchCard duels={duels} />}
         <GameHistory
           title={launchEnabled ? 'ИСТОРИЯ ИГР' : 'ИГРЫ ТОЧКИ'}

@@ -1,12 +1,11 @@
 import EmojiEventsIcon from '@mui/icons-material/EmojiEvents';
-import TrendingUpIcon from '@mui/icons-material/TrendingUp';
 import Box from '@mui/material/Box';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { surfaces } from '@/core/theme/app-theme';
 import type { DuelResult, RangeServerGameLane } from '@/features/range/domain';
-import { hitsAreCounted, laneName, soleLeader } from './game-texts';
+import { hitsAreCounted, laneName } from './game-texts';
 
 const besideEachOther = {
   display: 'grid',
@@ -16,29 +15,18 @@ const besideEachOther = {
 
 interface LaneRowsProps {
   readonly lanes: readonly RangeServerGameLane[];
-  readonly isOver: boolean;
-  /** Nothing while it is played. */
+  /** Nothing while it is played: whose shots have hit is decided when it is over, so nobody leads. */
   readonly result?: DuelResult;
-  /** Players and operator read the score from the firing line. */
-  readonly isLarge?: boolean;
 }
 
-/** The lanes of a game with what each has shot; who leads stands out. */
-export function LaneRows({ lanes, isOver, result, isLarge = false }: LaneRowsProps) {
+/** The lanes of a game with what each has shot; who has won stands out. */
+export function LaneRows({ lanes, result }: LaneRowsProps) {
   const winner = result?.kind === 'won' ? result.winner : undefined;
-  const leader = result ? winner : soleLeader(lanes);
-  const isCounting = result?.kind === 'counting';
+  const isCounting = !result || result.kind === 'counting';
   return (
     <Box sx={besideEachOther}>
       {lanes.map((lane) => (
-        <LaneRow
-          key={lane.id}
-          lane={lane}
-          isLeader={lane === leader}
-          isOver={isOver}
-          isCounting={isCounting}
-          isLarge={isLarge}
-        />
+        <LaneRow key={lane.id} lane={lane} isWinner={lane === winner} isPlayed={!result} isCounting={isCounting} />
       ))}
     </Box>
   );
@@ -46,13 +34,12 @@ export function LaneRows({ lanes, isOver, result, isLarge = false }: LaneRowsPro
 
 interface LaneRowProps {
   readonly lane: RangeServerGameLane;
-  readonly isLeader: boolean;
-  readonly isOver: boolean;
+  readonly isWinner: boolean;
+  readonly isPlayed: boolean;
   readonly isCounting: boolean;
-  readonly isLarge: boolean;
 }
 
-function LaneRow({ lane, isLeader, isOver, isCounting, isLarge }: LaneRowProps) {
+function LaneRow({ lane, isWinner, isPlayed, isCounting }: LaneRowProps) {
   const { shotLimit, shotsCount, hitsCount } = lane;
   return (
     <Box
@@ -64,8 +51,8 @@ function LaneRow({ lane, isLeader, isOver, isCounting, isLarge }: LaneRowProps) 
         p: 1.5,
         borderRadius: 1,
         border: 1,
-        borderColor: isLeader ? 'primary.main' : 'divider',
-        bgcolor: isLeader ? surfaces.chosen : 'background.paper',
+        borderColor: isWinner ? 'primary.main' : 'divider',
+        bgcolor: isWinner ? surfaces.chosen : 'background.paper',
       }}
     >
       <LaneNumber number={lane.laneNumber} />
@@ -74,15 +61,16 @@ function LaneRow({ lane, isLeader, isOver, isCounting, isLarge }: LaneRowProps) 
           <Typography noWrap sx={{ fontWeight: 700 }}>
             {laneName(lane)}
           </Typography>
-          {isLeader && <LeaderMark isOver={isOver} />}
+          {isWinner && <EmojiEventsIcon fontSize="small" color="primary" titleAccess="Победитель" />}
         </Box>
-        {shotLimit !== undefined && <ShotsLeft share={1 - shotsCount / shotLimit} />}
+        {shotLimit !== undefined && <ShotsLeftBar share={1 - shotsCount / shotLimit} />}
         <Typography variant="body2" color="textSecondary">
           {`${shotsCount}/${shotLimit ?? '∞'} выстрелов • ${isCounting ? hitsAreCounted : `${hitsCount} попаданий`}`}
         </Typography>
       </Box>
+      {isPlayed && shotLimit !== undefined && <ShotsLeft count={Math.max(shotLimit - shotsCount, 0)} />}
       {!isCounting && (
-        <Typography variant="h1" component="span" sx={isLarge ? { fontSize: { xs: 44, md: 88 } } : undefined}>
+        <Typography variant="h1" component="span">
           {oneDecimal(lane.scoreTotal)}
         </Typography>
       )}
@@ -112,12 +100,21 @@ function LaneNumber({ number }: { number: number }) {
   );
 }
 
-function LeaderMark({ isOver }: { isOver: boolean }) {
-  const Icon = isOver ? EmojiEventsIcon : TrendingUpIcon;
-  return <Icon fontSize="small" color="primary" titleAccess={isOver ? 'Победитель' : 'Впереди'} />;
+/** Players and operator read it from the firing line. */
+function ShotsLeft({ count }: { count: number }) {
+  return (
+    <Box sx={{ flex: 'none', textAlign: 'center' }}>
+      <Typography variant="h1" component="p" sx={{ fontSize: { xs: 44, md: 88 }, lineHeight: 1 }}>
+        {count}
+      </Typography>
+      <Typography variant="caption" color="textSecondary">
+        ОСТАЛОСЬ
+      </Typography>
+    </Box>
+  );
 }
 
-function ShotsLeft({ share }: { share: number }) {
+function ShotsLeftBar({ share }: { share: number }) {
   const percent = Math.min(Math.max(share, 0), 1) * 100;
   return (
     <LinearProgress

@@ -1,11 +1,12 @@
 import { isUnreachable, RangeApiException } from '@/core/api';
 import { withTimeout } from '@/core/async';
-import { logFailure } from '@/core/log';
-import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import { logFailure, unawaited } from '@/core/log';
+import { GameStatus, RangeGameDetail, RangeServerGame } from '@/features/range/domain';
 import type { GameOutbox } from '../collaborators';
 import type { GameEnd } from '../game-ends';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
+import { withOwnShots } from '../play/scoreboard';
 import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
 
 const serverMomentMs = 3000;
@@ -20,10 +21,25 @@ export async function recordEnd(game: GameRuntime, detail: RangeGameDetail, end:
   }
   const transition = transitionOf(game, detail, end);
   const { outbox } = game.records;
-  const endedBefore = outbox
+  const answer = outbox
     ? await endThroughQueue(game, outbox, { transition, detail, end })
     : await endDirectly(game, transition);
-  return endedBefore ?? detailWithStatus(detail, end.status);
+  if (answer instanceof RangeGameDetail) return answer;
+  const ended = detailWithStatus(withOwnShots(game, detail), end.status);
+  if (answer === 'later') unawaited(keepMeanwhile(game, ended, end), 'keep an ended game until the server knows');
+  return ended;
+}
+
+/** What the server says of the end: it knows now, or gets to know later, or the game had ended before. */
+type Answer = 'knows' | 'later' | RangeGameDetail;
+
+/** Until then this console alone can tell of it, in the history and the statistics. */
+async function keepMeanwhile(game: GameRuntime, detail: RangeGameDetail, { reason }: GameEnd): Promise<void> {
+  const { operations, offlineGameGateway } = game.collaborators;
+  const endedAt = game.nowInGame();
+  const ended = new RangeServerGame({ ...detail.game, endedAt, endReason: reason });
+  operations.showEndedGame(ended);
+  await offlineGameGateway?.keepEnded(new RangeGameDetail({ ...detail, game: ended }));
 }
 
 function transitionOf(game: GameRuntime, detail: RangeGameDetail, { status, reason }: GameEnd): GameTransition {
@@ -35,7 +51,7 @@ function transitionOf(game: GameRuntime, detail: RangeGameDetail, { status, reas
 
 /**
  * The shots wait in the same queue, so the end cannot arrive before them. On disk it counts: nothing of this game can
- * follow it, and its lanes do not wait for the server. Gives a game that had ended before.
+ * follow it, and its lanes do not wait for the server.
  */
 async function endThroughQueue(
   game: GameRuntime,
@@ -45,7 +61,7 @@ async function endThroughQueue(
     detail,
     end,
   }: { readonly transition: GameTransition; readonly detail: RangeGameDetail; readonly end: GameEnd },
-): Promise<RangeGameDetail | undefined> {
+): Promise<Answer> {
   const { gameId } = transition;
   const queued = game.ends.requestOf(transition, () => queuedTransition(game, transition));
   const { id } = await outbox.enqueueRequest(queued);
@@ -54,15 +70,15 @@ async function endThroughQueue(
   await game.stored.trySaveSnapshot(detailWithStatus(detail, end.status));
   // The next duel on these lanes needs the server to know, so it gets a moment.
   const report = await withTimeout(outbox.synchronize(), serverMomentMs).catch(() => undefined);
-  if (!report) return undefined;
+  if (!report) return 'later';
   if (report.deliveredIds.has(id) || report.duplicateIds.has(id)) {
     const refusedShots = await outbox.countRefusedShots({ ...game.collaborators.operations.scope, gameId });
     game.played.loseShots(refusedShots, 'server');
-    return undefined;
+    return 'knows';
   }
 
   const refused = await outbox.findNeedsAttentionRequest(queued);
-  if (!refused) return undefined;
+  if (!refused) return 'later';
   const ended = await loadEndedGame(game, gameId);
   if (ended) {
     await outbox.discardNeedsAttention([refused.id]);
@@ -77,7 +93,7 @@ async function endThroughQueue(
   });
 }
 
-async function endDirectly(game: GameRuntime, transition: GameTransition): Promise<RangeGameDetail | undefined> {
+async function endDirectly(game: GameRuntime, transition: GameTransition): Promise<Answer> {
   const { operations } = game.collaborators;
   if (!operations.canPerformServerMutations) {
     throw new RangeApiException({
@@ -90,11 +106,11 @@ async function endDirectly(game: GameRuntime, transition: GameTransition): Promi
     await game.server<unknown>(() =>
       reason === undefined ? operations.cancelGame(event) : operations.finishGame({ ...event, reason }),
     );
-    return undefined;
+    return 'knows';
   } catch (error) {
     if (isUnreachable(error)) {
       await queueTransition(game, transition);
-      return undefined;
+      return 'later';
     }
     const mayHaveEnded = error instanceof RangeApiException && error.code === 'invalid_game_state';
     const ended = mayHaveEnded ? await loadEndedGame(game, transition.gameId) : undefined;

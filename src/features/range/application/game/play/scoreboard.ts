@@ -1,9 +1,10 @@
 import { logLine } from '@/core/log';
-import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import { GameStatus, RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 
-/** Brings the score of a duel up to date, beside everything else. Does nothing while the game is busy. */
+/** Brings a duel up to date, beside everything else: the shots as they are known here, all the rest by the server. */
 export async function refreshActiveGameScoreboard(game: GameRuntime): Promise<void> {
+  if (!game.played.isOver) showOwnShots(game);
   await readScore(game);
 }
 
@@ -29,12 +30,29 @@ async function refresh(game: GameRuntime, shown: RangeGameDetail): Promise<boole
     const loaded = await collaborators.operations.loadGameDetailInBackground(gameId);
     const isCurrent = played.phase === phase && played.detail?.game.id === shown.game.id;
     if (!isCurrent || !fits(loaded, shown, phase === 'finished')) return false;
-    played.update(loaded);
+    played.update(withOwnShots(game, loaded));
     return true;
   } catch (error) {
     logLine(`Could not refresh live duel scoreboard: ${error}`, error instanceof Error ? error.stack : '');
     return false;
   }
+}
+
+function showOwnShots(game: GameRuntime): void {
+  const detail = game.played.require();
+  const counted = withOwnShots(game, detail);
+  if (counted !== detail) game.played.update(counted);
+}
+
+/** What was fired is known here first, and while the server is away nowhere else. The very same detail if that is no more. */
+export function withOwnShots({ captures }: GameRuntime, detail: RangeGameDetail): RangeGameDetail {
+  const lanes = detail.lanes.map((lane) => {
+    const shotsCount = captures.recordedShots(lane.deviceId);
+    return shotsCount > lane.shotsCount ? new RangeServerGameLane({ ...lane, shotsCount }) : lane;
+  });
+  if (lanes.every((lane, index) => lane === detail.lanes[index])) return detail;
+  const shotsCount = lanes.reduce((sum, lane) => sum + lane.shotsCount, 0);
+  return new RangeGameDetail({ ...detail, game: new RangeServerGame({ ...detail.game, shotsCount }), lanes });
 }
 
 /** A game that was played without the server gets another id there, once it has ended. */
