@@ -92,6 +92,7 @@ class FakeTargets implements ShownTargets {
     ),
   };
   readonly hall = {
+    isMissing: vi.fn<Hall['isMissing']>(() => false),
     autoCalibrateTargetHall: vi.fn<Hall['autoCalibrateTargetHall']>(unscripted('autoCalibrateTargetHall')),
     captureTargetHallCalibration: vi.fn<Hall['captureTargetHallCalibration']>(
       unscripted('captureTargetHallCalibration'),

@@ -296,6 +296,8 @@ it('a Hall calibration goes on where it was left, begins anew after its end, and
   await at('target-1-capture-neutral').click();
   await at('target-1-capture-position-1').click();
   await expect.element(page.getByText('Шаг 3 из 3')).toBeVisible();
+  await button('Закрыть').last().click();
+  await button('Продолжить').click();
   await button('Начать заново').click();
   await at('target-1-capture-neutral').click();
   await at('target-1-capture-position-1').click();

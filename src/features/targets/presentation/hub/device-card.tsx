@@ -63,7 +63,7 @@ function DeviceCard(props: TargetDeviceCardProps) {
         <Detail text={`Прошивка: ${props.firmwareVersion?.trim() || '—'}`} />
         {firmwareNote && <Detail text={firmwareNote} />}
         {props.warning && (
-          <Typography variant="caption" component="div" color="warning">
+          <Typography variant="caption" component="div" color="warning" sx={{ whiteSpace: 'pre-line' }}>
             {props.warning}
           </Typography>
         )}

@@ -43,6 +43,10 @@ interface HubTargetCardProps extends FirmwareActions {
 export function HubTargetCard({ hub, node, countsNoHits, ...actions }: HubTargetCardProps) {
   const { identity, online, status } = node;
   const { address } = identity;
+  const warnings = [
+    ...(hub.targets.hall.isMissing(identity.uidHex) ? ['Датчик Холла не откалиброван'] : []),
+    ...(countsNoHits ? ['Попадания пока не считаются: сервер не знает места мишени'] : []),
+  ];
   return (
     <TargetDeviceCard
       testId={`hub-target-${address}`}
@@ -53,7 +57,7 @@ export function HubTargetCard({ hub, node, countsNoHits, ...actions }: HubTarget
       statusText={`${online ? 'На связи' : 'Нет связи'} · RS-485 №${address}`}
       isOnline={online}
       raised={status?.raised}
-      warning={countsNoHits ? 'Попадания пока не считаются: сервер не знает места мишени' : undefined}
+      warning={warnings.join('\n')}
       update={firmwareProgress(hub, address)}
       firmwareNote={firmwareNote(hub.firmware.offers, online)}
       hasUpdate={hub.firmware.offers.targetFirmwareUpdate(address) !== undefined}

@@ -108,6 +108,18 @@ it('calibrates the magnetic sensor by itself, and point by point by hand', async
   expect(await outcome(controller.targets.hall.captureTargetHallCalibration(1, 11))).toMatch(/по порядку|поднимите/);
 });
 
+it('every console knows of a target whose sensor somebody has left half calibrated', async () => {
+  const [known, unknown] = [1, 2].map((address) => hexUpper(console.range.target(address).uid));
+  const missing = () => [known, unknown].map((uid = '') => console.controller.targets.hall.isMissing(uid));
+  await outcome(console.controller.targets.hall.captureTargetHallCalibration(2, 9));
+  expect(missing()).toEqual([false, true]);
+  console = await console.again();
+  expect(missing()).toEqual([false, false]);
+  await console.until(() => missing()[1] === true);
+  await outcome(console.controller.targets.hall.autoCalibrateTargetHall(2, () => {}));
+  expect(missing()).toEqual([false, false]);
+});
+
 it('shows on the target where a setting of steps brings it', async () => {
   const { controller } = console;
   expect(await outcome(controller.targets.steps.positionTargetMotorSetting(1, 'lowerBatchSteps', 20))).toBeUndefined();

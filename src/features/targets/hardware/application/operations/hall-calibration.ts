@@ -3,6 +3,7 @@ import { hallStage, targetCapabilities, targetCommands } from '@/platform/hub-wi
 import { type TargetHallAutoCalibrationStatus, type TargetHallCalibration, TargetHubException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { CalibratedTarget } from './calibrated-target';
+import { HallStates } from './hall-states';
 import type { QuickCommands } from './quick-commands';
 
 const automatic = {
@@ -34,10 +35,17 @@ const points: ReadonlyMap<number, { readonly stage: string; readonly after?: num
 export class HallCalibration {
   private readonly hub: HubParts;
   private readonly commands: QuickCommands;
+  private readonly states: HallStates;
 
   constructor(hub: HubParts, commands: QuickCommands) {
     this.hub = hub;
     this.commands = commands;
+    this.states = new HallStates(hub);
+  }
+
+  /** The target does not know its positions: it was never calibrated, or somebody has left off in the middle. */
+  isMissing(uid: string): boolean {
+    return this.states.isMissing(uid);
   }
 
   /** The target finds its magnets by itself. */
@@ -68,6 +76,7 @@ export class HallCalibration {
       if (end.state === 'aborted') throw new TargetHubException(stopped);
       if (end.state !== 'complete') throw new TargetHubException(failures[end.error]);
       const calibration = await target.poll(() => targets.getHallCalibration(address));
+      this.states.learn(target.uidHex, calibration);
       const wanted = stored | raisedFree;
       if ((calibration.stageFlags & wanted) === wanted) return calibration;
       throw new TargetHubException('Мишень не подтвердила сохранение калибровки.');
@@ -103,6 +112,7 @@ export class HallCalibration {
     }
     const captured = await target.ask(() => targets.captureHallCalibration(address, command));
     const verified = await target.ask(() => targets.getHallCalibration(address));
+    this.states.learn(target.uidHex, verified);
     if (isSame(captured, verified)) return verified;
     throw new TargetHubException('Не удалось подтвердить результат калибровки.');
   }

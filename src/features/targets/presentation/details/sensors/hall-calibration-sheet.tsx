@@ -6,10 +6,10 @@ import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
 import { colours, surfaces } from '@/core/theme/app-theme';
-import { ProgressButton, Sheet, useAlive, useOverlay } from '@/core/ui';
+import { confirmDialog, ProgressButton, Sheet, useAlive, useOverlay, useOverlayLock } from '@/core/ui';
 import { targetCapabilities, targetCommands } from '@/platform/hub-wire';
 import { type TargetDetails, useDetails } from '../target-details';
-import { captureObstacle, captureSteps, isHallStored, nextCaptureStep } from './hall-capture';
+import { captureObstacle, captureSteps, isHallHalfDone, isHallStored, nextCaptureStep } from './hall-capture';
 
 /** The technician turns the mechanism by hand and has the target remember what the sensor feels there. */
 export function HallCalibrationSheet({ details }: { details: TargetDetails }) {
@@ -32,11 +32,17 @@ export function HallCalibrationSheet({ details }: { details: TargetDetails }) {
     setCapturedLast(step.command === targetCommands.captureHallFree);
   };
   const testId = `target-${target.address}`;
+  const isHalfDone = isHallHalfDone(hallCalibration);
+  useOverlayLock(isHalfDone);
+  const leave = async () => {
+    if (!isHalfDone || (await confirmDialog(leavingQuestion))) overlay?.close();
+  };
   return (
     <Sheet
       testId={`${testId}-calibration-sheet`}
       title="Калибровка датчика Холла"
       subtitle="Три положения механизма"
+      onClose={() => void leave()}
       footer={
         isDone ? (
           <Button
@@ -90,6 +96,15 @@ export function HallCalibrationSheet({ details }: { details: TargetDetails }) {
     </Sheet>
   );
 }
+
+const leavingQuestion = {
+  testId: 'target-calibration-leaving',
+  title: 'Прервать калибровку?',
+  text: 'Прежняя калибровка уже стёрта. Пока не пройдены все три шага, мишень не знает своих положений.',
+  cancel: 'Продолжить',
+  confirm: 'Прервать',
+  destructive: true,
+};
 
 function Steps({ at }: { at: number }) {
   const colourOf = (index: number) => {

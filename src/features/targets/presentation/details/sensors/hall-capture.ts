@@ -42,6 +42,12 @@ export function isHallStored(calibration: TargetHallCalibration | undefined): bo
   return calibration !== undefined && (calibration.stageFlags & both) === both;
 }
 
+/** It has begun and is of no use yet: the former one is lost. */
+export function isHallHalfDone(calibration: TargetHallCalibration | undefined): boolean {
+  const { stageFlags = 0 } = calibration ?? {};
+  return (stageFlags & hallStage.neutral) !== 0 && (stageFlags & hallStage.raisedFree) === 0;
+}
+
 /** Why a position cannot be captured just now, for the operator. */
 export function captureObstacle(details: TargetDetails, step: CaptureStep, isOffered: boolean): string | undefined {
   const { target, readings } = details;
