@@ -1,6 +1,6 @@
 import { GattBoardConnector } from './boards/gatt-board-connector';
 import type { HttpClient, Platform } from './ports';
-import { chosenWorld, SimCentral, simulatedAir, withWeatheredStorage } from './sim';
+import { chosenWorld, NamedAir, SimCentral, simulatedAir, withWeatheredStorage } from './sim';
 import { createWebPlatform } from './web';
 
 /**
@@ -18,7 +18,7 @@ export function createDevelopmentPlatform(): Platform {
   };
   if (new URLSearchParams(location.search).get('radio') === 'browser') return machine;
   const air = simulatedAir(world);
-  const radio = new SimCentral(air);
+  const radio = new SimCentral(new NamedAir(air));
   return {
     ...withWeatheredStorage(machine, () => air.weather),
     ble: radio,

@@ -149,8 +149,8 @@ class Day {
     const { tablet } = this;
     if (tablet.screen !== 'shell' || tablet.user.isLoggingOut || tablet.location.laneGames.isStoppingAll) return;
     for (const number of numbers) {
-      const { make, initialShots } = tablet.board(number);
-      const board = tablet.user.fleet.devices.find(({ id }) => id === make.radioId);
+      const { initialShots } = tablet.board(number);
+      const board = tablet.user.fleet.devices.find(({ id }) => id === tablet.idOf(number));
       const isOurs = hasLiveLimits(board) && !board?.playedElsewhere && initialShots === 0;
       // One that just comes back takes no command yet.
       if (!isOurs || board?.phase !== 'ready') continue;
@@ -205,8 +205,8 @@ class Day {
       shoot: () => tablet.board(this.one(numbers)).fire(random.between(1, 12), 150),
       'hold trigger': () => tablet.board(this.one(numbers)).fire(random.between(12, 60), automaticMs),
       stop: () => {
-        const { radioId } = tablet.board(this.one(numbers)).make;
-        const board = user?.fleet.devices.find(({ id }) => id === radioId);
+        const bleId = tablet.idOf(this.one(numbers));
+        const board = user?.fleet.devices.find(({ id }) => id === bleId);
         return board && user?.location.runtime?.laneGames.stop(board);
       },
       duel: () => (this.hasDuels ? this.start(numbers, () => this.startDuel()) : undefined),
@@ -233,9 +233,8 @@ class Day {
   }
 
   private gameOn(number: number) {
-    const { radioId } = this.tablet.board(number).make;
     const { user } = this.tablet.application;
-    const board = user?.fleet.devices.find(({ id }) => id === radioId);
+    const board = user?.fleet.devices.find(({ id }) => id === this.tablet.idOf(number));
     return board && user?.location.runtime?.laneGames.gameForDevice(board);
   }
 

@@ -27,7 +27,7 @@ async function openSecond(): Promise<void> {
 }
 
 function atSecond(number: number): KeloDeviceSnapshot | undefined {
-  return second.user.fleet.devices.find(({ id }) => id === second.board(number).make.radioId);
+  return second.user.fleet.devices.find(({ id }) => id === second.idOf(number));
 }
 
 /** As the second counter sees it: its own console has no link to it now. */

@@ -19,7 +19,9 @@ import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
 import { done } from '@/features/range/testing/game-tablet';
 import { KillablePage } from '@/features/range/testing/killable-page';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
+import type { BleId } from '@/platform/ports';
 import { createMemoryPlatform, ServerHttp } from '@/platform/sim/memory';
+import { DeviceNames, NamedAir } from '@/platform/sim/named-air';
 import { SimCentral } from '@/platform/sim/sim-central';
 import type { Weather } from '@/platform/sim/weather';
 import { withWeatheredStorage } from '@/platform/sim/weathered-storage';
@@ -39,6 +41,8 @@ export class WholeConsole {
   application!: ApplicationRuntime;
   /** "Управление" is open. */
   showsEquipment = true;
+  /** What the browser calls the boards and the hub. */
+  private names = new DeviceNames();
   /** The tablet's Bluetooth. */
   radio!: SimCentral;
   private killPage = async () => {};
@@ -131,10 +135,13 @@ export class WholeConsole {
     return board;
   }
 
+  idOf(number: number): BleId {
+    return this.names.of(this.board(number).make.radioId);
+  }
+
   /** The board as the console sees it, once it is ready. */
   async seen(number: number): Promise<KeloDeviceSnapshot> {
-    const { radioId } = this.board(number).make;
-    const find = () => this.user.fleet.devices.find(({ id, phase }) => id === radioId && phase === 'ready');
+    const find = () => this.user.fleet.devices.find(({ id, phase }) => id === this.idOf(number) && phase === 'ready');
     await until(() => find() !== undefined, `board ${number} to be ready`);
     return find() as KeloDeviceSnapshot;
   }
@@ -150,7 +157,7 @@ export class WholeConsole {
       operateGamesDeniedReason: 'Недостаточно прав.',
       onOpenDuelSetup: async () => undefined,
     };
-    const card = listedDevices(list).find(({ id }) => id === this.board(number).make.radioId);
+    const card = listedDevices(list).find(({ id }) => id === this.idOf(number));
     if (!card) return undefined;
     const { shown, may } = cardState(list, card, resolutionsBySerial(operations.pendingDeviceResolutions));
     return gameControl({ ...shown, ...new ListActions(list).allowed(card.id, may) });
@@ -185,7 +192,9 @@ export class WholeConsole {
     const platform = withWeatheredStorage(this.platform, () => this.weather);
     const page = new KillablePage();
     const others = () => this.hubs.map((hub) => hub.radio);
-    const radio = new SimCentral(new RangeAir(this.yard, others, () => this.weather));
+    this.names = new DeviceNames();
+    const air = new RangeAir(this.yard, others, () => this.weather);
+    const radio = new SimCentral(new NamedAir(air, this.names));
     const sqlite = new KillableSqlite(platform.sqlite);
     const application = new ApplicationRuntime(
       {

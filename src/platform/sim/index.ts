@@ -1,6 +1,7 @@
 import { RADIO_PATH } from './radio-protocol';
 import { SocketAir } from './socket-air';
 
+export { NamedAir } from './named-air';
 export { SimCentral } from './sim-central';
 export { withWeatheredStorage } from './weathered-storage';
 export { chosenWorld } from './world';

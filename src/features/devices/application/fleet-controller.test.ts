@@ -65,7 +65,7 @@ describe('finding boards', () => {
     expect(scans).toHaveBeenCalledTimes(1);
     await range.ready(1, 2, 3, 4);
     expect(range.fleet.devices).toHaveLength(4);
-    expect([...heard]).toEqual(expect.arrayContaining(['hub', 'nameless hub', 'lock']));
+    expect([...heard]).toEqual(expect.arrayContaining(others.map(({ id }) => range.names.of(id))));
   });
 
   it('waits for Bluetooth, and tells what is missing', async () => {
@@ -130,8 +130,8 @@ describe('finding boards', () => {
     await range.fleet.prepareSourceShotCapture({ deviceId: range.id(4) });
     await range.fleet.startGame({ deviceId: range.id(4), semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
     range.kill();
-    const { yard, preferences } = range;
-    range = new SimulatedFleet({ yard, preferences, links: 3 });
+    const { yard, preferences, names } = range;
+    range = new SimulatedFleet({ yard, preferences, names, links: 3 });
     await range.fleet.start();
     await range.ready(4);
   });

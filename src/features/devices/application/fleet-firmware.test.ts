@@ -30,7 +30,7 @@ describe('releases', () => {
 
   it('are missed quietly while offline, and loudly when somebody asks', async () => {
     range.fleet.dispose();
-    range = new SimulatedFleet({ yard: range.yard });
+    range = new SimulatedFleet({ yard: range.yard, names: range.names });
     range.catalog.failure = new HttpError('network', 'no network');
     await range.fleet.start();
     await range.ready(1);

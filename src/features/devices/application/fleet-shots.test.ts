@@ -131,6 +131,7 @@ describe('a capture', () => {
   it('is not opened while the server time is unknown, nor without the hardware id', async () => {
     range.fleet.dispose();
     range = new SimulatedFleet({ yard: range.yard });
+    deviceId = range.id(1);
     range.serverClock.usable = false;
     await range.fleet.start();
     await range.ready(1);
@@ -176,6 +177,7 @@ describe('a console that was started again', () => {
   async function restarted(): Promise<void> {
     range.fleet.dispose();
     range = await startSimulatedFleet({ yard: range.yard, preferences: range.preferences });
+    deviceId = range.id(1);
   }
   const resume = (expectedCapture?: KeloSourceShotCapture) =>
     range.fleet.prepareSourceShotCapture({ deviceId, resumeExistingSession: true, expectedCapture });

@@ -121,11 +121,10 @@ it.each(['is dead meanwhile', 'has ended its game without the gun'])(
   },
 );
 
-it('knows its own gun after a restart, also when the radio calls it by another name', async () => {
-  const { yard, preferences } = playing;
+it.each([true, false])('knows its own gun after a restart; the browser still knows the boards: %s', async (isKnown) => {
+  const { yard, preferences, names } = playing;
   playing.kill();
-  Object.defineProperty(playing.board(1).radio, 'id', { value: 'another name' });
-  const again = new SimulatedFleet({ yard, preferences });
+  const again = new SimulatedFleet({ yard, preferences, ...(isKnown && { names }) });
   await again.fleet.start();
   await until(() => again.fleet.devices.some(({ phase }) => phase === 'ready'), 'the gun');
   expect(again.fleet.devices).toMatchObject([{ playedElsewhere: false, limits: { shots: 20 } }]);

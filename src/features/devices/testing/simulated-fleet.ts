@@ -12,6 +12,7 @@ import { type BoardFirmwareCatalog, type BoardFirmwareType, FirmwareRelease } fr
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
 import type { BleId, Clock, OpenPreferences } from '@/platform/ports';
 import { MemoryPreferences } from '@/platform/sim/memory/stores';
+import { DeviceNames, NamedAir } from '@/platform/sim/named-air';
 import { SimCentral } from '@/platform/sim/sim-central';
 import { type Weather, weathers } from '@/platform/sim/weather';
 import { weatheredPreferences } from '@/platform/sim/weathered-storage';
@@ -75,6 +76,8 @@ export class SimulatedFleet {
   readonly yard: BoardYard;
   readonly air: RangeAir;
   readonly radio: SimCentral;
+  /** What the browser calls the boards. */
+  readonly names: DeviceNames;
   readonly preferences: MemoryPreferences;
   readonly openPreferences: OpenPreferences;
   readonly gate = new EquipmentMaintenanceGate();
@@ -86,19 +89,28 @@ export class SimulatedFleet {
   private isKilled = false;
 
   /**
-   * `yard` and `preferences` of an earlier fleet: the console was started again. `links`: as many as the radio holds.
+   * `yard` and `preferences` of an earlier fleet: the console was started again, with `names` only its page. `links`: as
+   * many as the radio holds.
    * The weather is fair unless it is given.
    */
   constructor({
     yard = new BoardYard(),
     preferences = new MemoryPreferences(),
+    names = new DeviceNames(),
     links,
     weather = () => weathers.fair,
-  }: { yard?: BoardYard; preferences?: MemoryPreferences; links?: number; weather?: () => Weather } = {}) {
+  }: {
+    yard?: BoardYard;
+    preferences?: MemoryPreferences;
+    names?: DeviceNames;
+    links?: number;
+    weather?: () => Weather;
+  } = {}) {
     this.yard = yard;
     this.preferences = preferences;
     this.air = new RangeAir(yard, undefined, weather);
-    this.radio = new SimCentral(this.air, links);
+    this.names = names;
+    this.radio = new SimCentral(new NamedAir(this.air, names), links);
     const { serverClock } = this;
     const open = weatheredPreferences(preferences.open, weather);
     const openPreferences: OpenPreferences = () => (this.isKilled ? new Promise(() => {}) : open());
@@ -135,7 +147,7 @@ export class SimulatedFleet {
   }
 
   id(number: number): BleId {
-    return this.board(number).make.radioId;
+    return this.names.of(this.board(number).make.radioId);
   }
 
   device(number: number): KeloDeviceSnapshot {

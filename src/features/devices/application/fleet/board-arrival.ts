@@ -47,7 +47,7 @@ export function welcomeBoard(
     session.end();
     if (link.session !== session) return;
     link.session = undefined;
-    if (fleet.disposed) return;
+    if (fleet.disposed || link.isLetGo) return;
     if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
     else if (link.leftAloneMs !== undefined) parts.connector.leftAlone(link, link.leftAloneMs);
     else parts.connector.lost(link);
@@ -59,6 +59,8 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
   try {
     // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
     if (!link.snapshot.serialNumber) await whereOffered(readIdentity(link, session));
+    link.isLetGo = fleet.options.isGuarding === true && !fleet.options.armedBoards.isAbandoned(link.snapshot);
+    if (link.isLetGo) return session.hangUp();
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
     if (await belongsElsewhere(fleet, link, session)) return session.hangUp();
     await readEverything(fleet, parts, link, session);

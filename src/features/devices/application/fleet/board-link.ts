@@ -22,6 +22,8 @@ export class BoardLink {
   /** So long another console comes first. */
   leftAloneMs: number | undefined;
   leftAloneAtUs = Number.NEGATIVE_INFINITY;
+  /** Nobody is signed in, and it was not left armed here: it is not linked again. */
+  isLetGo = false;
   /** It began to advertise when this console had long been listening. */
   readonly isNewcomer: boolean;
   /** The last shot session that was seen on it over a link of this console. */

@@ -158,9 +158,8 @@ export class FleetScan {
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {
-    const { armedBoards, boardClocks, isGuarding, clock } = this.fleet.options;
-    const isAbandoned = armedBoards.isAbandoned(advertisement);
-    if (!KeloDeviceFilter.acceptsAdvertisement(advertisement) || (isGuarding && !isAbandoned)) return undefined;
+    const { armedBoards, boardClocks, clock } = this.fleet.options;
+    if (!KeloDeviceFilter.acceptsAdvertisement(advertisement)) return undefined;
     const now = this.now();
     const snapshot = new KeloDeviceSnapshot({
       id: advertisement.id,
@@ -169,7 +168,7 @@ export class FleetScan {
       firstSeenAt: now,
       lastSeenAt: now,
       rssi: advertisement.rssi,
-      requiresSafetyStop: isAbandoned,
+      requiresSafetyStop: armedBoards.isAbandoned(advertisement),
     });
     const isNewcomer = clock.monotonicUs() > this.expectedUntilUs;
     const boardClock = boardClocks.of(snapshot.id);

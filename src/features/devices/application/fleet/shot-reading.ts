@@ -75,12 +75,13 @@ export async function keepLeftShots(
 /** The board has begun another game since: what it had left then is on this tablet. */
 export async function publishLeftShots(
   fleet: FleetContext,
-  { journal }: BoardLink,
+  { id, journal }: BoardLink,
   capture: KeloSourceShotCapture,
 ): Promise<void> {
   for (const shot of await fleet.leftShots.of(capture)) {
     if (journal.capture?.sessionKey !== capture.sessionKey || shot.sequence < journal.nextUnread) continue;
-    const event = new KeloSourceShotEvent({ ...shot, missedBefore: shot.sequence - journal.nextUnread || undefined });
+    const missedBefore = shot.sequence - journal.nextUnread || undefined;
+    const event = new KeloSourceShotEvent({ ...shot, transportDeviceId: id, missedBefore });
     journal.add(event);
     fleet.sourceShotEvents.emit(event);
   }
