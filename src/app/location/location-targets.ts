@@ -28,6 +28,7 @@ import { hubSerial, KeptShot, type Letter, type TargetOperationAuditEvent } from
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
+import { DuelTargets } from './duel-targets';
 
 const closeWithinMs = 15_000;
 const auditWaitsMs = [0, 40, 160];
@@ -51,6 +52,7 @@ export class LocationTargets {
   readonly demoSettings: SharedPreferencesTargetDemoSettingsStore;
   /** Whether a game's result is final. */
   readonly hits: HitCounting;
+  readonly toHit: DuelTargets;
   /** Firmware may come from a file. */
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
@@ -81,6 +83,12 @@ export class LocationTargets {
     this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);
     this.settledHits = this.createHits();
     this.hits = this.settledHits;
+    this.toHit = new DuelTargets({
+      hub: this.hub,
+      mayHaveTargets: () => this.mayHaveTargets,
+      nothingToHit: (gameId) =>
+        unawaited(this.settledHits.noteNothingToHit(gameId), 'note that nobody could hit anything in a duel'),
+    });
   }
 
   /** What it keeps belongs to the location: whoever works here next goes on with it. */
@@ -164,10 +172,13 @@ export class LocationTargets {
 
   connectGames(games: RangeLaneGamesController): void {
     this.games = games;
+    const followDuel = () => this.toHit.follow(games.duel);
     const changed = () => {
       this.hub.notifyHubBindingChanged();
       this.settledHits.look();
+      followDuel();
     };
+    this.hub.listen(followDuel);
     for (const source of [this.management, games]) source.listen(changed);
   }
 

@@ -31,8 +31,8 @@ export function EquipmentTab({ fleet, equipmentUse, location }: EquipmentTabProp
   const { gameProfiles, laneGames, orchestrator, hits } = location;
   const operations = useNotifier(location.operations);
   const duels = useMemo(
-    () => ({ operations, orchestrator, gameProfiles, fleet, laneGames, hits }),
-    [operations, orchestrator, gameProfiles, fleet, laneGames, hits],
+    () => ({ operations, orchestrator, gameProfiles, fleet, laneGames, hits, targets: location.targets.toHit }),
+    [operations, orchestrator, gameProfiles, fleet, laneGames, hits, location],
   );
   const setUpDuel = useCallback(
     (board: KeloDeviceSnapshot, profile: GameProfile) => openDuelSetup(duels, board, profile),

@@ -42,7 +42,7 @@ async function beginDuel(
   const { orchestrator } = tablet.location;
   const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
   const rules = new GameRuleOverrides({ shotLimit });
-  void orchestrator[start](new RangeGameDraft({ clientRequestId: 'duel', rules, lanes }));
+  void orchestrator[start](new RangeGameDraft({ clientRequestId: `duel-${Date.now()}`, rules, lanes }));
   await until(() => !tablet.isBlocked(1) && !tablet.isBlocked(2) && orchestrator.phase === 'running', 'a duel');
 }
 
@@ -108,6 +108,42 @@ it('a duel whose hub was away says that hits were not counted, also after a rest
   await tablet.crash();
   await tablet.atLocation('loc_arena');
   await until(() => tablet.location.hits.tallyOf(id).hubAway, 'what is known of the game');
+});
+
+it('a duel without a standing target says so before it begins, and names nobody', async () => {
+  await atWork();
+  const { toHit } = tablet.location.targets;
+  expect(toHit.count).toEqual({ standing: 5, all: 5 });
+  for (const { drive } of tablet.hub?.bus.targets ?? []) drive.hit();
+  await until(() => toHit.count?.standing === 0, 'targets that lie');
+  await beginDuel(1);
+  await shoot(1, 1);
+  await shoot(2, 2);
+  const nobodyCould = ['Победитель не определён', 'Попасть было нельзя: ни одна мишень не стояла.'];
+  expect(await final()).toEqual(nobodyCould);
+
+  await beginDuel(1);
+  tablet.hub?.bus.targets[0]?.drive.raise();
+  await until(() => toHit.count?.standing === 1, 'a target that stands');
+  await shoot(1, 1);
+  await shoot(2, 2);
+  expect(await final()).toEqual(['Привод 1 победил · 1 очков']);
+});
+
+it('a duel at a location without targets names nobody, also after a restart', async () => {
+  tablet = new WholeConsole();
+  const { world } = tablet.wire.server;
+  for (const { id } of cabinetsOf(world, 'loc_arena')) world.cabinets.delete(id);
+  await tablet.signIn('operator');
+  await tablet.atLocation('loc_arena');
+  for (const board of [1, 2]) await tablet.seen(board);
+  await until(() => tablet.location.targets.toHit.count?.all === 0, 'the structure');
+  await beginDuel(1);
+  await tablet.crash();
+  await tablet.atLocation('loc_arena');
+  await until(() => tablet.location.orchestrator.phase === 'running', 'the duel');
+  for (const board of [1, 2]) await shoot(board);
+  expect(await final()).toEqual(['Победитель не определён', 'Попасть было нельзя: ни одна мишень не стояла.']);
 });
 
 it('a hit that either player may have made decides nothing, and is told of', async () => {

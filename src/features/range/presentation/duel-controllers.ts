@@ -4,6 +4,7 @@ import type { RangeGameOrchestrator } from '../application/game/game-orchestrato
 import type { RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
 import type { HitCounting } from '../application/hit-counting';
 import type { RangeOperationsController } from '../application/operations-controller';
+import type { TargetsToHit } from '../application/targets-to-hit';
 
 /** What a duel is set up, played and looked at with. */
 export interface DuelControllers {
@@ -14,4 +15,5 @@ export interface DuelControllers {
   readonly fleet: MultiKeloFleetController;
   readonly laneGames: RangeLaneGamesController;
   readonly hits: HitCounting;
+  readonly targets: TargetsToHit;
 }

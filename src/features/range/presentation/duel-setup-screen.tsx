@@ -1,4 +1,3 @@
-import AdsClickIcon from '@mui/icons-material/AdsClick';
 import PlayArrowIcon from '@mui/icons-material/PlayArrow';
 import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
@@ -7,6 +6,7 @@ import { useNotifier } from '@/core/state';
 import { Page, ProgressButton } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
 import { StartCalledOff } from '../application/game/start/launch';
+import type { TargetsToHit } from '../application/targets-to-hit';
 import { DeviceSelector } from './duel-setup/device-selector';
 import {
   byLane,
@@ -19,16 +19,18 @@ import {
   participantsHint,
   toggled,
 } from './duel-setup/participants';
+import { SharedTargetNote } from './duel-setup/shared-target-note';
 import { useDuelLaunch } from './duel-setup/use-duel-launch';
 import { ClockCard } from './games/clock-card';
 import { CallOffButton } from './games/game-controls';
 
 export interface RangeDuelSetupScreenProps extends DuelSetup {
   readonly profile: GameProfile;
+  readonly targets: TargetsToHit;
 }
 
 /** A duel before its start: the operator picks its two boards. The page closes with `true` when the duel runs. */
-export function RangeDuelSetupScreen({ profile, ...setup }: RangeDuelSetupScreenProps) {
+export function RangeDuelSetupScreen({ profile, targets, ...setup }: RangeDuelSetupScreenProps) {
   useNotifier(setup.operations);
   useNotifier(setup.orchestrator);
   useNotifier(setup.fleet);
@@ -42,7 +44,7 @@ export function RangeDuelSetupScreen({ profile, ...setup }: RangeDuelSetupScreen
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, pb: 0, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <LaunchProfileCard profile={profile} />
         <ParticipantChoice setup={setup} chosen={chosen} isLaunching={isLaunching} onToggle={toggle} />
-        <SharedTargetNote />
+        <SharedTargetNote targets={targets} />
         <Box sx={atHand}>
           {failure && <LaunchFailure text={failure.message} isNews={failure instanceof StartCalledOff} />}
           {errorMessage && errorMessage !== failure?.message && <LaunchFailure text={errorMessage} />}
@@ -130,22 +132,6 @@ function ParticipantChoice({ setup, chosen, isLaunching, onToggle }: Participant
         })}
       </Box>
     </>
-  );
-}
-
-function SharedTargetNote() {
-  return (
-    <Box data-testid="duel-shared-target-note" sx={{ display: 'flex', gap: 1.5, alignItems: 'center', px: 0.5 }}>
-      <AdsClickIcon color="primary" />
-      <Box>
-        <Typography variant="body2" sx={{ fontWeight: 700 }}>
-          ОДНА ОБЩАЯ МИШЕНЬ
-        </Typography>
-        <Typography variant="body2" color="textSecondary">
-          Оба привода стреляют по одной мишени. Выбирать мишень сейчас не нужно.
-        </Typography>
-      </Box>
-    </Box>
   );
 }
 

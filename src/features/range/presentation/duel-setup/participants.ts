@@ -6,7 +6,7 @@ import type { DuelControllers } from '../duel-controllers';
 /** Ids of the server's device records, in the order in which they were chosen. */
 export type Participants = readonly string[];
 
-export interface DuelSetup extends Omit<DuelControllers, 'gameProfiles' | 'hits'> {
+export interface DuelSetup extends Omit<DuelControllers, 'gameProfiles' | 'hits' | 'targets'> {
   /** The board from whose card the duel was begun; it stays in it. */
   readonly firstDeviceId?: string | undefined;
 }
