@@ -42,13 +42,17 @@ test('whatever lies over the console goes with the session, and the back gesture
   await expect(devices).toBeHidden();
   await expect(page.getByTestId('range-account-screen')).toBeVisible();
 
-  await page.getByTestId('location-devices-loc_arena').click();
-  await expect(devices).toBeVisible();
+  // The list of locations belongs to none of them.
+  await page.getByRole('tab', { name: /^Настройки/ }).click();
+  await page.getByTestId('locations-settings').click();
+  await page.getByTestId('settings-location-select-loc_north').click();
+  await expect(page.getByTestId('settings-location-current-loc_north')).toBeVisible();
+
   await range.play({ session: 'revoke' });
   // The console was in the background and comes back.
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(page.getByTestId('login-screen')).toBeVisible();
-  await expect(devices).toBeHidden();
+  await expect(page.getByTestId('settings-locations-list')).toBeHidden();
 });
 
 test('a second window waits, and goes on with the games of the first when that is closed', async ({

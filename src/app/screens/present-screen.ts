@@ -4,7 +4,11 @@ import type { LocationRuntime } from '../location/location-runtime';
 import type { UserRuntime } from '../user/user-runtime';
 
 /** What fills the window. Two screens with the same key are one and the same. */
-export type PresentScreen = { readonly key: string } & (
+export type PresentScreen = {
+  readonly key: string;
+  /** Whoever works here may keep pages open that belong to no location. */
+  readonly personId?: string;
+} & (
   | { readonly name: 'notConfigured'; readonly message: string }
   | { readonly name: 'splash'; readonly status: string }
   | { readonly name: 'signIn' }
@@ -21,8 +25,9 @@ export function presentScreen({ configurationError, session, user }: Application
   const { place, gate, runtime } = user.location;
   if (!place) return { key: 'workspace', name: 'workspace', user };
   if (gate) return { key: `closed ${place.key}`, name: 'closedLocation', user, gate };
-  if (!runtime) return splash('Подготавливаем оборудование…');
-  return { key: `shell ${place.key}`, name: 'shell', user, location: runtime };
+  const { userId: personId } = user;
+  if (!runtime) return { ...splash('Подготавливаем оборудование…'), personId };
+  return { key: `shell ${place.key}`, personId, name: 'shell', user, location: runtime };
 }
 
 function splash(status: string): PresentScreen {

@@ -45,7 +45,9 @@ function Window({ application }: { application: ApplicationRuntime }) {
   const screen = presentScreen(useNotifier(application));
   // Whatever lies over a screen works with its controllers.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it goes when the screen is another one
-  useLayoutEffect(() => () => overlays.clear(), [screen.key]);
+  useLayoutEffect(() => () => overlays.clear('screen'), [screen.key]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same
+  useLayoutEffect(() => () => overlays.clear('person'), [screen.personId]);
   useBackGesture(() => false);
   return <Screen key={screen.key} screen={screen} application={application} />;
 }

@@ -10,7 +10,7 @@ const words: Readonly<Record<BlePairingDeviceKind, { readonly label: string; rea
 
 /** Completes when the operator has closed it. Stays while the screens below it change. */
 export async function showBlePairingCompletedDialog(event: BlePairingCompleted): Promise<void> {
-  await openSheet<void>((close) => <PairingCompletedDialog event={event} onClose={close} />, { stays: true });
+  await openSheet<void>((close) => <PairingCompletedDialog event={event} onClose={close} />, { lastsWith: 'console' });
 }
 
 function PairingCompletedDialog({ event, onClose }: { event: BlePairingCompleted; onClose: () => void }) {

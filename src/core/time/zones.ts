@@ -61,3 +61,11 @@ export function isValidRangeTimeZone(name: string): boolean {
     throw error;
   }
 }
+
+/** Where this tablet stands, as far as it knows. */
+export function tabletTimeZone(): string {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  return isValidRangeTimeZone(timeZone) ? timeZone : 'UTC';
+}
+
+export const timeZoneHint = 'Например, Europe/Moscow или Asia/Tbilisi';

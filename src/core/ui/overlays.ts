@@ -5,14 +5,20 @@ export interface Overlay {
   readonly id: number;
   readonly kind: 'page' | 'sheet';
   readonly render: (close: (result?: unknown) => void) => ReactNode;
-  /** Stays when the screens below it are replaced (pairing notices, for example). */
-  readonly stays: boolean;
+  readonly lastsWith: Ground;
   readonly closing: boolean;
   readonly close: (result?: unknown) => void;
 }
 
+/**
+ * What an overlay works with; it goes together with that. A list of all locations outlives the `screen` of one, a pairing
+ * notice also the `person`.
+ */
+export type Ground = 'screen' | 'person' | 'console';
+
 export interface OverlayOptions {
-  readonly stays?: boolean;
+  /** The present screen, where nothing else is said. */
+  readonly lastsWith?: Ground;
 }
 
 /** How long a closed sheet or page may still be seen leaving. */
@@ -38,7 +44,7 @@ export class OverlayStack extends ChangeNotifier {
       const close = (result?: unknown) => {
         if (this.leave(id)) resolve(result as T | undefined);
       };
-      const entry: Overlay = { id, kind, render, stays: options.stays ?? false, closing: false, close };
+      const entry: Overlay = { id, kind, render, lastsWith: options.lastsWith ?? 'screen', closing: false, close };
       this.entries = [...this.entries, entry];
       this.notify();
     });
@@ -62,10 +68,11 @@ export class OverlayStack extends ChangeNotifier {
     return true;
   }
 
-  /** The screen below was replaced: whatever belongs to it goes too. */
-  clear(): void {
+  /** The screen below was replaced, or the person has gone. */
+  clear(gone: 'screen' | 'person' = 'person'): void {
+    const going = gone === 'screen' ? ['screen'] : ['screen', 'person'];
     for (const entry of [...this.entries].reverse()) {
-      if (!entry.stays) entry.close();
+      if (going.includes(entry.lastsWith)) entry.close();
     }
   }
 

@@ -48,15 +48,19 @@ const destinations: readonly (RangeNavigationDestination & { readonly tab: keyof
 
 const drawnFirst = 2;
 
+/** Whoever changes the location goes on in the same tab. */
+const lastShown = new WeakMap<RangeWorkspaceController, number>();
+
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
 export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShellProps) {
-  const [selected, setSelected] = useState(0);
+  const [selected, setSelected] = useState(lastShown.get(workspace) ?? 0);
   const alive = useAlive();
   const [isWhole, setWhole] = useState(false);
   // The account and the boards can be used while the others are still being drawn.
   useEffect(() => void nextFrame().then(() => alive() && setWhole(true)), [alive]);
   const select = (index: number) => {
     setSelected(index);
+    lastShown.set(workspace, index);
     const tab = destinations[index]?.tab;
     if (tab) onTap(tab);
   };

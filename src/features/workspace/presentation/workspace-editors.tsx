@@ -1,5 +1,6 @@
 import TextField from '@mui/material/TextField';
 import { useState } from 'react';
+import { tabletTimeZone, timeZoneHint } from '@/core/time/zones';
 import { SheetForm } from '@/core/ui';
 import type { RangeWorkspaceController } from '../application/workspace-controller';
 
@@ -7,15 +8,13 @@ interface EditorProps {
   readonly workspace: RangeWorkspaceController;
 }
 
-const defaultTimezone = 'Asia/Tbilisi';
-
 export function OrganizationEditor({ workspace }: EditorProps) {
   return (
     <Editor
       title="Новая организация"
       fields={{
         name: { testId: 'organization-name-field', label: 'Название', isRequired: true },
-        timezone: { ...timezoneField, testId: 'organization-timezone-field', initial: defaultTimezone },
+        timezone: { ...timezoneField, testId: 'organization-timezone-field', initial: tabletTimeZone() },
       }}
       onSave={(texts) => workspace.createOrganization(texts)}
     />
@@ -30,7 +29,7 @@ export function LocationEditor({ workspace }: EditorProps) {
         name: { testId: 'location-name-field', label: 'Название', isRequired: true },
         city: { label: 'Город' },
         address: { label: 'Адрес' },
-        timezone: { ...timezoneField, initial: workspace.organization?.timezone ?? defaultTimezone },
+        timezone: { ...timezoneField, initial: workspace.organization?.timezone ?? tabletTimeZone() },
       }}
       onSave={(texts) => workspace.createLocation(texts)}
     />
@@ -40,12 +39,13 @@ export function LocationEditor({ workspace }: EditorProps) {
 interface Field {
   readonly testId?: string;
   readonly label: string;
+  /** Under the field. */
   readonly hint?: string;
   readonly initial?: string;
   readonly isRequired?: boolean;
 }
 
-const timezoneField = { label: 'Часовой пояс IANA', hint: defaultTimezone, isRequired: true } as const;
+const timezoneField = { label: 'Часовой пояс IANA', hint: timeZoneHint, isRequired: true } as const;
 
 interface EditorFrameProps<Name extends string> {
   readonly title: string;
@@ -73,11 +73,10 @@ function Editor<Name extends string>({ title, fields, onSave }: EditorFrameProps
           <TextField
             key={name}
             label={field.label}
-            placeholder={field.hint}
             value={texts[name]}
             onChange={(event) => setTexts({ ...texts, [name]: event.target.value })}
             error={fault}
-            helperText={fault && 'Заполните поле'}
+            helperText={fault ? 'Заполните поле' : field.hint}
             slotProps={{ htmlInput: { 'data-testid': field.testId, enterKeyHint: 'next' } }}
           />
         );

@@ -12,6 +12,8 @@ it('leads a new owner to a first location', async () => {
   await screen.getByTestId('create-organization-button').click();
   await save.click();
   await expect.element(screen.getByText('Заполните поле')).toBeVisible();
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  await expect.element(screen.getByTestId('organization-timezone-field')).toHaveValue(timeZone);
   await screen.getByTestId('organization-name-field').fill('Новый тир');
   await screen.getByTestId('organization-timezone-field').fill('Asia/Nowhere');
   await save.click();

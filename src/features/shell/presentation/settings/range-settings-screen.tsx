@@ -124,7 +124,9 @@ function LocationsTile({ workspace }: { workspace: RangeWorkspaceController }) {
       icon={<LocationOnIcon />}
       title="Точки"
       subtitle={`${count(locations.length, ...locationsWord)} · адреса и оборудование`}
-      onClick={() => void openPage(() => <RangeLocationsSettingsScreen workspace={workspace} />)}
+      onClick={() =>
+        void openPage(() => <RangeLocationsSettingsScreen workspace={workspace} />, { lastsWith: 'person' })
+      }
     />
   );
 }

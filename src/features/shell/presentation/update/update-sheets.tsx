@@ -20,7 +20,7 @@ export interface UpdateOffer {
 /** Asks whether to get a newer build of the console; undefined when the question was put aside. */
 export function showRangeAppUpdateSheet(offer: UpdateOffer): Promise<boolean | undefined> {
   // It comes as soon as the console is ready, which may be just before its screen appears.
-  return openSheet<boolean>((answer) => <UpdateSheet {...offer} onAnswer={answer} />, { stays: true });
+  return openSheet<boolean>((answer) => <UpdateSheet {...offer} onAnswer={answer} />, { lastsWith: 'console' });
 }
 
 export async function showRangeAppVersionHistorySheet(updates: RangeAppUpdateController): Promise<void> {

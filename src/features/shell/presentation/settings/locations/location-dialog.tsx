@@ -8,7 +8,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
-import { isValidRangeTimeZone } from '@/core/time/zones';
+import { isValidRangeTimeZone, tabletTimeZone, timeZoneHint } from '@/core/time/zones';
 import { type Saving, SheetForm, StatusBanner } from '@/core/ui';
 import type { RangeLocation } from '@/features/workspace/domain';
 
@@ -61,7 +61,7 @@ const knownLocation = {
 } as const;
 
 /** All details of a location, where the account screen changes only its name and address. */
-export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSave, errorText }: LocationDialogProps) {
+export function LocationDialog({ location, usualTimezone = tabletTimeZone(), onSave, errorText }: LocationDialogProps) {
   const before = trimmed(detailsOf(location, usualTimezone));
   // What the person has not touched follows the location, which somebody else may be changing, too.
   const [edits, setEdits] = useState<Partial<LocationDetails>>({});
@@ -165,10 +165,9 @@ export function LocationDialog({ location, usualTimezone = 'Asia/Tbilisi', onSav
       {isZoneShown && (
         <TextField
           label="Часовой пояс IANA"
-          placeholder="Asia/Tbilisi"
           {...field('timezone')}
           error={checked.includes('timezone') && zoneFault !== undefined}
-          helperText={(checked.includes('timezone') && zoneFault) || 'Например, Europe/Moscow или Asia/Tbilisi'}
+          helperText={(checked.includes('timezone') && zoneFault) || timeZoneHint}
           inputRef={zoneField}
           slotProps={{
             htmlInput: {

@@ -34,7 +34,6 @@ export function RangeLocationsSettingsScreen({ workspace }: { workspace: RangeWo
   const refresh = async () => {
     if (isIdle) await workspace.retry();
   };
-  // A change of the location closes this page: what came of it is told all the same.
   const select = async (location: RangeLocation) => {
     if (await changeLocation(location)) showSnack(`Теперь работаем с точкой «${location.name}».`);
   };
