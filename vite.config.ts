@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
-import { releaseBuild } from './scripts/release-build.ts';
+import { licenseFile, releaseBuild, sqliteScript } from './scripts/release-build.ts';
 import { simulatedBootWord } from './simulator/hub/boot-word.ts';
 import { developmentTrustedKeysJson } from './simulator/keys.ts';
 import { rangeSimulator } from './simulator/vite-plugin.ts';
@@ -14,14 +14,23 @@ const isReleaseReact = process.env.NODE_ENV === 'production';
 
 export default defineConfig(({ command }) => ({
   plugins: [react(), rangeSimulator(), releaseBuild(process.env)],
-  resolve: { alias: { '@': folder('./src'), '@sim': folder('./simulator') } },
+  resolve: {
+    alias: {
+      '@': folder('./src'),
+      '@sim': folder('./simulator'),
+      ...(command === 'build' && { '@sqlite.org/sqlite-wasm': sqliteScript }),
+    },
+  },
   // With React as in a release a changed file would reload the page, in the middle of a journey.
   server: { port: 5173, strictPort: true, watch: isReleaseReact ? null : undefined },
   // Two servers that share one cache make each other's pages fail.
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
   worker: { format: 'es' },
   // What reads the session is one small script, so that it can begin before the screens are here.
-  build: { rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } } },
+  build: {
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+    license: { fileName: licenseFile },
+  },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   define: {
     // Also with React as in a release.

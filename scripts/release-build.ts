@@ -1,9 +1,18 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { HtmlTagDescriptor, Plugin, Rollup } from 'vite';
 
 const serviceWorker = new URL('../src/platform/web/service-worker.js', import.meta.url);
+
+/** The package's own entry brings the whole script once more, for a worker that the console does not use. */
+export const sqliteScript = fileURLToPath(
+  new URL('../node_modules/@sqlite.org/sqlite-wasm/sqlite-wasm/jswasm/sqlite3-bundler-friendly.mjs', import.meta.url),
+);
+
+/** The notices of all libraries in the release. */
+export const licenseFile = 'licenses.md';
 
 /** What only a release has: its servers' addresses, the rule whom it talks to, and the start without the internet. */
 export function releaseBuild(environment: NodeJS.ProcessEnv): Plugin {
@@ -25,7 +34,9 @@ export function releaseBuild(environment: NodeJS.ProcessEnv): Plugin {
         .map(preload),
     ],
     writeBundle: ({ dir }) => {
-      if (dir) writeFileSync(join(dir, 'service-worker.js'), withFiles(digests(dir)));
+      if (!dir) return;
+      appendFileSync(join(dir, licenseFile), sqliteNotice());
+      writeFileSync(join(dir, 'service-worker.js'), withFiles(digests(dir)));
     },
   };
 }
@@ -89,10 +100,20 @@ function securityPolicy(servers: readonly string[]): string {
   ].join('; ');
 }
 
-/** By path, the index as the page that the browser asks for. Every browser that runs the console reads woff2. */
+/** It runs in a worker, which Vite leaves out. */
+function sqliteNotice(): string {
+  const [comment] = /^\/\*.*?\*\//s.exec(readFileSync(sqliteScript, 'utf8')) ?? [];
+  if (!comment) throw new Error('The script of SQLite does not begin with its licence any more.');
+  return `\n---\n\n## SQLite\n\n${comment}\n`;
+}
+
+/** Every browser that runs the console reads woff2. */
+const isLeftOnHost = new RegExp(`\\.woff$|^service-worker\\.js$|^${licenseFile}$`);
+
+/** By path, the index as the page that the browser asks for. */
 function digests(folder: string): Record<string, string> {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !/\.woff$|^service-worker\.js$/.test(entry.name))
+    .filter((entry) => entry.isFile() && !isLeftOnHost.test(entry.name))
     .map(({ parentPath, name }) => join(parentPath, name))
     .sort();
   const pathOf = (file: string) => `/${relative(folder, file).split(sep).join('/')}`.replace(/^\/index\.html$/, '/');

@@ -1,7 +1,6 @@
 import AccountCircleIcon from '@mui/icons-material/AccountCircle';
 import AccountCircleOutlinedIcon from '@mui/icons-material/AccountCircleOutlined';
 import CloudOffIcon from '@mui/icons-material/CloudOffOutlined';
-import ConstructionIcon from '@mui/icons-material/Construction';
 import PrecisionManufacturingIcon from '@mui/icons-material/PrecisionManufacturing';
 import PrecisionManufacturingOutlinedIcon from '@mui/icons-material/PrecisionManufacturingOutlined';
 import QueryStatsIcon from '@mui/icons-material/QueryStats';
@@ -13,17 +12,17 @@ import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useNotifier } from '@/core/state';
 import { colours } from '@/core/theme/app-theme';
-import { EmptyCard, nextFrame, ShownContext, useAlive } from '@/core/ui';
+import { nextFrame, ShownContext, useAlive } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { RangeBottomNavigation, type RangeNavigationDestination } from './bottom-navigation';
 
-/** What each tab shows. One that is missing says that there is nothing yet. */
+/** What each tab shows. */
 export interface ShellTabs {
-  readonly account?: ReactNode;
-  readonly equipment?: ReactNode;
-  readonly statistics?: ReactNode;
-  readonly settings?: ReactNode;
+  readonly account: ReactNode;
+  readonly equipment: ReactNode;
+  readonly statistics: ReactNode;
+  readonly settings: ReactNode;
 }
 
 interface RangeAppShellProps {
@@ -69,7 +68,7 @@ export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShell
       <ShellBar session={session} workspace={workspace} />
       {destinations.map(({ tab, label }, index) => (
         <TabPanel key={tab} label={label} isShown={index === selected}>
-          {(isWhole || index < drawnFirst || index === selected) && (tabs[tab] ?? <NothingYet />)}
+          {(isWhole || index < drawnFirst || index === selected) && tabs[tab]}
         </TabPanel>
       ))}
       <RangeBottomNavigation destinations={destinations} selected={selected} onSelect={select} />
@@ -114,14 +113,6 @@ function TabPanel({ label, isShown, children }: { label: string; isShown: boolea
       sx={{ flex: 1, minHeight: 0, overflow: 'hidden', display: isShown ? 'block' : 'none' }}
     >
       <ShownContext value={isShown}>{children}</ShownContext>
-    </Box>
-  );
-}
-
-function NothingYet() {
-  return (
-    <Box sx={{ maxWidth: 480, mx: 'auto', p: 2 }}>
-      <EmptyCard icon={<ConstructionIcon />} title="Здесь пока ничего нет" text="Этот раздел ещё не готов." />
     </Box>
   );
 }

@@ -191,7 +191,7 @@ function MembershipActions({ members: controller, member, changes: { busy, run }
       <TextField
         select
         slotProps={{
-          select: { SelectDisplayProps: { 'data-testid': 'member-manage-location' } as object },
+          select: { SelectDisplayProps: { 'data-testid': 'member-manage-location', 'aria-label': 'Точка' } as object },
           input: {
             startAdornment: (
               <InputAdornment position="start">
@@ -200,7 +200,6 @@ function MembershipActions({ members: controller, member, changes: { busy, run }
             ),
           },
         }}
-        aria-label="Точка"
         value={locations.some(({ id }) => id === locationId) ? locationId : ''}
         disabled={disabled || !members.isOwner}
         onChange={({ target }) => {
