@@ -140,10 +140,15 @@ export class LocationTargets {
       placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
-      // Whoever has played waits for the hits that the hub has still to tell of.
-      isInUse: () => equipmentUse.isWanted || this.hub.journal.evidence.games.length > 0,
+      isInUse: () => equipmentUse.isWanted || this.isHubOwed,
       recordTargetOperation: (event) => this.queueOperation(event),
     });
+  }
+
+  /** Whoever has played waits for the hits that the hub has still to tell of; whoever has stopped it, for its obedience. */
+  private get isHubOwed(): boolean {
+    const { journal, demonstration } = this.hub;
+    return journal.evidence.games.length > 0 || demonstration.isStopping;
   }
 
   /** Any structure of this location does, also while a newer one is being loaded or cannot be. */
@@ -215,7 +220,7 @@ export class LocationTargets {
 
   /** The console is in front again: perhaps the hub is, too. */
   resume(): void {
-    if (!this.hub.link.session) unawaited(this.hub.link.retryNow(), 'look for the target hub again');
+    if (!this.hub.link.session) unawaited(this.hub.link.retryNow({ isTapped: false }), 'look for the target hub again');
   }
 
   /** Completes when the radio is free for another location's hub. */

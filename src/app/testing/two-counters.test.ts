@@ -1,3 +1,4 @@
+import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
@@ -102,3 +103,45 @@ it.each(['in mid-game', 'in a pause'])(
     expect(second.board(1).limits.shots).toBe(10);
   },
 );
+
+it.each<[string, (hub: VirtualHub) => unknown]>([
+  ['the hub restarts', (hub) => hub.restart()],
+  [
+    'the hub has no power for a while',
+    async (hub) => {
+      hub.switchPower(false);
+      await passTime(3000);
+      hub.switchPower(true);
+    },
+  ],
+  [
+    'the Bluetooth of the counter is off for a while',
+    async () => {
+      first.radio.switchAdapter('off');
+      await passTime(10_000);
+      first.radio.switchAdapter('on');
+    },
+  ],
+])('the hub stays with the counter that works, beside a tablet that is merely signed in: %s', async (_, happen) => {
+  const hub = await first.withHub();
+  second = new WholeConsole(first);
+  second.showsEquipment = false;
+  await second.signIn('owner');
+  await second.atLocation('loc_arena');
+  await passTime(10_000);
+  await happen(hub);
+  await passTime(60_000);
+  const phases = [first, second].map((tablet) => tablet.location.targets.hub.link.phase);
+  expect(phases).toEqual(['ready', 'idle']);
+});
+
+it('the hub goes to the counter that works as soon as nobody works at the other one', async () => {
+  const hub = await first.withHub();
+  await openSecond();
+  await passTime(60_000);
+  const isReady = (tablet: WholeConsole) => tablet.location.targets.hub.link.phase === 'ready';
+  expect([first, second].map(isReady)).toEqual([true, false]);
+  first.user.equipmentUse.set('look', false);
+  await until(() => isReady(second), 'the hub at the second counter');
+  expect([isReady(first), hub.radio.connected]).toEqual([false, true]);
+});

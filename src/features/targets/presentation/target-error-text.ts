@@ -48,6 +48,15 @@ export function targetErrorText(error: unknown): string {
   return notConfirmed;
 }
 
+const outOfReach = 'Target Hub не отвечает: он выключен, далеко или связан с другим планшетом.';
+
+/** Why there is no link to the hub, and who goes on: the console by itself, or the operator. */
+export function linkErrorText(error: unknown, isForOperator: boolean): string {
+  const isSilent = error instanceof TimeoutError || error instanceof TargetHubSessionEndedException;
+  const reason = isSilent ? outOfReach : operatorText(error, outOfReach, { any: true });
+  return isForOperator || reason !== outOfReach ? reason : `${reason} Поиск продолжается.`;
+}
+
 /** What keeps the server from learning where a target hangs, and what helps. */
 export function untoldReason(error: unknown): string {
   if (error instanceof ArgumentError) return 'В структуре этой точки такого места не может быть.';

@@ -50,6 +50,7 @@ interface Changes {
 
 class FakeLink implements ShownLink {
   isSought = true;
+  isForOperator = true;
   phase: TargetHubConnectionPhase = 'ready';
   session: ShownHubSession | undefined = hubSession();
   fleetInfo: HubFleetInfo | undefined = { bootId: 7, serialNumber: 'KTH-0001' };

@@ -25,6 +25,7 @@ export class ScriptedHub implements TargetHubTransport {
   readonly eventNotifications = new Broadcast<Uint8Array>();
   readonly disconnections = new Broadcast<void>();
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
+  searches = true;
   maximumWriteLength = 182;
   maximumFastOtaPayloadLength = 178;
 

@@ -26,7 +26,7 @@ import { HubUpdates } from '../firmware/batch/hub-updates';
 import { useFirmwareBatch } from '../firmware/batch/use-firmware-batch';
 import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
-import { targetErrorText } from '../target-error-text';
+import { linkErrorText, targetErrorText } from '../target-error-text';
 import { HubDiagnosticsSection } from './diagnostics';
 import { HubCard, HubTargetCard } from './hub-cards';
 import { firmwareProgress, isHubIdle, trialSettingsText } from './hub-state';
@@ -240,7 +240,7 @@ function UnfinishedShelf({ hub, isEnabled, onFinish }: UnfinishedShelfProps) {
 
 function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
   const { lastError } = hub;
-  const { session } = hub.link;
+  const { session, isForOperator } = hub.link;
   // A hub restarts into its new firmware: its card shows how far that is.
   const isExpected = !session && firmwareProgress(hub, undefined) !== undefined;
   if (!lastError || lastError instanceof TargetCommandException || isExpected) return null;
@@ -249,7 +249,8 @@ function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
       severity="error"
       variant="outlined"
       action={
-        !session && (
+        !session &&
+        isForOperator && (
           <Button color="inherit" size="small" onClick={onRetry}>
             Повторить
           </Button>
@@ -257,7 +258,7 @@ function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
       }
     >
       {!session && <AlertTitle>Ошибка связи</AlertTitle>}
-      {targetErrorText(lastError)}
+      {session ? targetErrorText(lastError) : linkErrorText(lastError, isForOperator)}
     </Alert>
   );
 }

@@ -14,7 +14,7 @@ import {
 import type { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubTraffic } from './hub-traffic';
-import { isForOperator, isLinkFault } from './link/link-failures';
+import { isLinkFault, needsOperator } from './link/link-failures';
 import { bindingError, refusalOf } from './link/own-hub';
 import type { TargetNodes } from './target-nodes';
 
@@ -53,7 +53,8 @@ export type ShownHubSession = Pick<
 >;
 
 /** What screens see and use of the link. */
-export interface ShownLink extends Pick<HubConnection, 'phase' | 'fleetInfo' | 'retryNow' | 'isSought'> {
+export interface ShownLink
+  extends Pick<HubConnection, 'phase' | 'fleetInfo' | 'retryNow' | 'isSought' | 'isForOperator'> {
   readonly session: ShownHubSession | undefined;
 }
 
@@ -116,6 +117,11 @@ export class HubConnection {
     return this.isStarted && !this.isDisposed && !this.needsOperator && this.parts.options.isInUse();
   }
 
+  /** `retryNow` can do more than the console does by itself: the operator chooses the hub, or has mended something. */
+  get isForOperator(): boolean {
+    return !this.isTrying || !this.parts.options.client.searches;
+  }
+
   /** The session, or the next one, for what has to reach the hub. Refused at once while nobody looks for a hub. */
   async awaitSession(withinMs: number): Promise<TargetHubSession> {
     const { session } = this;
@@ -137,15 +143,16 @@ export class HubConnection {
 
   /**
    * The operator's wish to connect again: nothing happens while a session is open. Where the machine does not search by
-   * itself, they choose the hub, which may be another one than before.
+   * itself, they choose the hub, which may be another one than before. `isTapped`: a chooser opens only from a tap.
    */
-  async retryNow(): Promise<void> {
+  async retryNow({ isTapped = true } = {}): Promise<void> {
     const { options, news } = this.parts;
     if (this.isDisposed || this.link) return;
     this.needsOperator = false;
     this.isStarted = true;
     options.client.resetRejectedCandidates();
-    const choice = options.client.chooseHub().catch((error) => void logFailure('choose a hub', error, logPrefix));
+    const choice =
+      isTapped && options.client.chooseHub().catch((error) => void logFailure('choose a hub', error, logPrefix));
     if (!options.hubBindingReady()) {
       try {
         await options.reloadHubBinding();
@@ -306,7 +313,7 @@ export class HubConnection {
     logLine(`${logPrefix}Connection failed stage=${stage} ${hub}: ${messageOf(reason)}${origin}`);
     const end = options.client.disconnect();
     this.lose('failed');
-    this.needsOperator = isForOperator(reason);
+    this.needsOperator = needsOperator(reason);
     if (this.isChosen) news.clearError();
     else news.fail(reason);
     await end.catch(() => undefined);

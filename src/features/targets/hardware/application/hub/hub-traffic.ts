@@ -99,9 +99,10 @@ export class HubTraffic {
     };
   }
 
-  /** Nobody would be broken off if the console left the hub. What that plays by itself goes on without it. */
+  /** Nothing would be broken off if the console left the hub. What that plays by itself goes on without it. */
   async workDone(whileWanted: () => boolean): Promise<void> {
-    const isOver = () => (!this.targetWork && !this.isFirmwareAtWork) || !whileWanted() || undefined;
+    const isDone = () => !this.targetWork && [...this.occupations].every(({ by }) => by === 'demo');
+    const isOver = () => isDone() || !whileWanted() || undefined;
     await pollUntil(isOver, { everyMs: laneCheckMs, withinMs: Number.POSITIVE_INFINITY });
   }
 

@@ -57,6 +57,11 @@ export class BleTargetHubClient {
     return this.transport.pairingCompletedEvents;
   }
 
+  /** False: the machine finds only hubs that somebody has chosen. */
+  get searches(): boolean {
+    return this.transport.searches;
+  }
+
   /** Ends the present session. A failure leaves the radio's link as it is: `disconnect` then. */
   async connectAndHandshake(): Promise<TargetHubSession> {
     if (this.disposed) throw new TargetHubException('Client is disposed');

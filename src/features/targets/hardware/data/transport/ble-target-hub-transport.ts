@@ -44,6 +44,10 @@ export class BleTargetHubTransport implements TargetHubTransport {
 
   // --- Which hub
 
+  get searches(): boolean {
+    return this.options.ble.searches;
+  }
+
   acceptCurrentCandidate(): void {
     if (this.candidateId !== undefined) this.memory.accept(this.candidateId);
   }

@@ -26,6 +26,8 @@ export interface TargetHubTransport {
   disconnect(): Promise<void>;
   dispose(): Promise<void>;
 
+  /** False: the machine finds only hubs that somebody has chosen. */
+  readonly searches: boolean;
   acceptCurrentCandidate(): void;
   rejectCurrentCandidate(): void;
   resetRejectedCandidates(): void;

@@ -10,7 +10,7 @@ const stopsSearch: Readonly<Record<BlePairingRecoveryReason, boolean>> = {
 };
 
 /** Only the operator can mend it. */
-export function isForOperator(reason: unknown): boolean {
+export function needsOperator(reason: unknown): boolean {
   if (reason instanceof BlePairingRecoveryRequiredException) return stopsSearch[reason.issue.reason];
   return reason instanceof TargetHubChoiceException;
 }
