@@ -76,6 +76,8 @@ export class HttpError extends Error {
 export interface Clock {
   wallUs(): number;
   monotonicUs(): number;
+  /** Of `monotonicUs`: where the device cannot tell its sleep from a wall clock that was set forward. */
+  assumedSleepUs(): number;
 }
 
 // --- Stores

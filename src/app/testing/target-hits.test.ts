@@ -1,7 +1,7 @@
 import { TestClient } from '@sim/server/test-client';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
-import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
@@ -58,6 +58,13 @@ const duelAtThreeTargets = [
   ['dev_1', 'tgt_1_1_3'],
   ['dev_2', undefined],
 ];
+
+function setTabletForward(ms: number): void {
+  const { monotonicUs } = timerClock;
+  vi.spyOn(timerClock, 'monotonicUs').mockImplementation(() => monotonicUs() + ms * 1000);
+  vi.spyOn(timerClock, 'assumedSleepUs').mockReturnValue(ms * 1000);
+  onTestFinished(() => void vi.restoreAllMocks());
+}
 
 /** On lanes that are free. */
 async function failToStart(): Promise<void> {
@@ -248,6 +255,18 @@ describe('a hit counts also when', () => {
     await tablet.atLocation('loc_arena');
     await settled(3);
     expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('the tablet sets its own clock forward, which looks like a sleep', async () => {
+    await tablet.playOn(1);
+    for (let shot = 0; shot < 12; shot += 1) {
+      if (shot === 4) setTabletForward(2500);
+      await shoot(1, 1 + (shot % 4));
+      for (const { drive } of tablet.hub?.bus.targets ?? []) if (!drive.raised) drive.raise();
+      await passTime(1000);
+    }
+    await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+    await settled(12);
   });
 
   it('the game was played on the tablet alone', async () => {

@@ -27,6 +27,11 @@ export class WebClock implements Clock {
     return Math.round((this.steadyMs + this.sleptMs) * 1000);
   }
 
+  assumedSleepUs(): number {
+    this.countSleep();
+    return Math.round(this.sleptMs * 1000);
+  }
+
   private countSleep(): void {
     const wallMs = Date.now();
     const steadyMs = performance.now();

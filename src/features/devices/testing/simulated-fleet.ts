@@ -25,6 +25,7 @@ import { ArmedBoards } from '../data/armed-boards';
 export const timerClock: Clock = {
   wallUs: () => Date.now() * 1000,
   monotonicUs: () => Math.round(performance.now() * 1000),
+  assumedSleepUs: () => 0,
 };
 
 /** Lets time pass, faked or real. */

@@ -18,6 +18,10 @@ export class ManualClock implements Clock {
     return this.monotonic;
   }
 
+  assumedSleepUs(): number {
+    return 0;
+  }
+
   /** Time passes, also while the device sleeps. */
   advance(us: number): void {
     this.wall += us;

@@ -3,6 +3,7 @@ import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
 import type { Broadcast, Unsubscribe } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
+import type { RunningClock } from '@/core/time/running-clock';
 import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } from '@/features/devices/domain';
 import { isUpdating } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
@@ -19,7 +20,7 @@ export interface MultiKeloFleetOptions {
   readonly boards: BoardConnector;
   readonly clock: Clock;
   /** By which shots are compared with the falls of targets; see `RunningClock`. */
-  readonly runningClock: { readonly nowUs: number };
+  readonly runningClock: Pick<RunningClock, 'nowUs' | 'check'>;
   readonly boardClocks: BoardClocks;
   readonly openPreferences: OpenPreferences;
   readonly firmwareCatalog: BoardFirmwareCatalog;

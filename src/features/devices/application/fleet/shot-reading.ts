@@ -39,7 +39,9 @@ export function readMemoryStatus(
     const status = await buffer.status();
     const { ticks, tickHz } = status;
     const bootId = normalizeKeloBootId(status.bootId);
-    link.clock.observe({ bootId, ticks, tickHz, askedUs, answeredUs: runningClock.nowUs });
+    const question = { askedUs, answeredUs: runningClock.nowUs };
+    const checked = runningClock.check(question, link.clock.locate(bootId, ticks)?.between);
+    if (checked) link.clock.observe({ bootId, ticks, tickHz, ...checked });
     link.knownSession = sessionOf(status);
     return { ...status, bootId, askedUs };
   });

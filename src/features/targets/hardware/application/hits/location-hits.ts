@@ -2,6 +2,7 @@ import { BoundedMap, Rerun, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import type { Instant } from '@/core/time/instant';
+import type { RunningClock } from '@/core/time/running-clock';
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import { completeTally, type HitTally, type TargetLayout } from '@/features/range/domain';
 import { type HitStore, mostTallies } from '../../data/evidence/hit-store';
@@ -39,7 +40,7 @@ export interface GamesInPlay {
 
 interface HitsOptions {
   readonly journal: HubJournal;
-  readonly clock: { readonly nowUs: number };
+  readonly clock: Pick<RunningClock, 'nowUs' | 'awakeUs'>;
   readonly store: HitStore;
   /** As well as the board's clock is known by now. */
   readonly firedBetween: KnownNow['firedBetween'];
@@ -69,7 +70,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly tallies = new BoundedMap<string, HitTally>(mostTallies);
   /** Told by the hub, and not taken in yet. */
   private heard: TimedTargetTransition[] = [];
-  /** Since when the games of kept shots are known to be over. */
+  /** Since when the games of kept shots are known to be over, while the tablet was awake. */
   private readonly endedUs = new Map<string, number>();
   /** Their hits are on their way to the server. Nothing before the queue was asked for those of an earlier run. */
   private delivering: ReadonlySet<string> | undefined;
@@ -239,14 +240,14 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
         this.endedUs.delete(gameId);
         continue;
       }
-      const endedUs = this.endedUs.get(gameId) ?? clock.nowUs;
+      const endedUs = this.endedUs.get(gameId) ?? clock.awakeUs;
       this.endedUs.set(gameId, endedUs);
       const targetUids = this.targets?.activeUids(journal.hubSerial) ?? new Set();
       const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub: journal, targetUids };
       const awaited = awaitedUntil(journal.evidence.decidedByUs(gameId), witnesses);
       // Between two people the server's time is not known.
       const isRecordable = serverTime(clock.nowUs) !== undefined;
-      if (!isRecordable || !isPatienceOver(awaited, (clock.nowUs - endedUs) / 1000)) {
+      if (!isRecordable || !isPatienceOver(awaited, (clock.awakeUs - endedUs) / 1000)) {
         because = 'waiting';
         if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
         continue;

@@ -3,6 +3,7 @@ import { messageOf } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { askBetweenTicks } from '@/core/time/clock-questions';
 import { DeviceClock, halfWidthOf, type TimeSpan } from '@/core/time/device-clock';
+import type { RunningClock } from '@/core/time/running-clock';
 import { hubCapabilities } from '@/platform/hub-wire';
 import type { HubTimeSyncExchange } from '../../data/client/fleet-requests';
 import type { TargetHubSession } from '../../data/client/hub-session';
@@ -18,7 +19,7 @@ const roundingUs = 2;
 export const clockCapabilities = hubCapabilities.fleet | hubCapabilities.timeSync;
 
 interface ClockParts {
-  readonly clock: { readonly nowUs: number };
+  readonly clock: RunningClock;
   readonly connection: HubConnection;
   readonly traffic: HubTraffic;
   readonly news: HubNews;
@@ -51,7 +52,8 @@ export class HubClock {
 
   /** The hub has just told of a moment by itself. */
   heard(hubTimeUs: number, bootId: number): void {
-    this.runOf(bootId).clock.heard(this.parts.clock.nowUs, hubTimeUs);
+    const { clock } = this.parts;
+    if (!clock.isInDoubt) this.runOf(bootId).clock.heard(clock.nowUs, hubTimeUs);
   }
 
   async synchronize(session: TargetHubSession): Promise<void> {
@@ -134,7 +136,11 @@ export class HubClock {
       throw new TargetHubException('Device processing exceeds the client round trip');
     }
     const run = this.runOf(sample.bootId);
-    run.clock.exchanged({ sentUs: phoneSendUs, receivedUs: hubReceiveUs, toldUs: hubSendUs, heardUs: phoneReceiveUs });
+    const question = { askedUs: phoneSendUs, answeredUs: phoneReceiveUs };
+    const checked = this.parts.clock.check(question, run.clock.at(hubReceiveUs));
+    if (!checked) throw new TargetHubException('The tablet may have slept during the clock exchange');
+    const { askedUs: sentUs, answeredUs: heardUs } = checked;
+    run.clock.exchanged({ sentUs, receivedUs: hubReceiveUs, toldUs: hubSendUs, heardUs });
     run.lastUs = hubSendUs;
   }
 

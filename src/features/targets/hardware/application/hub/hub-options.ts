@@ -1,3 +1,4 @@
+import type { RunningClock } from '@/core/time/running-clock';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client';
 import type {
@@ -54,7 +55,7 @@ export interface HubBinding {
 export interface TargetHubOptions extends HubBinding {
   readonly client: BleTargetHubClient;
   /** The console's running clock. */
-  readonly clock: { readonly nowUs: number };
+  readonly clock: RunningClock;
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly firmwareCatalog: TargetFirmwareCatalogSource;
   /** Opens the bootloader of a target: four characters. */
