@@ -14,6 +14,7 @@ import { TargetManagementController } from '@/features/targets/application/targe
 import { UntoldPlaces } from '@/features/targets/application/untold-places';
 import { UntoldPlaceStore } from '@/features/targets/data/untold-place-store';
 import { resolveTargetOperationId } from '@/features/targets/domain/operation-target';
+import { placeRefusal } from '@/features/targets/domain/structure-binding';
 import { LocationHits } from '@/features/targets/hardware/application/hits/location-hits';
 import type { HubBinding } from '@/features/targets/hardware/application/hub/hub-options';
 import { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
@@ -138,6 +139,7 @@ export class LocationTargets {
       firmwareCatalog: new TargetFirmwareCatalogClient(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
       targetBootWord: __TARGET_BOOT_WORD__,
       placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences),
+      placeRefusal: (placement) => placeRefusal(this.management.layout, placement),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
       isInUse: () => equipmentUse.isWanted || this.isHubOwed,

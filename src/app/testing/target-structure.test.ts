@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { done } from '@/features/range/testing/game-tablet';
+import { TargetLayoutTemplate } from '@/features/range/domain';
+import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { placesOf } from '@/features/targets/domain/structure-binding';
 import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
 import { TargetPlacement } from '@/features/targets/hardware/domain';
 import { WholeConsole } from './whole-console';
@@ -86,6 +88,29 @@ it.each(Object.keys(ways))(
     expect(place).toMatchObject({ hardwareUid: hexUpper(board.uid), busAddress: board.address });
   },
 );
+
+it('at a new location the structure comes first, and boards that hung before get their places in it', async () => {
+  await tablet.signIn('tech');
+  await tablet.atLocation('loc_arena');
+  await done(tablet.user.workspace.selectLocation('loc_north'));
+  await tablet.atLocation('loc_north');
+  const { bus } = await tablet.withHub();
+  const { hub, management, places } = tablet.location.targets;
+  const place = (position: number) =>
+    hub.places.setPlacement(1, new TargetPlacement({ cabinet: 1, shelf: 1, position }));
+  expect(await failureOf(place(4))).toMatchObject({ message: expect.stringMatching(/^Сначала создайте структуру/) });
+  await done(
+    management.createDefault(new TargetLayoutTemplate({ cabinetCount: 1, shelvesPerCabinet: 2, targetsPerShelf: 4 })),
+  );
+  await until(
+    () => placesOf(management.layout).filter(({ target }) => target.hardwareUid).length === 5,
+    'known boards',
+  );
+  expect(places.open).toEqual([]);
+  expect(await failureOf(place(5))).toMatchObject({ message: expect.stringContaining('нет места 1-1-5') });
+  expect(bus.targets[0]?.location).toMatchObject({ shelf: 1, position: 1 });
+  await done(place(4));
+});
 
 it('a shelf whose numbering was cut off by a killed page is named at the next start, and can be finished', async () => {
   await tablet.signIn('tech');

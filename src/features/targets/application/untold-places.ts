@@ -2,6 +2,7 @@ import { refusal } from '@/core/api';
 import { SingleFlight } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { ChangeNotifier, Pace, type Watchable } from '@/core/state';
+import type { TargetLayout } from '@/features/range/domain';
 import type { UntoldPlaceStore } from '../data/untold-place-store';
 import { placesOf, StructureIndex } from '../domain/structure-binding';
 import { RecordedTargets } from '../hardware/application/hits/recorded-targets';
@@ -12,6 +13,8 @@ import type { BoardPlace, TargetManagementController } from './target-management
 export interface UntoldBoard extends PlacedBoard {
   /** Why the server does not have it; nothing before it was asked. */
   readonly failure?: unknown;
+  /** The structure that was known then. */
+  readonly refusedBy?: TargetLayout | undefined;
 }
 
 interface UntoldPlacesInit {
@@ -108,7 +111,7 @@ export class UntoldPlaces extends ChangeNotifier {
     const index = new StructureIndex(hub.link.fleetInfo?.serialNumber, hub.targets.ordered);
     const found = placesOf(structure.layout).flatMap((place): readonly PlacedBoard[] => {
       const { state, localControlTarget: board } = index.resolve(place);
-      if (state !== 'provisional' || !board || this.boards.has(board.identity.uidHex)) return [];
+      if (state !== 'provisional' || !board || this.isKnown(board, structure.layout)) return [];
       return [{ uid: board.identity.uidHex, address: board.identity.address, placement: board.placement }];
     });
     if (found.length === 0) return;
@@ -118,6 +121,12 @@ export class UntoldPlaces extends ChangeNotifier {
       'note where targets hang',
       '[Target] ',
     );
+  }
+
+  /** A board that was refused is told again once there is another structure: it may have a place there now. */
+  private isKnown({ identity }: TargetNode, layout: TargetLayout | undefined): boolean {
+    const board = this.boards.get(identity.uidHex);
+    return board !== undefined && (board.failure === undefined || board.refusedBy === layout);
   }
 
   private follow(): void {
@@ -180,11 +189,15 @@ export class UntoldPlaces extends ChangeNotifier {
     failures: ReadonlyMap<string, unknown>,
   ): Promise<void> {
     const next = new Map(this.boards);
+    const { layout: refusedBy } = this.init.structure;
     for (const [board, node] of asked) {
       if (!node || next.get(board.uid) !== board) continue;
       const failure = failures.get(board.uid);
       if (failure === undefined) next.delete(board.uid);
-      else next.set(board.uid, { uid: board.uid, address: node.identity.address, placement: node.placement, failure });
+      else {
+        const { address } = node.identity;
+        next.set(board.uid, { uid: board.uid, address, placement: node.placement, failure, refusedBy });
+      }
     }
     await this.keep(next);
   }

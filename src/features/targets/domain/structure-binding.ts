@@ -14,6 +14,8 @@ export interface TargetStructureBinding {
   readonly localControlTarget?: TargetNode;
 }
 
+export const noStructure = 'Сначала создайте структуру мишеней на вкладке «СТРУКТУРА».';
+
 const unbound: TargetStructureBinding = { state: 'unbound' };
 const unavailable: TargetStructureBinding = { state: 'unavailable' };
 const conflict: TargetStructureBinding = { state: 'conflict' };
@@ -52,6 +54,22 @@ export function freePlace(
     if (!taken.has(`${place.cabinet}:${place.shelf}:${place.position}`)) return new TargetPlacement(place);
   }
   return undefined;
+}
+
+/** Why no target can hang there, for whoever wants to hang one up. */
+export function placeRefusal(layout: TargetLayout | undefined, placement: TargetPlacement): string | undefined {
+  if (!layout) return undefined;
+  const places = placesOf(layout);
+  if (places.length === 0) return noStructure;
+  const isThere = places.some(
+    ({ cabinet, shelf, target }) =>
+      cabinet.cabinetNumber === placement.cabinet &&
+      shelf.shelfNumber === placement.shelf &&
+      target.targetNumber === placement.position,
+  );
+  if (isThere) return undefined;
+  const { cabinet, shelf, position } = placement;
+  return `В структуре этой точки нет места ${cabinet}-${shelf}-${position}. Выберите другое.`;
 }
 
 /** The boards of one hub, looked up for one drawing of the structure. */

@@ -47,6 +47,7 @@ export class ConsoleHub {
       firmwareCatalog: { fetch: async () => new TargetFirmwareCatalog([]), download: async () => new Uint8Array() },
       targetBootWord: simulatedBootWord,
       placements: new SharedPreferencesTargetPlacementStore(openPreferences),
+      placeRefusal: () => undefined,
       placing: async () => {},
       externalBleBusy: () => this.boards.areUpdating,
       isInUse: () => this.isInUse,

@@ -72,6 +72,8 @@ export function TargetEquipmentScreen(props: TargetEquipmentScreenProps) {
             files={props.files}
             hasGamesNow={props.hasGamesNow}
             places={targetPlaces}
+            needsStructure={() => targetManagement.layout !== undefined && targetManagement.targetCount === 0}
+            onOpenStructure={() => setView('structure')}
             freePlace={() =>
               freePlace(targetManagement.layout, hub.link.fleetInfo?.serialNumber, targetHub.targets.ordered)
             }

@@ -59,6 +59,8 @@ function Screen({ hub }: { hub: FakeTargetHub }) {
         hasGamesNow={hasGames}
         places={places}
         freePlace={() => new TargetPlacement({ cabinet: 1, shelf: 1, position: 3 })}
+        needsStructure={() => false}
+        onOpenStructure={() => {}}
       />
       <OverlayHost />
     </ThemeProvider>

@@ -13,7 +13,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactElement, useEffect } from 'react';
 import { unawaited } from '@/core/log';
 import { usePacedNotifier } from '@/core/state';
-import { EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
+import { confirmDialog, EmptyCard, PullToRefresh, showSnack, useAlive } from '@/core/ui';
 import type { FilePicker } from '@/platform/ports';
 import type { UntoldPlaces } from '../../application/untold-places';
 import type { TargetHub } from '../../hardware/application/target-hub';
@@ -41,6 +41,9 @@ export interface TargetHubHardwareScreenProps {
   readonly places: PlaceReports & Pick<UntoldPlaces, 'tell' | 'countsHits'>;
   /** Where the next new board can hang. */
   readonly freePlace: () => TargetPlacement | undefined;
+  /** Nobody has said yet how many places there are: no target can be hung up before. */
+  readonly needsStructure: () => boolean;
+  readonly onOpenStructure: () => void;
 }
 
 /** The location's hub and everything that hangs on its line. */
@@ -73,11 +76,18 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
       () => true,
       () => false,
     );
+  const hasStructure = async () => {
+    if (!props.needsStructure()) return true;
+    if (await confirmDialog(structureQuestion)) props.onOpenStructure();
+    return false;
+  };
   const provision = async () => {
+    if (!(await hasStructure())) return;
     const uid = await provisionNewTarget(hub, props.freePlace());
     if (uid && (await isTold(uid))) showSnack('Мишень назначена и проверена', { tone: 'success' });
   };
   const number = async () => {
+    if (!(await hasStructure())) return;
     if (!(await showTargetAutoNumberingSheet(hub))) return;
     showSnack('Нумерация выбранной полки записана и проверена', { tone: 'success' });
     await places.tell();
@@ -172,6 +182,13 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
     </PullToRefresh>
   );
 }
+
+const structureQuestion = {
+  testId: 'targets-need-structure',
+  title: 'Сначала создайте структуру',
+  text: 'Каждая мишень получает место в структуре точки, а её ещё нет.',
+  confirm: 'К структуре',
+};
 
 interface HeaderActionProps {
   readonly title: string;

@@ -45,7 +45,7 @@ function TemplateDialog({ onChoose, onCancel }: { onChoose: (t: TargetLayoutTemp
     >
       <Stack spacing={2}>
         <Typography variant="body2" color="textSecondary">
-          Числа не фиксированы: сервер создаст структуру указанного размера.
+          Размер потом не меняется: возьмите с запасом. Пустые места ничему не мешают.
         </Typography>
         {fields.map(([key, label]) => (
           <TextField

@@ -61,6 +61,8 @@ export interface TargetHubOptions extends HubBinding {
   /** Opens the bootloader of a target: four characters. */
   readonly targetBootWord: string;
   readonly placements: TargetPlacements;
+  /** Why the location has no such place. Asked before anything is written. */
+  readonly placeRefusal: (placement: TargetPlacement) => string | undefined;
   /** Called before the board is told: the server has to learn of it, whatever breaks off then. It never fails. */
   readonly placing: (board: PlacedBoard) => Promise<void>;
   /** A board's firmware update has the tablet's radio for itself. */

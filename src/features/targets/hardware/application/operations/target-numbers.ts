@@ -1,5 +1,6 @@
 import { ArgumentError, requireInRange } from '@/core/errors';
-import { serialPattern, TargetHubException, type TargetIdentity } from '../../domain';
+import { serialPattern, TargetHubException, type TargetIdentity, type TargetPlacement } from '../../domain';
+import type { HubParts } from '../hub/hub-parts';
 
 const uidLength = 12;
 
@@ -16,6 +17,12 @@ export function requireUid(uid: Uint8Array): void {
 export function requireSerial(serial: string): void {
   if (serialPattern.test(serial)) return;
   throw new ArgumentError('Use 1..32 printable ASCII characters without spaces', 'serialNumber', serial);
+}
+
+/** What is written to a board must have its place in the location's structure, or no hit would ever count there. */
+export function requireStructurePlace({ options }: HubParts, placement: TargetPlacement): void {
+  const refusal = options.placeRefusal(placement);
+  if (refusal) throw new TargetHubException(refusal);
 }
 
 /** A board without a serial number of its own is named after its chip. */

@@ -15,6 +15,7 @@ import { type PinnedTarget, pinTarget } from '../hub/pinned-target';
 import { hasUid } from '../hub/target-hydration';
 import type { QuickCommands } from './quick-commands';
 import { TargetAddresses } from './target-addresses';
+import { requireStructurePlace } from './target-numbers';
 import { TargetProvisioning } from './target-provisioning';
 import type { TargetSettings } from './target-settings';
 
@@ -63,11 +64,16 @@ export class TargetPlaces {
   }
 
   setPlacement(address: number, placement: TargetPlacement): Promise<void> {
+    return this.place(address, placement, () => requireStructurePlace(this.hub, placement));
+  }
+
+  private place(address: number, placement: TargetPlacement, check = () => {}): Promise<void> {
     const { cabinet, shelf, position } = placement;
     const details = { cabinet, shelf, position };
-    return this.hub.door.audited({ kind: 'placement', address, details, placement }, () =>
-      this.hub.door.enter(address, (session) => this.write(session, address, placement)),
-    );
+    return this.hub.door.audited({ kind: 'placement', address, details, placement }, async () => {
+      check();
+      await this.hub.door.enter(address, (session) => this.write(session, address, placement));
+    });
   }
 
   private async write({ targets }: TargetHubSession, address: number, placement: TargetPlacement) {
@@ -188,6 +194,7 @@ export class TargetPlaces {
     if (new Set(places.map(({ key }) => key)).size < places.length) {
       throw new TargetHubException('В результатах нумерации есть одинаковые места');
     }
+    for (const place of places) requireStructurePlace(this.hub, place);
     const hangsHere = [...this.hub.nodes.all.values()]
       .filter(({ placement }) => placement?.cabinet === cabinet && placement.shelf === shelf)
       .map(({ identity }) => identity.address);
@@ -239,7 +246,7 @@ export class TargetPlaces {
     placements: ReadonlyMap<number, TargetPlacement | undefined>,
   ): Promise<void> {
     for (const address of affected) await this.clear(address);
-    for (const [address, placement] of placements) if (placement) await this.setPlacement(address, placement);
+    for (const [address, placement] of placements) if (placement) await this.place(address, placement);
   }
 
   private async undone(

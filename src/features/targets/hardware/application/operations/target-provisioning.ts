@@ -5,7 +5,13 @@ import type { TargetHubSession } from '../../data/client/hub-session';
 import { TargetHubException, type TargetIdentity, type TargetNode, type TargetPlacement } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { TargetAddresses } from './target-addresses';
-import { commissioningSerial, requireAddress, requireSerial, requireUid } from './target-numbers';
+import {
+  commissioningSerial,
+  requireAddress,
+  requireSerial,
+  requireStructurePlace,
+  requireUid,
+} from './target-numbers';
 
 const factoryAddress = 0;
 /** Where a board answers that has stayed in its bootloader. */
@@ -49,6 +55,7 @@ export class TargetProvisioning {
     const shouldRecordResult = () => !isHandedOver;
     return this.hub.door.audited({ kind: 'provision', address, details, placement, shouldRecordResult }, async () => {
       requireAddress(newAddress, 'address', 'Адрес 0 зарезервирован для подключения следующей новой мишени');
+      requireStructurePlace(this.hub, placement);
       return this.hub.door.hold(
         newAddress,
         async (session) => {
