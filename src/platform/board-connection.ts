@@ -130,5 +130,6 @@ export class BoardLinkError extends Error {
 export interface BoardConnector {
   /** Links that the radio holds at the same time. */
   readonly maxConnections: number;
-  connect(id: BleId, timeoutMs: number): Promise<BoardConnection>;
+  /** See `BleDevice.connect`. */
+  connect(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection>;
 }

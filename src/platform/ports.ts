@@ -175,6 +175,8 @@ export interface BleAdvertisement {
   /** Absent where the machine does not tell. */
   readonly rssi?: number;
   readonly connectable: boolean;
+  /** The machine cannot tell whether the device is there. */
+  readonly isAssumed?: boolean;
 }
 
 export interface BleCentral {
@@ -210,7 +212,8 @@ export interface BleDevice {
   readonly mtu: number;
   /** Null: not known. */
   readonly services: readonly string[] | null;
-  connect(timeoutMs: number): Promise<void>;
+  /** One at a time for the whole radio. An urgent one comes first, and ends the try for a device that is not urgent. */
+  connect(timeoutMs: number, isUrgent?: boolean): Promise<void>;
   disconnect(timeoutMs: number): Promise<void>;
   /** Once for each link. */
   onDisconnected(listener: () => void): Unsubscribe;

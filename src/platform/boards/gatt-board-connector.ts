@@ -18,13 +18,13 @@ export class GattBoardConnector implements BoardConnector {
     this.maxConnections = maxConnections;
   }
 
-  connect(id: BleId, timeoutMs: number): Promise<BoardConnection> {
-    return onBoard(this.open(id, timeoutMs));
+  connect(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection> {
+    return onBoard(this.open(id, timeoutMs, isUrgent));
   }
 
-  private async open(id: BleId, timeoutMs: number): Promise<BoardConnection> {
+  private async open(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection> {
     const device = this.ble.device(id);
-    await device.connect(timeoutMs);
+    await device.connect(timeoutMs, isUrgent);
     try {
       const services = new BoardServices(await device.discover(discoveryMs));
       // A machine that does not let it be chosen has agreed on one by itself.

@@ -72,22 +72,26 @@ export class SimDevice implements BleDevice {
   // --- The link
 
   /** The radio knows only devices that it has heard since its start. */
-  connect(timeoutMs: number): Promise<void> {
-    return this.turns.connect(this, async () => {
-      if (this.link) return;
-      if (performance.now() - this.heardAtMs > REMEMBERED_MS) throw new StateError(`${this.id} is not in range.`);
-      try {
-        const { name, mtu } = await withTimeout(this.air.ask({ do: 'connect' }), timeoutMs);
-        this.knownName = name;
-        // Whoever has given it up may be connecting anew by then.
-        const link = new Link(() => link === this.link && this.hangUp());
-        link.mtu = mtu;
-        this.link = link;
-      } catch (error) {
-        if (error instanceof TimeoutError) this.hangUp();
-        throw error;
-      }
-    });
+  connect(timeoutMs: number, isUrgent?: boolean): Promise<void> {
+    return this.turns.connect(
+      this,
+      async (life) => {
+        if (this.link) return;
+        if (performance.now() - this.heardAtMs > REMEMBERED_MS) throw new StateError(`${this.id} is not in range.`);
+        try {
+          const { name, mtu } = await life.run(() => withTimeout(this.air.ask({ do: 'connect' }), timeoutMs));
+          this.knownName = name;
+          // Whoever has given it up may be connecting anew by then.
+          const link = new Link(() => link === this.link && this.hangUp());
+          link.mtu = mtu;
+          this.link = link;
+        } catch (error) {
+          if (error instanceof TimeoutError || !life.open) this.hangUp();
+          throw error;
+        }
+      },
+      isUrgent,
+    );
   }
 
   private hangUp(): void {

@@ -136,6 +136,27 @@ describe('finding boards', () => {
     await range.ready(4);
   });
 
+  it('lets no live gun wait for a board that is off, where the machine cannot tell who is there', async () => {
+    const scan = range.air.scan.bind(range.air);
+    vi.spyOn(range.air, 'scan').mockImplementation((listener) => {
+      const assumed = { ...range.board(2).radio.advertisement, isAssumed: true };
+      setInterval(() => listener(assumed), 1000);
+      return scan(listener);
+    });
+    await startAll();
+    await range.fleet.startGame({ deviceId: range.id(1), semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+    range.board(2).moveInRange(false);
+    const tried = new Set<string>();
+    for (let round = 0; round < 12; round += 1) {
+      await passTime(3700);
+      tried.add(range.device(2).phase);
+      range.board(1).dropLink();
+      await passTime(500);
+      expect(range.isReady(1)).toBe(true);
+    }
+    expect([...tried]).toContain('connecting');
+  });
+
   it('gives the last link to a board of this location, not to one that belongs elsewhere', async () => {
     range = new SimulatedFleet({ links: 3 });
     range.board(1).switchPower(false);

@@ -18,6 +18,13 @@ export interface BrowserDevice extends EventTarget {
   readonly id: string;
   readonly name?: string;
   readonly gatt: BrowserGatt;
+  /** Where it is missing nobody knows whether the device is there. */
+  watchAdvertisements?(options: { readonly signal: AbortSignal }): Promise<unknown>;
+}
+
+export interface BrowserAdvertisement extends Event {
+  readonly name?: string;
+  readonly rssi?: number;
 }
 
 export interface BrowserGatt {

@@ -1,18 +1,12 @@
-import { SerialQueue } from '@/core/async';
 import { UnsupportedError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import { boardGatt } from '@/platform/board-wire/board-gatt';
+import { ConnectTurns } from '@/platform/connect-turns';
 import { hubGatt } from '@/platform/hub-wire/hub-gatt';
-import {
-  type BleAdapter,
-  type BleAdvertisement,
-  type BleCentral,
-  type BleDevice,
-  type BleId,
-  bleId,
-} from '@/platform/ports';
+import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
+import { Hearing } from './hearing';
 import { WebDevice } from './web-device';
 
 const TELL_EVERY_MS = 1000;
@@ -33,8 +27,8 @@ const choices = {
 const boardName = /^kelo(?![ -]*target)/i;
 
 /**
- * A browser's Bluetooth. It does not search: a person chooses a device, and from then on the scan tells
- * of it as if it had been heard, whether it is there or not.
+ * A browser's Bluetooth. It does not search: a person chooses a device, and from then on the scan tells of it when it is
+ * heard. As long as nobody is, the scan tells of every device that was chosen, whether it is there or not.
  */
 export class WebCentral implements BleCentral {
   readonly searches = false;
@@ -42,15 +36,22 @@ export class WebCentral implements BleCentral {
   private readonly adapters = new Broadcast<BleAdapter>();
   private readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly devices = new Map<string, WebDevice>();
-  private readonly connecting = new SerialQueue();
+  private readonly turns = new ConnectTurns();
+  private readonly hearing = new Hearing((native, { name, rssi }) => {
+    const device = this.devices.get(native.id);
+    if (device && this.scan) this.tell(device, { name, rssi });
+  });
   private state: BleAdapter;
+  private isChoosing = false;
   private scan: ReturnType<typeof setInterval> | undefined;
 
   constructor(bluetooth: BrowserBluetooth | undefined) {
     this.bluetooth = bluetooth;
     this.state = bluetooth ? 'on' : 'unsupported';
     bluetooth?.addEventListener('availabilitychanged', () => void this.look(bluetooth));
-    if (bluetooth) void this.look(bluetooth);
+    if (!bluetooth) return;
+    void this.look(bluetooth);
+    globalThis.addEventListener?.('blur', () => this.isChoosing || this.hearing.renew());
   }
 
   get adapter(): BleAdapter {
@@ -73,10 +74,10 @@ export class WebCentral implements BleCentral {
   async chooseDevice(kind: keyof typeof choices): Promise<BleId | undefined> {
     if (!this.bluetooth) return undefined;
     try {
-      const native = await this.bluetooth.requestDevice(choices[kind]);
-      this.adopt(native);
-      if (this.scan) this.tell();
-      return bleId(native.id);
+      const native = await this.choose(this.bluetooth, kind);
+      const device = this.adopt(native);
+      if (this.scan) this.tell(device, {});
+      return device.id;
     } catch (error) {
       // Nothing was chosen, or nobody has tapped.
       if (!isNamed(error, 'NotFoundError') && !isNamed(error, 'SecurityError')) throw error;
@@ -84,16 +85,29 @@ export class WebCentral implements BleCentral {
     }
   }
 
+  /** The browser's list takes the focus. */
+  private async choose(bluetooth: BrowserBluetooth, kind: keyof typeof choices): Promise<BrowserDevice> {
+    this.isChoosing = true;
+    try {
+      return await bluetooth.requestDevice(choices[kind]);
+    } finally {
+      this.isChoosing = false;
+      this.hearing.renew();
+    }
+  }
+
   async startScan(): Promise<void> {
     if (!this.bluetooth) throw noRadio();
     if (this.scan) return;
-    this.scan = setInterval(() => this.tell(), TELL_EVERY_MS);
+    this.scan = setInterval(() => this.assume(), TELL_EVERY_MS);
+    this.hearing.begin();
     await this.recall(this.bluetooth);
   }
 
   async stopScan(): Promise<void> {
     clearInterval(this.scan);
     this.scan = undefined;
+    this.hearing.end();
   }
 
   onAdvertisement(listener: (advertisement: BleAdvertisement) => void): Unsubscribe {
@@ -122,15 +136,31 @@ export class WebCentral implements BleCentral {
     }
   }
 
-  private adopt(native: BrowserDevice): void {
-    if (!this.devices.has(native.id)) this.devices.set(native.id, new WebDevice(native, this.connecting));
+  private adopt(native: BrowserDevice): WebDevice {
+    const known = this.devices.get(native.id);
+    if (known) return known;
+    const device = new WebDevice(native, this.turns);
+    this.devices.set(native.id, device);
+    this.hearing.add(native);
+    return device;
   }
 
-  private tell(): void {
-    for (const { id, name, connected } of this.devices.values()) {
-      const services = boardName.test(name) ? [] : [hubGatt.service];
-      if (!connected) this.advertisements.emit({ id, names: [name], services, connectable: true });
+  /** Those that would not be heard if they were there. */
+  private assume(): void {
+    this.hearing.renewIfSilent();
+    for (const device of this.devices.values()) {
+      if (!this.hearing.hears(device.native)) this.tell(device, { isAssumed: true });
     }
+  }
+
+  private tell(device: WebDevice, heard: { name?: string; rssi?: number; isAssumed?: boolean }): void {
+    const { id, connected } = device;
+    const name = device.name || heard.name;
+    // Without a name nobody knows whether it is a board or a hub.
+    if (connected || !name) return;
+    const services = boardName.test(name) ? [] : [hubGatt.service];
+    const { rssi, isAssumed } = heard;
+    this.advertisements.emit({ id, names: [name], services, rssi, isAssumed, connectable: true });
   }
 }
 

@@ -1,6 +1,7 @@
-import { type SerialQueue, withTimeout } from '@/core/async';
-import { messageOf, StateError, TimeoutError, UnsupportedError } from '@/core/errors';
+import { withTimeout } from '@/core/async';
+import { messageOf, StateError, UnsupportedError } from '@/core/errors';
 import { Broadcast, type Unsubscribe } from '@/core/state';
+import type { ConnectTurns } from '@/platform/connect-turns';
 import {
   type BleBondState,
   type BleDevice,
@@ -16,16 +17,16 @@ import { WebCharacteristic } from './web-characteristic';
 /** A device that a person once chose for this console. */
 export class WebDevice implements BleDevice {
   readonly id: BleId;
-  private readonly native: BrowserDevice;
-  private readonly connecting: SerialQueue;
+  readonly native: BrowserDevice;
+  private readonly turns: ConnectTurns;
   private readonly disconnections = new Broadcast<void>();
   private link: RadioLink | undefined;
   private knownServices: readonly string[] | null = null;
 
-  constructor(native: BrowserDevice, connecting: SerialQueue) {
+  constructor(native: BrowserDevice, turns: ConnectTurns) {
     this.id = bleId(native.id);
     this.native = native;
-    this.connecting = connecting;
+    this.turns = turns;
     native.addEventListener('gattserverdisconnected', () => this.lose());
   }
 
@@ -49,20 +50,21 @@ export class WebDevice implements BleDevice {
     return this.disconnections.listen(listener);
   }
 
-  connect(timeoutMs: number): Promise<void> {
-    return this.connecting.run(async () => {
+  connect(timeoutMs: number, isUrgent?: boolean): Promise<void> {
+    return this.turns.take(async (life) => {
       if (this.link) return;
       try {
-        await withTimeout(this.native.gatt.connect(), timeoutMs);
+        await life.run(() => withTimeout(this.native.gatt.connect(), timeoutMs));
       } catch (error) {
-        if (error instanceof TimeoutError) this.native.gatt.disconnect();
-        throw error instanceof DOMException ? new StateError(messageOf(error)) : error;
+        if (error instanceof DOMException) throw new StateError(messageOf(error));
+        this.native.gatt.disconnect();
+        throw error;
       }
       if (!this.native.gatt.connected) throw new StateError('The link was lost at once.');
       // Whoever has given it up may be connecting anew by then.
       const link = new RadioLink(() => link === this.link && this.hangUp());
       this.link = link;
-    });
+    }, isUrgent);
   }
 
   async disconnect(): Promise<void> {

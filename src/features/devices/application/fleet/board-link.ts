@@ -17,6 +17,10 @@ export class BoardLink {
   pairingIssue: BlePairingRecoveryIssue | undefined;
   connectFailures = 0;
   heardAtUs = 0;
+  /** The machine could not tell the last time whether it is there. */
+  isAssumed = false;
+  /** Somebody has just chosen it. */
+  isChosen = false;
   /** When it was last left to somebody's help. */
   givenUpAtUs = 0;
   /** So long another console comes first. */

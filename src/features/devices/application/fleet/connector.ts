@@ -15,10 +15,15 @@ const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
 
+interface Attempt {
+  readonly link: BoardLink;
+  readonly isUrgent: boolean;
+}
+
 /**
  * Decides which board is connected next: one at a time, as many as the radio holds, and only boards that are
- * heard, so that an absent board never keeps the radio from a present one. A board that may be armed goes first; when
- * it is lost it is also tried unheard for a while, and finds its place still free.
+ * heard, so that an absent board never keeps the radio from a present one. A board that may be armed goes first, and ends
+ * the try for one that is not; when it is lost it is also tried unheard for a while, and finds its place still free.
  */
 export class Connector {
   private readonly fleet: FleetContext;
@@ -26,7 +31,7 @@ export class Connector {
   private readonly queue: BoardLink[] = [];
   /** Lost boards whose delay is over, until they are heard. */
   private readonly silent = new Set<BoardLink>();
-  private connecting: BoardLink | undefined;
+  private attempt: Attempt | undefined;
   private heldElsewhere: ReadonlySet<string> = new Set();
 
   constructor(fleet: FleetContext, linked: (link: BoardLink, connection: BoardConnection) => void) {
@@ -35,9 +40,20 @@ export class Connector {
   }
 
   /** The board advertises: it is there and has no link. */
-  heard(link: BoardLink): void {
+  heard(link: BoardLink, isAssumed = false): void {
     const { phase } = link.snapshot;
-    if (phase === 'discovered' || this.silent.has(link) || this.mayBePairedAgain(link)) this.request(link);
+    // Its failures say only that it was not there.
+    const isBack = link.isAssumed && !isAssumed && phase === 'reconnectWaiting' && link.leftAloneMs === undefined;
+    link.isAssumed = isAssumed;
+    if (isBack) link.connectFailures = 0;
+    if (isBack || phase === 'discovered' || this.silent.has(link) || this.mayBePairedAgain(link)) this.request(link);
+  }
+
+  /** Whoever has chosen it stands there and waits: whatever it has failed at before, it is tried at once. */
+  chosen(link: BoardLink): void {
+    link.connectFailures = 0;
+    link.isChosen = true;
+    this.request(link, true);
   }
 
   /** The board needs somebody's help: it is tried again on demand, or when there is a sign that it was helped. */
@@ -58,8 +74,10 @@ export class Connector {
 
   request(link: BoardLink, first = link.mayBeArmed): void {
     this.silent.delete(link);
-    if (link.session || this.connecting === link) return;
-    if (!this.queue.includes(link)) this.queue.splice(first ? 0 : this.queue.length, 0, link);
+    if (link.session || link.snapshot.phase === 'connecting') return;
+    const waitsAt = this.queue.indexOf(link);
+    if (waitsAt >= 0 && first) this.queue.splice(waitsAt, 1);
+    if (waitsAt < 0 || first) this.queue.splice(first ? 0 : this.queue.length, 0, link);
     if (link.snapshot.phase !== 'waitingForSlot') {
       link.update({ phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' });
     }
@@ -78,7 +96,8 @@ export class Connector {
 
   /** The link ended, or never came about. */
   lost(link: BoardLink): void {
-    const delayMs = delayAt(link.mayBeArmed ? liveRetryDelaysMs : retryDelaysMs, link.connectFailures);
+    const isWanted = link.mayBeArmed && (!link.isAssumed || link.connectFailures === 0);
+    const delayMs = delayAt(isWanted ? liveRetryDelaysMs : retryDelaysMs, link.connectFailures);
     link.connectFailures += 1;
     const lostAtUs = this.fleet.options.clock.monotonicUs();
     link.update({ phase: 'reconnectWaiting', statusText: 'Соединение потеряно' });
@@ -99,17 +118,20 @@ export class Connector {
   connectNext(): void {
     const { options, disposed } = this.fleet;
     const link = this.queue.find((waiting) => !this.isHeldElsewhere(waiting)) ?? this.queue[0];
-    if (!link || disposed || this.connecting || options.ble.adapter !== 'on') return;
+    if (!link || disposed || options.ble.adapter !== 'on') return;
+    const attempt = { link, isUrgent: link.isChosen || (link.mayBeArmed && !link.isAssumed) };
+    if (this.attempt && (this.attempt.isUrgent || !attempt.isUrgent)) return;
     if (!this.hasPlaceFor(link)) {
       if (!this.isHeldElsewhere(link)) this.makePlace();
       return;
     }
     this.queue.splice(this.queue.indexOf(link), 1);
-    this.connecting = link;
+    this.attempt = attempt;
+    link.isChosen = false;
     link.update({ phase: 'connecting', statusText: undefined });
     unawaited(
-      this.connect(link).finally(() => {
-        this.connecting = undefined;
+      this.connect(attempt).finally(() => {
+        if (this.attempt === attempt) this.attempt = undefined;
         this.connectNext();
       }),
       `connect ${link.id}`,
@@ -131,17 +153,29 @@ export class Connector {
     guests.find((guest) => !guest.mayBeArmed)?.session?.hangUp();
   }
 
-  private async connect(link: BoardLink): Promise<void> {
+  private async connect(attempt: Attempt): Promise<void> {
+    const { link, isUrgent } = attempt;
     let connection: BoardConnection;
     try {
-      connection = await this.fleet.options.boards.connect(link.id, connectTimeoutMs);
+      connection = await this.fleet.options.boards.connect(link.id, connectTimeoutMs, isUrgent);
     } catch (error) {
       logFailure(`connect ${link.id}`, error, logPrefix);
-      if (!this.fleet.disposed) this.lost(link);
+      if (!this.fleet.disposed) this.failed(attempt);
       return;
     }
     if (this.fleet.disposed) await connection.close();
     else this.linked(link, connection);
+  }
+
+  private failed(attempt: Attempt): void {
+    const { link } = attempt;
+    if (this.attempt === attempt) {
+      this.lost(link);
+      return;
+    }
+    // It has given way to another board, and nothing is known of it.
+    link.update({ phase: 'discovered' });
+    this.request(link);
   }
 
   private retry(link: BoardLink, lostAtUs: number): void {

@@ -68,7 +68,9 @@ export class FleetScan {
   async choose(): Promise<void> {
     this.expectedUntilUs = Number.POSITIVE_INFINITY;
     try {
-      await this.fleet.options.ble.chooseDevice('board');
+      const id = await this.fleet.options.ble.chooseDevice('board');
+      const link = id && this.fleet.links.get(id);
+      if (link) this.connector.chosen(link);
     } finally {
       this.expectBoards();
     }
@@ -153,7 +155,7 @@ export class FleetScan {
     if (name !== link.snapshot.name || nowUs - link.heardAtUs >= signalEveryUs) {
       link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
-    if (advertisement.connectable) this.connector.heard(link);
+    if (advertisement.connectable) this.connector.heard(link, advertisement.isAssumed);
     link.heardAtUs = nowUs;
   }
 

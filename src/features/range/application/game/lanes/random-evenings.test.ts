@@ -66,6 +66,9 @@ class Evening {
 
   async play(): Promise<void> {
     this.note(`${this.isCalm ? 'calm, ' : ''}${this.hasGrant ? 'with a grant' : 'on the server only'}`);
+    // The radio notices only after seconds that a board was fitted anew.
+    await passTime(7000);
+    await this.console_.boards.ready(...boards);
     this.openConsole();
     for (let step = 0; step < steps; step += 1) {
       await this.step();
