@@ -158,7 +158,7 @@ class Day {
       const isStop = testId === 'stop-game-button' && isEnabled;
       // A duel that has lost its other gun blocks this one just now, and so does the fleet after a lost link.
       const isBeingBlocked = board.requiresSafetyStop || this.gameOn(number)?.isEmergencyStopRunning === true;
-      expect(isStop || busyAction !== undefined || isBeingBlocked, `a Stop for the live gun ${number}`).toBe(true);
+      expect(isStop || busyAction === 'stopping' || isBeingBlocked, `a Stop for the live gun ${number}`).toBe(true);
     }
   }
 

@@ -5,7 +5,7 @@ import Typography from '@mui/material/Typography';
 import { useNotifier } from '@/core/state';
 import { Page, ProgressButton } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
-import { StartCalledOff } from '../application/game/start/launch';
+import { StartCalledOff } from '../application/game/start/start-refusals';
 import type { TargetsToHit } from '../application/targets-to-hit';
 import { DeviceSelector } from './duel-setup/device-selector';
 import {

@@ -125,6 +125,9 @@ interface LaneState {
   readonly isPaused: boolean;
   readonly isRecovering: boolean;
   readonly isBusy: boolean;
+  /** Its gun may go live any moment. */
+  readonly isArming: boolean;
+  /** People are waiting for that, and are told how long. */
   readonly isCountingDown: boolean;
   readonly waitsFor: string | undefined;
   readonly startBlockedReason: string | undefined;
@@ -133,21 +136,23 @@ interface LaneState {
 function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
   const { laneGames } = list;
   const isActive = laneGames.hasActiveGameForDevice(board);
-  const isPaused = laneGames.isPaused(board);
+  const isGoingLive = laneGames.isArming(board) && list.state.pendingAction(board.id) !== 'stopping';
+  const isArming = isActive && isGoingLive && !isStoppingAll(list);
+  const isPaused = laneGames.isPaused(board) && !isArming;
   // A stop of all games leaves none waiting for a board that is there: until it is through, the lane is being stopped.
   const isBeingHeard = isStoppingAll(list) && isConnected(board);
   const isRecovering = laneGames.isAwaitingHardwareRecovery(board) && !isBeingHeard;
   // Whatever its game waits for, a live gun has its Stop.
-  const isRunning = laneGames.isRunning(board) || (isRecovering && hasLiveLimits(board));
+  const isRunning = isArming || laneGames.isRunning(board) || (isRecovering && hasLiveLimits(board));
   const isBeingStopped = isStoppingAll(list) && (isActive || isRunning || isPaused);
-  const isCountingDown = isActive && !isBeingStopped && laneGames.isCountingDown(board) && !list.state.isBusy(board.id);
   return {
     isActive,
     isRunning,
     isPaused,
     isRecovering,
-    isBusy: !isRecovering && !isCountingDown && (isGameBusy(list, board) || isBeingStopped),
-    isCountingDown,
+    isBusy: !isRecovering && !isArming && (isGameBusy(list, board) || isBeingStopped),
+    isArming,
+    isCountingDown: isArming && laneGames.isCountingDown(board) && !list.state.isBusy(board.id),
     waitsFor: isRecovering && isConnected(board) ? lanesOutOfReach(list, board) : undefined,
     startBlockedReason: startBlockedReason(list, board),
   };
@@ -199,7 +204,7 @@ function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneStat
     endWithoutBoard: canOperateGames && lane.isActive && lacksBoard && !isStoppingAll(list),
     takeOver: canOperateGames && (board.playedElsewhere || laneGames.isHeldElsewhere(board)) && !lane.isBusy,
     resume: canOperateGames && laneGames.canResume(board),
-    editLimits: canOperateGames && lane.isRunning && !laneGames.isInDuel(board),
+    editLimits: canOperateGames && lane.isRunning && !lane.isArming && !laneGames.isInDuel(board),
     updateFirmware: mayConfigure && isFirmwareFree && !lane.isBusy,
     chooseFirmware: mayConfigure && isFirmwareFree,
     retryPairing: mayRetryPairing(list, board),

@@ -38,15 +38,20 @@ export class DeviceListState extends ChangeNotifier {
     return this.commands.has(boardId);
   }
 
-  /** False: the board still has a command under way. Otherwise it has this one until `endCommand`. */
+  /**
+   * False: the board still has a command under way, which gives way to a stop alone. Otherwise it has this one until
+   * `endCommand`.
+   */
   beginCommand(boardId: BleId, action: CompactGameAction): boolean {
-    if (this.commands.has(boardId)) return false;
+    const running = this.commands.get(boardId);
+    if (running && (action !== 'stopping' || running === 'stopping')) return false;
     this.commands.set(boardId, action);
     this.notify();
     return true;
   }
 
-  endCommand(boardId: BleId): void {
+  endCommand(boardId: BleId, action: CompactGameAction): void {
+    if (this.commands.get(boardId) !== action) return;
     this.commands.delete(boardId);
     this.notify();
   }

@@ -8,6 +8,9 @@ import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { done } from '@/features/range/testing/game-tablet';
+import { type GameControl, gameControl } from '../card/game-control';
+import { ListActions } from '../device-list/board-actions';
+import { cardState } from '../device-list/card-state';
 import type { DeviceList } from '../device-list/device-list';
 import { addLimitAllowance } from './add-limits';
 import { resumeGame } from './resume-game';
@@ -163,6 +166,37 @@ describe('Stop and Resume', () => {
     expect([hardware(1).limits.shots, hardware(2).limits.shots, duel.phase]).toEqual([0, 0, 'finished']);
   });
 });
+
+/** The card's round button, as it is now. */
+function button(number: number): GameControl {
+  const { shown, may } = cardState(list, card(number), new Map());
+  return gameControl({ ...shown, ...new ListActions(list).allowed(card(number).id, may) });
+}
+
+it.each([
+  ['start', startDefaultGame, ['Запуск отменён', 'Игра не началась на рубеже 1']],
+  ['resume', resumeGame, ['Игра завершена · результат сохранён', 'Игра остановлена на рубеже 1']],
+])(
+  'a gun has its Stop as soon as it may fire, also while the %s still waits for its answer',
+  async (name, arm, texts) => {
+    if (name === 'resume') {
+      await start(1);
+      await done(list.laneGames.gameForDevice(card(1))?.pause() ?? expect.fail());
+    }
+    hardware(1).faults.answerDelayMs = 400;
+    const arming = arm(list, card(1));
+    await until(() => hardware(1).limits.shots > 0, 'the live gun');
+    expect(list.laneGames.isArming(card(1))).toBe(true);
+    expect(button(1)).toMatchObject({ testId: 'stop-game-button', isEnabled: true, busyAction: undefined });
+    button(1).onTap?.();
+    await passTime(450);
+    expect(hardware(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
+    hardware(1).faults.answerDelayMs = 0;
+    await done(arming);
+    await until(() => button(1).label === 'Запустить игру', 'a free lane');
+    expect(told(1)).toEqual(texts);
+  },
+);
 
 /** The question on the screen. */
 function question(): ConfirmQuestion {

@@ -1,4 +1,5 @@
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { StartCalledOff } from '@/features/range/application/game/start/start-refusals';
 import type { CompactGameAction } from '../card/card-inputs';
 import type { DeviceList } from '../device-list/device-list';
 import { reportFailure, showGameMessage, showSuccessNotice } from '../device-list/messages';
@@ -21,8 +22,9 @@ export async function commandLane(list: DeviceList, board: KeloDeviceSnapshot, c
     showSuccessNotice(list, board.id, success.notice);
     showGameMessage(list, success.message, { about: board });
   } catch (error) {
+    if (error instanceof StartCalledOff) return;
     reportFailure(list, { board, action: command.action, prefix: command.failedPrefix, error });
   } finally {
-    list.state.endCommand(board.id);
+    list.state.endCommand(board.id, command.shownAs);
   }
 }

@@ -126,6 +126,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.played.isLaunching;
   }
 
+  /** Its guns go live just now, and can already be stopped. */
+  get isArming(): boolean {
+    return this.game.played.isArming;
+  }
+
   /** The start was called off, or has failed, and what it has done is being taken back. */
   get isLaunchGivenUp(): boolean {
     return this.game.played.isLaunchGivenUp;

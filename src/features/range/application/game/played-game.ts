@@ -29,10 +29,17 @@ interface Shown {
   readonly lostShots: number;
   readonly lastLoss?: ShotLoss;
   readonly isPauseRequested: boolean;
+  readonly isArming: boolean;
   readonly countdownRemainingMs: number;
 }
 
-const nothing: Shown = { phase: 'idle', lostShots: 0, isPauseRequested: false, countdownRemainingMs: 0 };
+const nothing: Shown = {
+  phase: 'idle',
+  lostShots: 0,
+  isPauseRequested: false,
+  isArming: false,
+  countdownRemainingMs: 0,
+};
 
 /** The game that the operator sees, and its phase. Every change of phase is one of the verbs below. */
 export class PlayedGame {
@@ -70,6 +77,11 @@ export class PlayedGame {
 
   get isPauseRequested(): boolean {
     return this.shown.isPauseRequested;
+  }
+
+  /** Its guns go live just now: a start or a resume, which can still be stopped. */
+  get isArming(): boolean {
+    return this.shown.isArming;
   }
 
   get countdownRemainingMs(): number {
@@ -123,6 +135,15 @@ export class PlayedGame {
 
   countDown(countdownRemainingMs: number): void {
     this.change({ phase: 'countdown', countdownRemainingMs });
+  }
+
+  async arming(arm: Work<void>): Promise<void> {
+    this.change({ isArming: true });
+    try {
+      await arm();
+    } finally {
+      this.change({ isArming: false });
+    }
   }
 
   /** Whatever is under way to let the guns fire must not do so any more. */

@@ -59,9 +59,8 @@ export const stopRules = {
   // The lane was given shots or seconds that nobody could record, or that its board has not confirmed.
   correction_failed: gameTrouble,
 
-  // A start or a resume failed, and its boards could not be blocked then.
+  // The page was killed in the middle of a start, or a resume failed and its boards could not be blocked then.
   start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
-  offline_start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
   resume_rollback_pending: gameTrouble,
 
   // A game of an earlier run waits for its boards.

@@ -81,9 +81,9 @@ export class Remainders {
   }
 
   /** A pause before the boards' first word goes on with the limits that were just written. */
-  async keepLaunched(launch: LaunchConfiguration): Promise<void> {
+  keepLaunched(launch: LaunchConfiguration): void {
     const devices = launchedStates(launch);
-    await this.sources.stored.change((state) =>
+    this.sources.stored.changeUnawaited((state) =>
       state.copyWith({ devices, boardsLocked: this.sources.boards.areLocked }),
     );
   }
@@ -95,7 +95,7 @@ export class Remainders {
     if (played.phase !== 'running' || boards.areLocked || nowMs - this.keptAtMs < keepEveryMs) return;
     this.keptAtMs = nowMs;
     const { stored: known = new Map() } = this;
-    if (!hasChanged(known, this.counted({ devices: known }))) return;
+    if (!stored.isBehind && !hasChanged(known, this.counted({ devices: known }))) return;
     stored.changeUnawaited((state) => state.copyWith({ devices: this.counted(state) }));
   }
 

@@ -19,6 +19,7 @@ export class StoredGame {
   private readonly played: PlayedGame;
   private readonly writes = new SerialQueue();
   private kept: RangeActiveGameRuntimeState | undefined;
+  private behind = false;
   /** A start that failed with boards that may be armed: in this run the fleet blocks them. */
   private leftToFleet: string | undefined;
   readonly asked: AskedStart;
@@ -104,6 +105,11 @@ export class StoredGame {
     return state !== undefined && state.givenShots.size > 0 && state.devices.size === 0;
   }
 
+  /** The last change has not reached the disk. */
+  get isBehind(): boolean {
+    return this.behind;
+  }
+
   changeUnawaited(change: Change): void {
     unawaited(this.change(change), 'persist active game runtime state');
   }
@@ -134,7 +140,11 @@ export class StoredGame {
     const { key } = this;
     if (key === undefined) return;
     // With what changed since: a page that is killed between two writes must not know half of a stop.
-    await this.writes.run(() => this.store.saveRuntimeState(key, this.kept ?? state));
+    await this.writes.run(async () => {
+      this.behind = true;
+      await this.store.saveRuntimeState(key, this.kept ?? state);
+      this.behind = false;
+    });
   }
 
   // --- What it was set up with, and how it was last seen

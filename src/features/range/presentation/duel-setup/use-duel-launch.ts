@@ -4,7 +4,7 @@ import { ArgumentError, FormatError, StateError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { showSnack, useAlive, useOverlay, useOverlayLock } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
-import { StartCalledOff } from '../../application/game/start/launch';
+import { StartCalledOff } from '../../application/game/start/start-refusals';
 import { launchDuel } from './launch-duel';
 import { type DuelSetup, firstParticipants, toggled } from './participants';
 

@@ -99,14 +99,18 @@ it('a lane whose shots could not be stored for some seconds goes on by itself wh
   expect(on.board(1).limits.shots).toBe(30 - on.board(1).statistics.totalShots + on.board(1).make.totalShots);
 });
 
-it('a resume that the storage refuses leaves no gun live', async () => {
+it('a gun that goes live just as the storage fills up is blocked with the first shot that cannot be kept', async () => {
   await on.start({ shotLimit: 30 });
   await on.shoot(1, 4);
   await done(on.game.pause());
   on.board(1).limitsChanged.listen(({ shots }) => {
     if (shots > 0) weather({ refusedWrites: 100 });
   });
-  expect(await failureOf(on.game.resume())).toMatchObject({ message: isFull });
-  await passTime(1000);
+  await done(on.game.resume());
+  await on.shoot(1, 1);
   expect(on.board(1).limits).toEqual(blocked);
+  weather({});
+  await on.becomes('paused');
+  await done(on.game.resume());
+  expect(on.board(1).limits.shots).toBe(25);
 });

@@ -44,6 +44,7 @@ export function finishAutomatically(game: GameRuntime, reason: string): Promise<
 
 async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promise<void> {
   const { played } = game;
+  const { isArming } = played;
   if (isOperator(by)) {
     const wasLaunching = played.isLaunching;
     blockAtOnce(game);
@@ -51,7 +52,8 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
     game.ends.allowAutomatic();
   }
   try {
-    await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by)));
+    // A resume that is just letting the guns go gives way.
+    await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by), { waits: isArming }));
   } catch (error) {
     if (isOperator(by)) restAfterFailedStop(game);
     throw error;

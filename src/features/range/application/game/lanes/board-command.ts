@@ -2,7 +2,7 @@ import { RangeApiException } from '@/core/api';
 import type { Work } from '@/core/async';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import { isStoppingAll, refuseStart } from '../start/start-refusals';
+import { isStoppingAll, refuseStart, StartCalledOff } from '../start/start-refusals';
 import { laneErrorText, operationInProgress } from './lane-errors';
 import { isRunning } from './lane-state';
 import type { LanesContext } from './lanes-context';
@@ -62,6 +62,8 @@ export async function holdBoard<T>(
 }
 
 function showFailure(lanes: LanesContext, boardId: BleId, error: unknown, options?: CommandOptions): void {
+  // Whoever has called it off knows.
+  if (error instanceof StartCalledOff) return;
   const text = laneErrorText(error);
   if (isStoppingAll(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
   else if (options?.evenWhileHalted) lanes.boardErrors.set(boardId, { text, isOver: () => isStopped(lanes, boardId) });

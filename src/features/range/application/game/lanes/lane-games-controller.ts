@@ -148,6 +148,10 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return state.isStopping(this.lanes, board);
   }
 
+  isArming(board: KeloDeviceSnapshot): boolean {
+    return state.isArming(this.lanes, board);
+  }
+
   isCountingDown(board: KeloDeviceSnapshot): boolean {
     return state.isCountingDown(this.lanes, board);
   }

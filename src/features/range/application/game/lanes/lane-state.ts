@@ -53,7 +53,12 @@ export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): bool
   return game?.phase === 'finishing' || game?.isLaunchGivenUp === true || (game?.phase === 'finished' && game.isBusy);
 }
 
-/** A duel is about to begin, and can still be called off. */
+/** The gun may go live any moment: it has its Stop already. */
+export function isArming(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  return lanes.gameOf(board)?.isArming === true || isCountingDown(lanes, board);
+}
+
+/** A game is about to begin, and can still be called off. */
 export function isCountingDown(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
   return game?.phase === 'countdown' && !game.isLaunchGivenUp;

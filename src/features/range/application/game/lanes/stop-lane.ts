@@ -3,11 +3,14 @@ import { StateError } from '@/core/errors';
 import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import { commandBoard } from './board-command';
-import { hasActiveGame } from './lane-state';
+import { hasActiveGame, isArming } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
 /** Ends the lane's game, or blocks a board that holds limits without a known game. */
 export function stopLane(lanes: LanesContext, boardId: BleId): Promise<void> {
+  const board = lanes.board(boardId);
+  // The start or the resume is still the board's command, and gives way.
+  if (board && isArming(lanes, board)) return stopNow(lanes, boardId);
   return commandBoard(lanes, boardId, () => stopNow(lanes, boardId), { evenWhileHalted: true });
 }
 

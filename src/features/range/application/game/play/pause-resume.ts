@@ -69,7 +69,7 @@ export function resume(game: GameRuntime): Promise<void> {
 }
 
 async function resumeNow(game: GameRuntime): Promise<void> {
-  const { played, boards, stored } = game;
+  const { played, boards } = game;
   game.requireCanOperateGames();
   if (game.recovery.isPending) {
     throw new RangeApiException({
@@ -99,7 +99,6 @@ async function resumeNow(game: GameRuntime): Promise<void> {
     const running = detailWithStatus(paused, 'running', at);
     played.update(running);
     try {
-      await stored.saveSnapshot(running);
       await armAgain(game, { detail: running, launch, resumed });
     } catch (error) {
       await pauseAgain(game);
@@ -117,8 +116,7 @@ async function armAgain(
   game.captures.follow(detail);
   requireLeave(game, resumed);
   await game.captures.open(launch);
-  await armLaunch(game, launch, resumed);
-  requireLeave(game, resumed);
+  await armLaunch(game, { launch, launched: resumed, note: () => game.stored.saveSnapshot(detail) });
   game.played.run();
   game.clock.changeStatus('running');
   // Those of a duel were given what its clock has left.

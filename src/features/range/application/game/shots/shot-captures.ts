@@ -33,8 +33,8 @@ export class ShotCaptures {
   private readonly expected = new Map<string, KeloSourceShotCapture>();
   /** As last bound to the recorder. */
   private readonly bound = new Map<string, KeloSourceShotCapture>();
-  /** `storing`: arriving shots are stored. `armed`: the boards have their limits, too. */
-  private state: 'closed' | 'storing' | 'armed' = 'closed';
+  /** Arriving shots are stored. */
+  private storing = false;
   private leftUnread = false;
   private givenUp = false;
   /** Lanes whose board was seen with the session of this game. */
@@ -60,11 +60,7 @@ export class ShotCaptures {
   }
 
   get areStoring(): boolean {
-    return this.state !== 'closed';
-  }
-
-  get areArmed(): boolean {
-    return this.state === 'armed';
+    return this.storing;
   }
 
   /** The game is from an earlier run, and its boards may hold shots that nobody has read since. */
@@ -144,7 +140,7 @@ export class ShotCaptures {
   async open({ lanes }: LaunchConfiguration): Promise<void> {
     this.expected.clear();
     this.bound.clear();
-    this.state = 'closed';
+    this.storing = false;
     this.leftUnread = false;
     this.counted.clear();
     for (const deviceId of this.modes.keys()) this.met.add(deviceId);
@@ -179,11 +175,7 @@ export class ShotCaptures {
 
   /** Before the limits are written: a board that is armed without a confirmation may already shoot. */
   beginStoring(): void {
-    this.state = this.readBoards.size > 0 ? 'storing' : 'closed';
-  }
-
-  confirmArmed(): void {
-    this.state = this.readBoards.size > 0 ? 'armed' : 'closed';
+    this.storing = this.readBoards.size > 0;
   }
 
   // --- Shots
@@ -271,7 +263,7 @@ export class ShotCaptures {
     });
     if (!isResumed) throw new StateError('RPC активной игры Palvex недоступен');
     this.met.add(serverDeviceId);
-    this.state = 'armed';
+    this.storing = true;
   }
 
   /** The lane's session is the very one up to which shots are stored. */
@@ -298,7 +290,7 @@ export class ShotCaptures {
 
   /** The boards' last shots are stored and the sessions ended. */
   close(): void {
-    this.state = 'closed';
+    this.storing = false;
     this.bound.clear();
   }
 

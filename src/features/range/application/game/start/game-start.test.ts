@@ -150,18 +150,15 @@ describe('a start that fails', () => {
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
 
-  it('takes the game back once a board is there again that went away armed', async () => {
-    const { fleet } = on.console_.boards;
-    vi.spyOn(fleet, 'drainSourceShotBuffer').mockImplementationOnce(async () => {
-      on.console_.boards.board(1).moveInRange(false);
-      throw new Error('gone');
-    });
-    expect(await failureOf(on.game.createAndStart(on.console_.draft()))).toBeDefined();
-    on.console_.boards.board(1).moveInRange(true);
-    await until(() => on.game.phase === 'finished', 'the end of the game');
-    expect(limits(1)).toEqual(blocked);
-    await done(on.console_.outbox.synchronize());
-    expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ status: 'cancelled', endReason: 'client_start_rollback' });
+  it('leaves a game as any other when its board is lost in the moment after it went live', async () => {
+    await done(on.game.createAndStart(on.console_.draft()));
+    on.board(1).moveInRange(false);
+    on.board(1).fire(1);
+    await passTime(5000);
+    on.board(1).moveInRange(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(limits(1).shots).toBe(9);
   });
 
   it('hands the cancel to the queue when the server cannot take it now', async () => {
@@ -202,15 +199,19 @@ describe('a start that fails', () => {
   });
 
   it.each([[[1]], [[1, 2]]])('stays taken back on boards %j, whatever looks for games meanwhile', async (boards) => {
-    vi.spyOn(on.console_.boards.fleet, 'drainSourceShotBuffer').mockImplementationOnce(async () => {
-      on.console_.boards.board(1).moveInRange(false);
+    const { fleet } = on.console_.boards;
+    const arm = fleet.startGame.bind(fleet);
+    vi.spyOn(fleet, 'startGame').mockImplementationOnce(async (request) => {
+      await arm(request);
+      on.board(1).moveInRange(false);
       throw new Error('gone');
     });
     expect(await failureOf(on.game.createAndStart(on.console_.draft({ boards, shotLimit: 20 })))).toBeDefined();
     await passTime(5000);
     await done(on.game.restoreActiveGame());
     on.console_.boards.board(1).moveInRange(true);
-    await until(() => !on.game.hasActiveGame, 'the end of the start');
+    await on.console_.boards.ready(1);
+    expect(on.game.hasActiveGame).toBe(false);
     expect(boards.map(limits)).toEqual(boards.map(() => blocked));
     expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ status: 'cancelled', endReason: 'client_start_rollback' });
   });

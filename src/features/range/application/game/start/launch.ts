@@ -1,25 +1,18 @@
 import { RangeApiException } from '@/core/api';
-import { type EpochMark, sleep } from '@/core/async';
+import { type EpochMark, sleep, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
 import type { LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
-import { refuseStart } from './start-refusals';
+import { refuseStart, StartCalledOff } from './start-refusals';
 
 /*
  * The steps that every start shares, whether the game lives on the server or on this console.
  */
 
 const countdownStepMs = 50;
-
-/** Somebody has stopped the game, or the whole location, before it could begin. */
-export class StartCalledOff extends StateError {
-  constructor() {
-    super('Запуск игры отменён.');
-  }
-}
 
 /** The mark is live until the start fails or the game's controls are gone. */
 export function beginLaunch(game: GameRuntime, draft: RangeGameDraft): EpochMark {
@@ -81,24 +74,24 @@ export function requireLeave(game: GameRuntime, launched: EpochMark): void {
   if (!launched.live) throw new StartCalledOff();
 }
 
-/** Every shot that the boards count from here on is recorded. */
-export async function armLaunch(game: GameRuntime, launch: LaunchConfiguration, launched: EpochMark): Promise<void> {
-  const { captures, intake } = game;
-  const detail = game.played.require();
-  await captures.bind(detail);
-  await game.remainders.beginLaunch(launch);
+/**
+ * Every shot that the boards count from here on is recorded. `note`: what a restart has to know of the game, on disk before
+ * a gun is live. Afterwards nothing is waited for: whoever stops the game then finds it running.
+ */
+export async function armLaunch(
+  game: GameRuntime,
+  { launch, launched, note }: { launch: LaunchConfiguration; launched: EpochMark; note: Work<void> },
+): Promise<void> {
+  const { captures, remainders } = game;
+  await captures.bind(game.played.require());
+  await remainders.beginLaunch(launch);
+  await note();
   captures.beginStoring();
   requireLeave(game, launched);
   game.counters.begin();
-  await armOrTellWhy(game, launch, launched);
-  await game.remainders.keepLaunched(launch);
-  captures.confirmArmed();
-  if (captures.boards.size === 0) return;
-  // What they have fired already is stored. Should that fail, it is still taken up at the end.
-  await intake.readBoards();
-  await intake.idle();
-  await captures.bind(detail);
-  await intake.requireStored();
+  await game.played.arming(() => armOrTellWhy(game, launch, launched));
+  requireLeave(game, launched);
+  remainders.keepLaunched(launch);
 }
 
 /** A stop of everything reaches a board that is just being armed: then the board is not to blame. */
@@ -130,15 +123,12 @@ async function prepareShotTelemetry(game: GameRuntime, launch: LaunchConfigurati
 }
 
 /** The boards are armed: the game's time runs and its limits are watched. */
-export async function runLaunchedGame(
+export function runLaunchedGame(
   game: GameRuntime,
-  { running, startedAt, launched }: { running: RangeGameDetail; startedAt: Instant | undefined; launched: EpochMark },
-): Promise<RangeGameDetail> {
+  { running, startedAt }: { readonly running: RangeGameDetail; readonly startedAt: Instant | undefined },
+): RangeGameDetail {
   game.played.update(running);
   game.clock.synchronize(running.game, startedAt);
-  await game.stored.saveSnapshot(running);
-  // A stop since then has blocked the boards.
-  requireLeave(game, launched);
   game.played.run();
   observeShotTelemetry(game);
   game.clock.start();

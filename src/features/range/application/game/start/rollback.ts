@@ -5,7 +5,6 @@ import { forgetGame } from '../end/leave-game';
 import { boardsOf, type LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
-import type { StopReason } from '../recovery';
 import { cancelOnServer, mayHaveBeenCreated, startRollback, tryCancelAskedStart } from './cut-off-start';
 import { dropGame } from './launch';
 
@@ -37,7 +36,7 @@ export async function rollBackOnlineStart(
     readonly isServerAway: boolean;
   },
 ): Promise<void> {
-  await blockLaunchedBoards(game, stopsBoards ? progress.launch : undefined, 'start_rollback_pending');
+  await blockLaunchedBoards(game, stopsBoards ? progress.launch : undefined);
   if (progress.gameId !== undefined) {
     const isCancelled = await cancelOnServer(game, progress.gameId, { isServerAway });
     await forgetStartedGame(game, progress);
@@ -51,7 +50,7 @@ export async function rollBackOnlineStart(
 
 export async function rollBackOfflineStart(game: GameRuntime, progress: StartProgress): Promise<void> {
   const { launch, gameId } = progress;
-  await blockLaunchedBoards(game, launch, 'offline_start_rollback_pending');
+  await blockLaunchedBoards(game, launch);
   if (gameId !== undefined) {
     try {
       await game.collaborators.offlineGameGateway?.cancelPreparedGame({
@@ -66,24 +65,9 @@ export async function rollBackOfflineStart(game: GameRuntime, progress: StartPro
   dropGame(game);
 }
 
-/** Fails, and leaves the game to the recovery, when shots could already be fired and the boards cannot be closed. */
-async function blockLaunchedBoards(
-  game: GameRuntime,
-  launch: LaunchConfiguration | undefined,
-  reason: StopReason,
-): Promise<void> {
-  const { boards, captures, intake } = game;
+async function blockLaunchedBoards(game: GameRuntime, launch: LaunchConfiguration | undefined): Promise<void> {
+  const { boards, captures } = game;
   game.correction.close();
-  if (launch && captures.areArmed) {
-    try {
-      await boards.stop(boardsOf(launch));
-      await intake.finish();
-    } catch (error) {
-      game.recovery.wait(reason);
-      throw error;
-    }
-    return;
-  }
   if (launch) await boards.tryStop(boardsOf(launch));
   if (captures.areStoring) await tryReadShots(game);
   captures.abandon();

@@ -73,7 +73,11 @@ async function launchGame(
 
   await prepareArming(game, launch, launched);
   progress.mayBeArmed = true;
-  await armLaunch(game, launch, launched);
-  await gateway.markRunning(armed.game.id);
-  return runLaunchedGame(game, { running: detailWithStatus(armed, 'running'), startedAt, launched });
+  const running = detailWithStatus(armed, 'running');
+  const note = async () => {
+    await gateway.markRunning(armed.game.id);
+    await stored.saveSnapshot(running);
+  };
+  await armLaunch(game, { launch, launched, note });
+  return runLaunchedGame(game, { running, startedAt });
 }

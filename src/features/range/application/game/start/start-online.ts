@@ -83,9 +83,9 @@ async function launchGame(
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
   await prepareArming(game, launch, launched);
   progress.mayBeArmed = true;
-  await armLaunch(game, launch, launched);
   const running = detail.game.status === 'running' ? detail : detailWithStatus(detail, 'running');
-  return runLaunchedGame(game, { running, startedAt: startedAt ?? detail.game.startedAt, launched });
+  await armLaunch(game, { launch, launched, note: () => stored.saveSnapshot(running) });
+  return runLaunchedGame(game, { running, startedAt: startedAt ?? detail.game.startedAt });
 }
 
 /** What arrives later is taken back by the next start, or when the connection returns. */

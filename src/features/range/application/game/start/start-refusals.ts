@@ -1,4 +1,5 @@
 import { RangeApiException, refusal } from '@/core/api';
+import { StateError } from '@/core/errors';
 import { KeloDeviceFilter, type KeloDeviceSnapshot, playedElsewhereText } from '@/features/devices/domain';
 
 interface Refusal {
@@ -123,6 +124,13 @@ export function refuseStart(
   const words = text ?? known.text ?? cardText(reason);
   const status = known.status === 'none' ? undefined : (known.status ?? 409);
   return refusal(known.code ?? 'device_not_ready', board ? `${board}: ${words}` : words, status);
+}
+
+/** Somebody has stopped the game, or the whole location, before it could begin. */
+export class StartCalledOff extends StateError {
+  constructor() {
+    super('Запуск игры отменён.');
+  }
 }
 
 /** True only as long as it lasts; the lanes say so themselves meanwhile. */
