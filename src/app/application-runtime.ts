@@ -3,6 +3,7 @@ import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
+import { withPatientReads } from '@/platform/patient-reads';
 import type { Platform } from '@/platform/ports';
 import { offlineConfigurationError } from './offline-configuration';
 import type { BeginWork, RangeWork } from './range-work';
@@ -41,9 +42,9 @@ export class ApplicationRuntime extends ChangeNotifier {
   constructor(platform: Platform, options: ApplicationOptions) {
     super();
     this.options = options;
-    this.platform = platform;
+    this.platform = withPatientReads(platform);
     this.configurationError = offlineConfigurationError(options.trustedKeysJson ?? __OFFLINE_TRUSTED_KEYS_JSON__);
-    this.session = new RangeSessionController(platform);
+    this.session = new RangeSessionController(this.platform);
   }
 
   /** Nothing while nobody is signed in, and until the last person's work has ended. */

@@ -22,9 +22,10 @@ export class SharedPreferencesRangeShotCheckpointStore implements RangeShotCheck
   }
 
   async load(ownershipKey: string, gameId: string): Promise<readonly RangeShotCheckpoint[]> {
+    const key = documentKey(ownershipKey, gameId);
+    // What cannot be read now is not damaged.
+    const text = await (await this.openPreferences()).get(key);
     try {
-      const preferences = await this.openPreferences();
-      const text = await preferences.get(documentKey(ownershipKey, gameId));
       return Object.freeze(text === undefined ? [] : readDocument(text, gameId));
     } catch (cause) {
       throw new RangeShotCheckpointCorruptException({ gameId, cause });

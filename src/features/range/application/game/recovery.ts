@@ -1,4 +1,5 @@
 import { delayAt, SingleFlight, type Work } from '@/core/async';
+import { logFailure, unawaited } from '@/core/log';
 
 /** What is still to be done with the boards of a game that an earlier run has left. */
 export interface RestoredEnd {
@@ -87,6 +88,20 @@ export function isStopOfAll(reason: StopReason): boolean {
 
 /** An attempt may itself make a board look away for a moment. */
 const retryPausesMs = [1000, 2000, 5000, 10_000, 30_000];
+
+/** For what no operator could do better: a full tablet has room again, a server answers. Completes with the first attempt. */
+export async function insist(work: Work<unknown>, { what, isOver }: { what: string; isOver: () => boolean }) {
+  const attempt = async (failures: number) => {
+    try {
+      await work();
+    } catch (error) {
+      logFailure(what, error);
+      const again = () => isOver() || unawaited(attempt(failures + 1), what);
+      setTimeout(again, delayAt(retryPausesMs, failures));
+    }
+  };
+  await attempt(0);
+}
 
 interface Pending {
   readonly reason: StopReason;

@@ -207,7 +207,7 @@ export class RangeShotCheckpointCorruptException extends Error {
 
 /** Keeps the checkpoints of each game of an owner. Promises resolve when the change is on disk. */
 export interface RangeShotCheckpointStore {
-  /** Fails only with a RangeShotCheckpointCorruptException. */
+  /** Fails with a RangeShotCheckpointCorruptException when what is stored makes no sense. */
   load(ownershipKey: string, gameId: string): Promise<readonly RangeShotCheckpoint[]>;
   replace(ownershipKey: string, gameId: string, checkpoints: readonly RangeShotCheckpoint[]): Promise<void>;
   delete(ownershipKey: string, gameId: string): Promise<void>;

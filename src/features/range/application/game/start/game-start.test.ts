@@ -5,6 +5,7 @@ import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '../../../domain';
 
 const on = GameStage.forEachTest();
@@ -111,6 +112,24 @@ describe('a start that fails', () => {
     expect(await failureOf(start)).toMatchObject({ message: 'Память планшета заполнена. Освободите место.' });
     refusing.mockRestore();
     expect(isArmed).toBe(false);
+  });
+
+  it('leaves a lane that can be sold again, at whatever step the tablet was full for some seconds', async () => {
+    const known = on.console_.gamesOnServer.length;
+    on.console_.tablet.world.usualWeather = { ...weathers.fair, writeMs: [20, 20] };
+    for (let moment = 0; moment < 400; moment += 20) {
+      const starting = failureOf(on.game.createAndStartOffline(on.console_.draft({ shotLimit: 20, countdownMs: 0 })));
+      await passTime(moment);
+      on.console_.fillStorage(3000);
+      const failure = await starting;
+      await passTime(10_000);
+      expect(on.game.hasActiveGame, `after ${moment} ms`).toBe(failure === undefined);
+      if (!failure) await done(on.game.finish());
+      expect(on.board(1).limits).toEqual(blocked);
+      await on.console_.boards.ready(1);
+    }
+    await done(on.console_.coordinator.synchronize({ forcePending: true }));
+    expect(on.console_.gamesOnServer.slice(known).filter(({ status }) => status !== 'cancelled')).toEqual([]);
   });
 
   it('blocks a board that went away armed as soon as it is back', async () => {

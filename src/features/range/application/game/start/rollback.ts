@@ -1,3 +1,4 @@
+import type { Work } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { RangeGameDraft } from '@/features/range/domain';
@@ -5,6 +6,7 @@ import { forgetGame } from '../end/leave-game';
 import { boardsOf, type LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
+import { insist } from '../recovery';
 import { cancelOnServer, mayHaveBeenCreated, startRollback, tryCancelAskedStart } from './cut-off-start';
 import { dropGame } from './launch';
 
@@ -41,26 +43,37 @@ export async function rollBackOnlineStart(
     const isCancelled = await cancelOnServer(game, progress.gameId, { isServerAway });
     await forgetStartedGame(game, progress);
     // The next restore or start asks for it once more, and cancels it then.
-    await (isCancelled ? game.stored.asked.forget() : game.stored.asked.remember(draft));
+    await noteAsked(game, isCancelled ? undefined : draft);
   } else if (progress.createAsked && !isServerAway) {
-    await (mayHaveBeenCreated(error) ? tryCancelAskedStart(game, draft) : game.stored.asked.forget());
+    if (mayHaveBeenCreated(error)) await tryCancelAskedStart(game, draft);
+    else await noteAsked(game, undefined);
   }
   dropGame(game);
+}
+
+/** Unless the lane was sold again meanwhile. */
+function noteAsked(game: GameRuntime, draft: RangeGameDraft | undefined): Promise<void> {
+  const { asked } = game.stored;
+  const started = game.played.draft;
+  return takeBack(game, async () => {
+    const { draft: present = started } = game.played;
+    if (present === started) await (draft ? asked.remember(draft) : asked.forget());
+  });
+}
+
+function takeBack(game: GameRuntime, work: Work<unknown>): Promise<void> {
+  return insist(work, { what: 'take a start back', isOver: () => game.disposed });
 }
 
 export async function rollBackOfflineStart(game: GameRuntime, progress: StartProgress): Promise<void> {
   const { launch, gameId } = progress;
   await blockLaunchedBoards(game, launch);
   if (gameId !== undefined) {
-    try {
-      await game.collaborators.offlineGameGateway?.cancelPreparedGame({
-        gameId,
-        at: game.now(),
-        reason: startRollback,
-      });
-    } finally {
-      await forgetStartedGame(game, progress);
-    }
+    const end = { gameId, at: game.now(), reason: startRollback };
+    // The tablet may be full just now: the lane can be sold all the same.
+    game.stored.leaveToFleet(gameId);
+    await takeBack(game, async () => game.collaborators.offlineGameGateway?.cancelPreparedGame(end));
+    await forgetStartedGame(game, progress);
   }
   dropGame(game);
 }
