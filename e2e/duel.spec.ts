@@ -5,8 +5,8 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   await range.play({ delay: { 'game.create': 1000 } });
   await range.openConsole();
   await range.signIn('operator');
-  await expect.poll(async () => (await range.hubs())[0]?.connected, { timeout: 40_000 }).toBe(true);
   await page.getByRole('tab', { name: 'Управление, 2 из 4' }).click();
+  await expect.poll(async () => (await range.hubs())[0]?.connected, { timeout: 40_000 }).toBe(true);
   const play = (lane: number) => card(page, lane).getByTestId('start-game-button');
   await expect(play(1)).toBeEnabled({ timeout: 15_000 });
   await expect(play(2)).toBeEnabled({ timeout: 15_000 });
