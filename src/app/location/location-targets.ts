@@ -107,6 +107,7 @@ export class LocationTargets {
       firedBetween: (event) => fleet.firedBetween(event),
       games: this.gamesInPlay,
       layout: () => this.management.layout,
+      readLayout: () => this.management.load(),
       serverTime: (us) => this.serverTimeAt(us),
       send: (letter) => this.queueLetter(letter),
       undelivered: async () => this.queue?.gamesWithPendingHits(),

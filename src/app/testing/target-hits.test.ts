@@ -1,8 +1,10 @@
+import { SeedRandom } from '@sim/server/seed/random';
 import { TestClient } from '@sim/server/test-client';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { hexUpper } from '@/core/bytes';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
-import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
+import { duelResult, GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
@@ -94,27 +96,43 @@ it('a duel is decided by the targets that fell', async () => {
   expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
 });
 
-it('a duel has its winner within ten seconds while others fire on, with a slow server and a slow radio', async () => {
-  tablet.weather = { ...weathers.ordinary, answerMs: [300, 300], intervalMs: [50, 50] };
-  await tablet.restart();
-  await tablet.atLocation('loc_arena');
-  await tablet.withHub();
-  const others = [3, 4];
-  for (const board of others) await tablet.playOn(board);
-  await beginDuel(2);
-  for (const [index, board] of others.entries()) {
-    setTimeout(() => tablet.board(board).fire(20, 750), 250 * (index + 1));
-  }
-  await fireDuel();
-  const { orchestrator, targets } = tablet.location;
-  await until(() => orchestrator.phase === 'finished', 'the end of the duel');
-  const { id } = orchestrator.activeGame?.game ?? expect.fail();
-  for (let seconds = 0; targets.hits.isCounting(id); seconds += 1) {
-    expect(seconds).toBeLessThan(10);
-    await passTime(1000);
-  }
-  expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([2, 1]);
-});
+/** As people do: sometimes at the same moment as somebody else. */
+function fireOn(board: number, random: SeedRandom): void {
+  const fire = () => {
+    if (tablet.board(board).pullTrigger()) fireOn(board, random);
+  };
+  setTimeout(fire, random.between(300, 1200));
+}
+
+it.each([3, 4, 12])(
+  'a duel is decided within ten seconds beside others, with a slow server, a slow radio and a dead target: %i',
+  async (seed) => {
+    tablet.weather = { ...weathers.ordinary, answerMs: [300, 300], intervalMs: [50, 50] };
+    await tablet.restart();
+    await tablet.atLocation('loc_arena');
+    await tablet.withHub();
+    tablet.hub?.bus.targets[3]?.switchPower(false);
+    const others = [3, 4];
+    for (const board of others) await tablet.playOn(board);
+    await passTime(10_000);
+    await beginDuel(2);
+    for (const board of others) fireOn(board, new SeedRandom(10 * seed + board));
+    await fireDuel();
+    const { orchestrator, hits } = tablet.location;
+    await until(() => orchestrator.phase === 'finished', 'the end of the duel');
+    const { game, lanes } = orchestrator.activeGame ?? expect.fail();
+    for (let seconds = 0; hits.isCounting(game.id); seconds += 1) {
+      expect(seconds).toBeLessThan(10);
+      await passTime(1000);
+    }
+    const played = orchestrator.activeGame?.lanes ?? expect.fail();
+    const tally = hits.tallyOf(game.id);
+    const counted = played.map(({ hitsCount }) => hitsCount);
+    const result = duelResult(played, { isCounting: false, tally });
+    if (tally.inDoubt === 0) expect(counted).toEqual([2, 1]);
+    if (result.kind !== 'open') expect(result).toMatchObject({ kind: 'won', winner: { id: lanes[0]?.id } });
+  },
+);
 
 describe('a hit counts also when', () => {
   it('the hub was away while the target fell', async () => {
@@ -215,6 +233,29 @@ describe('a hit counts also when', () => {
     });
     await settled(3);
     expect(results()).toEqual(duelAtThreeTargets);
+  });
+
+  it('somebody hangs its target elsewhere from another console in the middle of the duel', async () => {
+    // The owner's console would tell the server itself.
+    await done(tablet.user.logout());
+    await tablet.signIn('operator');
+    await tablet.atLocation('loc_arena');
+    await tablet.withHub();
+    await beginDuel(2);
+    await fireDuel(async () => {
+      const target = tablet.hub?.bus.targets[2] ?? expect.fail();
+      target.location = { cabinet: 1, shelf: 2, position: 3 };
+      target.changed.emit();
+      const other = await TestClient.signedIn('owner@range.test', tablet.wire.server);
+      await other.call('target.hardware.bind', {
+        ...{ organization_id: 'org_demo', location_id: 'loc_arena', hub_serial_number: 'KTH-0001' },
+        ...{ hardware_uid: hexUpper(target.uid), rs485_address: target.address },
+        ...{ cabinet_number: 1, shelf_number: 2, target_number: 3 },
+      });
+      await passTime(2000);
+    });
+    await settled(3);
+    expect(results()).toEqual(duelAtThreeTargets.with(2, ['dev_1', 'tgt_1_2_3']));
   });
 
   it.each([

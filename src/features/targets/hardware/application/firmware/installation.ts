@@ -1,4 +1,6 @@
+import { logFailure } from '@/core/log';
 import { type TargetFirmwareRelease, TargetHubBusyException } from '../../domain';
+import { logPrefix } from '../hub/hub-connection';
 import type { HubParts } from '../hub/hub-parts';
 import type { PinnedDevice } from './pinned-device';
 
@@ -53,13 +55,14 @@ export class Installation {
     }
   }
 
-  /** The hub does nothing else while the device takes the firmware. */
+  /** The hub does nothing else while the device takes the firmware. Before that it tells what its targets did. */
   async transfer({ address }: PinnedDevice, work: () => Promise<void>): Promise<void> {
-    const { traffic, clock, inventory, connection } = this.hub;
+    const { traffic, clock, inventory, connection, marks } = this.hub;
     const releaseTarget = address === undefined ? undefined : traffic.takeTarget(address);
     const releaseHub = traffic.occupy('transfer');
     let isDone = false;
     try {
+      await marks.ask().catch((error) => logFailure('ask the hub for its journal', error, logPrefix));
       inventory.stopPolling();
       await clock.pause();
       await work();

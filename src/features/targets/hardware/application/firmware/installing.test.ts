@@ -143,6 +143,13 @@ describe('a target', () => {
     expect(await install(3)).toBe(true);
   });
 
+  it('lets the hub tell first what its targets did: a duel may wait for it', async () => {
+    const { firmware, journal } = console.controller;
+    const beganUs = Date.now() * 1000;
+    await end(firmware.updateTargetFirmware(2, file('1.18.0')));
+    expect(journal.marks.toldUntilUs).toBeGreaterThan(beganUs - 100_000);
+  });
+
   it('gets a file also when answers are lost on the way', async () => {
     at('Передача firmware · 56%', () => Object.assign(console.range.hub.channel, { loseResults: 1 }));
     expect(await end(console.controller.firmware.updateTargetFirmware(2, file('1.18.0')))).toBeUndefined();

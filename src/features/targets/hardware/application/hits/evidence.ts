@@ -61,6 +61,12 @@ export class HitEvidence extends ChangeNotifier {
     return [...(this.open.get(gameId)?.values() ?? [])];
   }
 
+  /** When the first of its open shots was fired, as far as their times are known. */
+  beganUs(gameId: string): number {
+    const times = this.openShotsOf(gameId).flatMap(({ key }) => this.shotsByKey.get(key)?.timeUs || []);
+    return times.reduce((first, us) => Math.min(first, us), Number.POSITIVE_INFINITY);
+  }
+
   /** By then everything has happened that decides about the open shots of the game. */
   decidedByUs(gameId: string): number {
     const lastUs = this.openShotsOf(gameId).reduce((last, { key }) => {

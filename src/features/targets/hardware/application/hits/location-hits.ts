@@ -47,6 +47,8 @@ interface HitsOptions {
   readonly games: GamesInPlay;
   /** The range's structure as the server knows it. */
   readonly layout: () => TargetLayout | undefined;
+  /** Somebody may have hung a target elsewhere, from another console. */
+  readonly readLayout: () => Promise<void>;
   /** Undefined while nothing is known of the server's time. */
   readonly serverTime: (runningUs: number) => Instant | undefined;
   readonly send: SendLetter;
@@ -76,6 +78,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private delivering: ReadonlySet<string> | undefined;
   /** The server has their hits, and is asked for the result. Nobody waits for that: the hub goes on telling. */
   private readonly concluding = new Set<string>();
+  /** Boards, with their places, for which the structure was read again. */
+  private readonly missed = new Set<string>();
   private readonly passes = new Rerun(() => this.pass());
   private restored: Promise<void> | undefined;
   private seenTargets: RecordedTargets | undefined;
@@ -214,6 +218,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       (one) =>
         one.isHitEligible && !this.done.has(doneKeys.fall(one.provenanceKey ?? '')) && journal.evidence.addFall(one),
     );
+    for (const fall of falls) if (fall.targetId === undefined) this.readLayoutFor(fall);
     const find = (target: TargetWhereabouts) => targets?.find(journal.placedNow(target));
     const found = isNewView && targets ? this.letters.address(find, clock.nowUs) : { letters: [], lost: [] };
     this.heard.splice(0, heard.length);
@@ -229,6 +234,14 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     });
   }
 
+  /** Once for each place of a board: some are in no structure. */
+  private readLayoutFor({ targetUid, cabinet, shelf, position }: TargetWhereabouts): void {
+    const board = [targetUid, cabinet, shelf, position].join(' ');
+    if (this.missed.has(board)) return;
+    this.missed.add(board);
+    unawaited(this.options.readLayout(), 'look for a target that fell', '[TargetHub] ');
+  }
+
   // --- What is settled
 
   /** Why there has to be another look. A game that cannot be settled keeps no other one from it. */
@@ -242,7 +255,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       }
       const endedUs = this.endedUs.get(gameId) ?? clock.awakeUs;
       this.endedUs.set(gameId, endedUs);
-      const targetUids = this.targets?.activeUids(journal.hubSerial) ?? new Set();
+      const named = this.targets?.activeUids(journal.hubSerial) ?? new Set();
+      const targetUids = journal.witnessesSince(journal.evidence.beganUs(gameId), named);
       const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub: journal, targetUids };
       const awaited = awaitedUntil(journal.evidence.decidedByUs(gameId), witnesses);
       // Between two people the server's time is not known.

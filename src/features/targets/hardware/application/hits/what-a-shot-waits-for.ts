@@ -30,7 +30,7 @@ export interface Witnesses {
     readonly reach: HubReach;
     readonly marks: { readonly toldUntilUs: number; toldOfUntilUs(targetUid: string): number };
   };
-  /** The boards of the targets that a game can hit. */
+  /** The boards of the targets that a game can hit. Who was silent since before its first shot has nothing to tell. */
   readonly targetUids: ReadonlySet<string>;
 }
 

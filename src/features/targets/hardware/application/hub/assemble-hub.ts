@@ -25,7 +25,7 @@ import { TargetReader } from './target-reader';
 export function assembleHub(options: TargetHubOptions, changed: () => void) {
   const news = new HubNews(changed);
   const traffic = new HubTraffic(options.externalBleBusy, news.changed);
-  const nodes = new TargetNodes(() => journal.targetsKnown());
+  const nodes = new TargetNodes(() => journal.targetsKnown(), options.clock);
   const connection: HubConnection = new HubConnection({
     options,
     news,

@@ -50,6 +50,19 @@ export class HubJournal {
     return isBusy || !traffic.isRadioFree ? 'busy' : 'here';
   }
 
+  /**
+   * The boards that may tell what has happened since then: those that answer, and of the others, which the structure
+   * names, whoever was not silent before.
+   */
+  witnessesSince(us: number, named: ReadonlySet<string>): ReadonlySet<string> {
+    const { nodes } = this.hub;
+    const answering = [...nodes.all.values()].filter(({ online }) => online).map(({ identity }) => identity.uidHex);
+    return new Set([
+      ...answering.filter((uid) => uid !== ''),
+      ...[...named].filter((uid) => !nodes.isSilentSince(uid, us)),
+    ]);
+  }
+
   get hubSerial(): string | undefined {
     return this.hub.connection.fleetInfo?.serialNumber;
   }

@@ -14,9 +14,14 @@ export class TargetNodes {
   private moment = 0;
   private readonly caughtUpAt = new Map<number, number>();
   private isWhole = false;
+  private readonly clock: { readonly nowUs: number };
+  /** Until when boards answered that do not any more, by their UIDs. */
+  private readonly answeredUntilUs = new Map<string, number>();
+  private knownSinceUs = Number.POSITIVE_INFINITY;
 
-  constructor(known: () => void) {
+  constructor(known: () => void, clock: { readonly nowUs: number }) {
     this.known = known;
+    this.clock = clock;
   }
 
   /** The hub's present inventory stands here. */
@@ -26,6 +31,7 @@ export class TargetNodes {
 
   completed(): void {
     this.isWhole = true;
+    this.knownSinceUs = Math.min(this.knownSinceUs, this.clock.nowUs);
     this.known();
   }
 
@@ -55,7 +61,13 @@ export class TargetNodes {
     return [...this.nodes.values()].find(({ online, identity }) => online && identity.uidHex === uid);
   }
 
+  /** The board with this UID has not answered since then, and not shortly before. */
+  isSilentSince(uid: string, us: number): boolean {
+    return this.knownSinceUs <= us && !this.answering(uid) && (this.answeredUntilUs.get(uid) ?? 0) < us;
+  }
+
   put(address: number, node: TargetNode): void {
+    this.noteSilence(address);
     this.nodes.set(address, node);
     this.forgetFormerPlace(node);
   }
@@ -86,6 +98,7 @@ export class TargetNodes {
   }
 
   delete(address: number): void {
+    this.noteSilence(address);
     this.nodes.delete(address);
   }
 
@@ -97,7 +110,15 @@ export class TargetNodes {
 
   /** Last known as they are, but none of them can be reached. */
   allOffline(): void {
-    for (const [address, node] of this.nodes) this.nodes.set(address, { ...node, online: false });
+    for (const [address, node] of this.nodes) {
+      this.noteSilence(address);
+      this.nodes.set(address, { ...node, online: false });
+    }
+  }
+
+  private noteSilence(address: number): void {
+    const node = this.nodes.get(address);
+    if (node?.online) this.answeredUntilUs.set(node.identity.uidHex, this.clock.nowUs);
   }
 
   now(): number {
