@@ -276,6 +276,8 @@ class Evening {
       !this.targets.some(({ location }) => location?.shelf === 2 && location.position === position);
     const position = [1, 2, 3].find(isFree);
     if (!position) return;
+    // The console may have told the server of a place that it did not know.
+    this.notePlaces();
     this.note(`target ${target.address} hangs at 1-2-${position}`);
     target.location = { cabinet: 1, shelf: 2, position };
     target.changed.emit();
@@ -307,6 +309,7 @@ class Evening {
   }
 
   private faults(): readonly string[] {
+    this.notePlaces();
     const { shots, targetHits } = this.tablet.wire.server.world;
     const rows = new Map(shots.map((shot) => [memoryKey(shot.event.payload), shot]));
     return this.fired.flatMap((shot) => {
