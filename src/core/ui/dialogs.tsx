@@ -70,7 +70,7 @@ function submitting(submit: () => void) {
 
 export interface ConfirmQuestion {
   readonly testId?: string;
-  readonly title: string;
+  readonly title: ReactNode;
   readonly text: ReactNode;
   readonly confirm: string;
   readonly confirmIcon?: ReactElement;

@@ -97,6 +97,13 @@ it('nothing is sent to another board that answers at the address', async () => {
     await expect.element(at(`target-1-${control}`)).toBeDisabled();
 });
 
+it('the same board goes on under the address to which a change that was broken off has brought it', async () => {
+  const hub = await open(detailsHub());
+  const { uidHex } = hub.targets.node(1).identity;
+  hub.showTargets([targetNode({ address: 9, uid: uidHex })]);
+  await expect.element(at('target-9-raise')).toBeEnabled();
+});
+
 it('a command that a new connection overtook is neither called done nor repeated', async () => {
   const hub = await open(detailsHub());
   const lowering = held<void>();

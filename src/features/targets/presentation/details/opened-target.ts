@@ -274,9 +274,18 @@ export class OpenedTarget extends ChangeNotifier {
     }
   }
 
+  /** A change of its address may have been broken off after the board had obeyed. */
+  private followBoard(): void {
+    const { link, targets } = this.hub;
+    if (link.phase !== 'ready' || this.uid?.length !== uidLength || this.node?.identity.uidHex === this.uid) return;
+    const board = targets.ordered.find(({ online, identity }) => online && identity.uidHex === this.uid);
+    if (board) this.presentAddress = board.identity.address;
+  }
+
   /** Targets that move tell of themselves many times a second. */
   private follow(pace: Pace): void {
     const { session } = this.hub.link;
+    this.followBoard();
     const uid = this.node?.identity.uidHex;
     if (session !== this.seenSession || uid !== this.seenUid) {
       // Why the last operation broke off stands until the next one; only its repeat belonged to the old link.

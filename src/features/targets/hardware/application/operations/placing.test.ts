@@ -94,6 +94,23 @@ it('numbers a whole shelf, or leaves it as it was', async () => {
   expect(controller.targets.busyAddress).toBeUndefined();
 });
 
+it('a numbering that broke off is finished without those that were hung elsewhere since', async () => {
+  const { controller, range } = console;
+  range.hub.radio.faults.answerDelayMs = 60;
+  const placements = new Map([3, 1, 2].map((address, index) => [address, at(1, 1, index + 1)]));
+  const numbering = outcome(controller.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements }));
+  await console.until(() => [1, 2, 3].every((address) => range.target(address).location === undefined));
+  range.hub.radio.dropLink();
+  await numbering;
+  await console.until(() => controller.link.phase === 'ready');
+  await outcome(controller.places.setPlacement(1, at(2, 1, 1)));
+  await outcome(controller.places.setPlacement(4, at(1, 1, 3)));
+  expect(controller.places.unfinishedShelf?.key).toBe('1:1:1');
+  expect(await outcome(controller.places.finishShelf())).toBeUndefined();
+  expect([1, 2, 3, 4].map(placeOf)).toEqual(['2:1:1', undefined, '1:1:1', '1:1:3']);
+  expect(controller.places.unfinishedShelf).toBeUndefined();
+});
+
 it('raises no more targets for a numbering once somebody has stopped one', async () => {
   const { controller, range } = console;
   for (const address of [1, 2, 3, 4, 5]) await outcome(controller.targets.commands.runTargetCommand(address, 17));

@@ -45,7 +45,10 @@ export class TargetPlaces {
   private readonly hub: HubParts;
   private readonly commands: QuickCommands;
   private readonly settings: TargetSettings;
-  /** The shelf that was numbered last, until all its targets have their places. */
+  /**
+   * The shelf that was numbered last, until all its targets have their places. Those without one in here are to hang
+   * nowhere. Whoever was hung by hand since is no part of it any more.
+   */
   private begun: readonly PlacedBoard[] = [];
   private isNumbering = false;
 
@@ -63,8 +66,11 @@ export class TargetPlaces {
     if (this.begun.length === 0) this.begun = left;
   }
 
-  setPlacement(address: number, placement: TargetPlacement): Promise<void> {
-    return this.place(address, placement, () => requireStructurePlace(this.hub, placement));
+  async setPlacement(address: number, placement: TargetPlacement): Promise<void> {
+    const uid = this.hub.nodes.get(address)?.identity.uidHex;
+    await this.place(address, placement, () => requireStructurePlace(this.hub, placement));
+    const others = this.begun.filter((board) => board.uid !== uid);
+    if (others.length < this.begun.length) await this.keep(others);
   }
 
   private place(address: number, placement: TargetPlacement, check = () => {}): Promise<void> {
@@ -199,68 +205,78 @@ export class TargetPlaces {
       .filter(({ placement }) => placement?.cabinet === cabinet && placement.shelf === shelf)
       .map(({ identity }) => identity.address);
     const affected = [...new Set([...placements.keys(), ...hangsHere])];
-    const before = new Map(affected.map((address) => [address, this.requireTarget(address).placement]));
-    await this.begin([...placements].map(([address, placement]) => this.placed(address, placement)));
-    try {
-      await this.rewrite(affected, placements);
-    } catch (error) {
-      throw await this.undone(error, affected, before);
-    }
-    await this.begin([]);
+    await this.number(affected.map((address) => this.placed(address, placements.get(address))));
   }
 
-  private placed(address: number, placement: TargetPlacement): PlacedBoard {
+  private placed(address: number, placement: TargetPlacement | undefined): PlacedBoard {
     return { uid: this.requireTarget(address).identity.uidHex, address, placement };
   }
 
-  private async begin(shelf: readonly PlacedBoard[]): Promise<void> {
+  private async keep(shelf: readonly PlacedBoard[]): Promise<void> {
     this.begun = shelf;
-    this.isNumbering = shelf.length > 0;
     await this.hub.options.placements.writeNumbering(shelf);
   }
 
   /** Of a shelf whose numbering broke off and has left targets without a place. */
   get unfinishedShelf(): TargetPlacement | undefined {
     if (this.isNumbering || this.hub.connection.phase !== 'ready') return undefined;
-    return this.begun.find(({ uid }) => {
-      const node = this.hub.nodes.answering(uid);
-      return node !== undefined && !node.placement;
-    })?.placement;
+    return this.unfinished.find(({ address, placement }) => placement && !this.hub.nodes.get(address)?.placement)
+      ?.placement;
   }
 
   /** Gives its targets the places that they were to have. */
   async finishShelf(): Promise<void> {
-    const [first] = this.begun;
-    if (!first?.placement) return;
-    const placements = new Map<number, TargetPlacement>();
-    for (const { uid, address, placement } of this.begun) {
-      const node = this.hub.nodes.answering(uid);
-      if (!node) throw new TargetHubException(unavailable(address));
-      if (placement) placements.set(node.identity.address, placement);
+    this.requireHub();
+    await this.number(this.unfinished);
+  }
+
+  /** Those that answer, where they answer now. A place that somebody else's board has taken since is lost to them. */
+  private get unfinished(): readonly PlacedBoard[] {
+    const numbered = new Set(this.begun.map(({ uid }) => uid));
+    const taken = new Set(
+      this.hub.nodes.ordered
+        .filter(({ identity }) => !numbered.has(identity.uidHex))
+        .map(({ placement }) => placement?.key),
+    );
+    return this.begun.flatMap((board) => {
+      const node = this.hub.nodes.answering(board.uid);
+      if (!node || (board.placement && taken.has(board.placement.key))) return [];
+      return [{ ...board, address: node.identity.address }];
+    });
+  }
+
+  private async number(shelf: readonly PlacedBoard[]): Promise<void> {
+    const before = shelf.map((board) => ({ ...board, placement: this.requireTarget(board.address).placement }));
+    const left = this.begun;
+    this.isNumbering = true;
+    try {
+      await this.keep(shelf);
+      await this.rewrite(shelf).catch(async (error) => {
+        throw await this.undone(error, before, left);
+      });
+      await this.keep([]);
+    } finally {
+      this.isNumbering = false;
     }
-    await this.applyAutoNumberingShelf({ cabinet: first.placement.cabinet, shelf: first.placement.shelf, placements });
   }
 
-  private async rewrite(
-    affected: readonly number[],
-    placements: ReadonlyMap<number, TargetPlacement | undefined>,
-  ): Promise<void> {
-    for (const address of affected) await this.clear(address);
-    for (const [address, placement] of placements) if (placement) await this.place(address, placement);
+  private async rewrite(shelf: readonly PlacedBoard[]): Promise<void> {
+    for (const { address } of shelf) await this.clear(address);
+    for (const { address, placement } of shelf) if (placement) await this.place(address, placement);
   }
 
+  /** `left`: what an earlier numbering had left unfinished. */
   private async undone(
     error: unknown,
-    affected: readonly number[],
-    before: ReadonlyMap<number, TargetPlacement | undefined>,
+    before: readonly PlacedBoard[],
+    left: readonly PlacedBoard[],
   ): Promise<TargetHubException> {
     const reason = `(${messageOf(error)})`;
     try {
-      await this.rewrite(affected, before);
-      await this.begin([]);
+      await this.rewrite(before);
+      await this.keep(left);
       return new TargetHubException(`Нумерация не записана: прежняя схема восстановлена ${reason}`);
     } catch {
-      this.isNumbering = false;
       return new TargetHubException(
         `Нумерация записана не полностью и не удалось восстановить прежнюю схему ${reason}`,
       );

@@ -46,7 +46,7 @@ export function DialogTitleWithSubtitle({ title, subtitle }: { title: string; su
 export function confirmSearchWithoutLimit(): Promise<boolean> {
   return confirmDialog({
     testId: 'target-search-limit-question',
-    title: 'Отключить защитный предел?',
+    title: <DialogTitleWithSubtitle title="Отключить защитный предел?" subtitle="Безопасность движения мишени" />,
     text: 'При значении 0 двигатель сможет искать датчик без ограничения числа шагов. Если датчик неисправен, механизм не остановится по этому пределу. Для обычной работы оставьте ненулевое значение.',
     confirm: 'Отключить предел',
     cancel: 'Оставить защиту',
