@@ -72,3 +72,15 @@ it('games that the server refuses to take from a suspended operator are told to 
   expect(onServer()).toHaveLength(2);
   expect(tablet.user.waitingGames.own).toEqual([]);
 });
+
+it('whoever signs out without the internet reads of the game that has just ended', async () => {
+  tablet = await WholeConsole.signedIn('operator');
+  tablet.play({ outage: true });
+  await tablet.playOn(1);
+  tablet.board(1).fire(2, 100);
+  await passTime(1000);
+  await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+  await until(() => tablet.application.session.state === 'signedInOffline', 'a lost server');
+  await done(tablet.user.waitingGames.lookForOwn());
+  expect(tablet.user.waitingGames.own).toHaveLength(1);
+});

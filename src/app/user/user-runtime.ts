@@ -76,6 +76,7 @@ export class UserRuntime extends ChangeNotifier {
       platform,
       user: () => session.user,
       now: () => session.serverClock.nowUtc(),
+      isServerThere: () => session.state === 'signedIn',
       sources: () => [this.offline.current, this.outbox.current],
     });
     this.location = new CurrentLocation<LocationRuntime>(

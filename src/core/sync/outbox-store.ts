@@ -54,6 +54,7 @@ const placeholders = `(${columnsToInsert.map(() => '?').join(', ')})`;
 export class OutboxStore {
   private readonly database: SqlDatabase;
   private readonly endpoint: string;
+  private readonly waiting = new WaitingStreams((action) => this.readStreamsWaitingFor(action));
   private readonly inserts = new GroupedWrites((rows: readonly NewRow[]) => this.insert(rows));
 
   private constructor(database: SqlDatabase, endpoint: string) {
@@ -83,6 +84,7 @@ export class OutboxStore {
       stored.event_at === toMs(entry.eventAt) &&
       (!known || known === entry.body || sameJson(known, parseJson(bodyText)));
     if (!isSame) throw new OutboxKeyReusedError();
+    if (stored.state === 'pending') this.waiting.add(entry.action, stream);
     return entryOf(stored, entry.body);
   }
 
@@ -92,6 +94,7 @@ export class OutboxStore {
       "UPDATE outbox_entries SET body = ?, state = 'pending', last_error_code = NULL WHERE id = ?",
       [bodyText, id],
     );
+    this.waiting.forget();
   }
 
   /** Undelivered entries after an id, oldest first, without those of some streams. */
@@ -134,8 +137,13 @@ export class OutboxStore {
     return Number(row?.refused);
   }
 
-  /** Streams in which the action waits. Found by the action: a long queue is mostly shots. */
-  async streamsWaitingFor(action: string): Promise<readonly string[]> {
+  /** Streams in which the action waits. */
+  streamsWaitingFor(action: string): Promise<ReadonlySet<string>> {
+    return this.waiting.of(action);
+  }
+
+  /** Found by the action: a long queue is mostly shots. */
+  private async readStreamsWaitingFor(action: string): Promise<readonly string[]> {
     const rows = await this.database.all(
       `SELECT DISTINCT stream FROM outbox_entries WHERE action = ? AND endpoint = ? AND +state = 'pending'`,
       [action, this.endpoint],
@@ -185,6 +193,7 @@ export class OutboxStore {
   private async change(statement: string, ids: readonly number[], ...args: SqlValue[]): Promise<void> {
     const sql = `${statement} id IN (SELECT value FROM json_each(?))`;
     await this.database.run(sql, [...args, JSON.stringify(ids)]);
+    this.waiting.forget();
   }
 
   /** One statement, so that a group costs one write to the disk. An entry known before is given as it is stored. */
@@ -206,6 +215,34 @@ export class OutboxStore {
     );
     const byKey = new Map(stored.map((row) => [keyOf(String(row.action), String(row.client_id)), row]));
     return rows.map(({ entry }) => byKey.get(keyOf(entry.action, entry.clientId)));
+  }
+}
+
+/** While the server is away much waits, and is asked for all the time: the disk is read once, and again after a delivery. */
+class WaitingStreams {
+  private readonly read: (action: string) => Promise<readonly string[]>;
+  private readonly known = new Map<string, Promise<Set<string>>>();
+
+  constructor(read: (action: string) => Promise<readonly string[]>) {
+    this.read = read;
+  }
+
+  of(action: string): Promise<ReadonlySet<string>> {
+    const known = this.known.get(action) ?? this.read(action).then((streams) => new Set(streams));
+    this.known.set(action, known);
+    known.catch(() => this.known.delete(action));
+    return known;
+  }
+
+  add(action: string, stream: string): void {
+    this.known
+      .get(action)
+      ?.then((streams) => streams.add(stream))
+      .catch(() => undefined);
+  }
+
+  forget(): void {
+    this.known.clear();
   }
 }
 

@@ -109,7 +109,7 @@ export class Outbox {
   }
 
   /** One question for all streams, however many there are. */
-  async streamsWaitingFor(action: string): Promise<readonly string[]> {
+  async streamsWaitingFor(action: string): Promise<ReadonlySet<string>> {
     this.requireOpen();
     return this.store.streamsWaitingFor(action);
   }

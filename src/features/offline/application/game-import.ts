@@ -31,7 +31,8 @@ const keptIds = 200;
 
 /** Read and marked together: what costs time is the disk, not the game. */
 const gamesAtOnce = 25;
-const keptForMs = 92 * 24 * 3_600_000;
+/** The statistics of the server cover them by then. */
+export const keptForMs = 92 * 24 * 3_600_000;
 
 type Outcome = keyof RangeOfflineSyncSummary | 'stopped';
 
@@ -69,7 +70,6 @@ export class GameImport {
       const due = pending.filter((gameId) => forcePending || !this.backoff.isPaused(gameId));
       if (due.length === 0) return undefined;
       const summary = await this.handOverAll(due);
-      // The statistics of the server cover them by then.
       if (summary.imported > 0) await this.store.forgetImported(addMs(this.session.now(), -keptForMs));
       return summary;
     });

@@ -84,13 +84,13 @@ describe('a paid game while the server is cut off', () => {
 describe('a new game', () => {
   const lane = (deviceId: string, laneNumber?: number) => new RangeGameLaneDraft({ deviceId, laneNumber });
 
-  it('has ids that every store takes, resolved limits and distinct lane numbers', async () => {
+  it('has ids that every store takes, resolved limits, and no lane that stands for that of another board', async () => {
     const lanes = [lane('dev_3'), lane('dev_1'), lane('dev_2', 3)];
     const game = await range.prepare(range.draft({ lanes }));
     expect(game.game).toMatchObject({ id: expect.stringMatching(/^cgm_[\w-]{16}$/), status: 'created', laneCount: 3 });
     expect(game.lanes).toMatchObject([
-      { deviceId: 'dev_3', laneNumber: 1, shotLimit: 20, serialNumber: 'PLX-0003' },
-      { deviceId: 'dev_1', laneNumber: 2 },
+      { deviceId: 'dev_3', laneNumber: 4, shotLimit: 20, serialNumber: 'PLX-0003' },
+      { deviceId: 'dev_1', laneNumber: 1 },
       { deviceId: 'dev_2', laneNumber: 3, id: expect.stringMatching(/^cln_[\w-]{16}$/) },
     ]);
   });

@@ -134,7 +134,7 @@ export class RangeOutboxService {
   /** Games of which the server lacks hits that were queued. */
   async gamesWithPendingHits(): Promise<ReadonlySet<string>> {
     const streams = await this.outbox.streamsWaitingFor('target.hit.batch');
-    return new Set(streams.flatMap((stream) => gameOfStream(stream) ?? []));
+    return new Set([...streams].flatMap((stream) => gameOfStream(stream) ?? []));
   }
 
   /** Shots of the game that the server will never take. */

@@ -6,6 +6,7 @@ import { RangeAccessPolicy, type RangeUser } from '@/features/auth/domain';
 import type { LeftGames, WaitingGame } from '@/features/offline/domain';
 import type { Platform } from '@/platform/ports';
 import { TabletPeople } from '../data/waiting-games';
+import { keptForMs } from './game-import';
 
 interface WaitingGamesSource {
   waitingGames(since: Instant): Promise<readonly WaitingGame[]>;
@@ -15,6 +16,7 @@ export interface WaitingGamesNeeds {
   readonly platform: Pick<Platform, 'secure' | 'sqlite'>;
   readonly user: () => RangeUser | undefined;
   readonly now: () => Instant;
+  readonly isServerThere: () => boolean;
   /** Where the person's own games wait, as far as that is open. */
   readonly sources: () => readonly (WaitingGamesSource | undefined)[];
 }
@@ -48,7 +50,7 @@ export class WaitingGames extends ChangeNotifier {
   }
 
   async lookForOwn(): Promise<void> {
-    const since = addMs(this.needs.now(), -usualMs);
+    const since = addMs(this.needs.now(), this.needs.isServerThere() ? -usualMs : 1);
     try {
       const found = await Promise.all(this.needs.sources().map((source) => source?.waitingGames(since) ?? []));
       this.ownGames = found.flat();
@@ -94,7 +96,7 @@ export class WaitingGames extends ChangeNotifier {
   /** Files that cannot be read hide nobody else's games. */
   private async gamesOf(userId: string): Promise<readonly WaitingGame[]> {
     try {
-      return await this.people.gamesOf(userId);
+      return await this.people.gamesOf(userId, addMs(this.needs.now(), -keptForMs));
     } catch (error) {
       logFailure('read the games that somebody has left', error);
       return [];

@@ -95,12 +95,14 @@ export class ImportStore {
     );
   }
 
-  /** Removes games that the server has, with their shots. */
-  async forgetImported(endedBefore: Instant): Promise<void> {
-    await this.database.run("DELETE FROM range_offline_games WHERE sync_state = 'imported' AND ended_at < ?", [
-      endedBefore,
-    ]);
+  forgetImported(endedBefore: Instant): Promise<void> {
+    return forgetImported(this.database, endedBefore);
   }
+}
+
+/** Removes games that the server has, with their shots. */
+export async function forgetImported(db: SqlExecutor, endedBefore: Instant): Promise<void> {
+  await db.run("DELETE FROM range_offline_games WHERE sync_state = 'imported' AND ended_at < ?", [endedBefore]);
 }
 
 /** A game that cannot be read costs only itself. */

@@ -2,6 +2,7 @@ import { pendingStreams } from '@/core/sync/outbox-store';
 import type { Instant } from '@/core/time/instant';
 import { RangeOfflineScope, type WaitingGame } from '@/features/offline/domain';
 import type { SecureValueStore, SqlDatabase, SqlExecutor, SqliteFactory } from '@/platform/ports';
+import { forgetImported } from './import-store';
 import { userFiles } from './user-files';
 
 /** Those that ended before an instant; without one also those that were left running. No cancelled ones without a shot. */
@@ -62,10 +63,16 @@ export class TabletPeople {
     return entries.map(([key, name]) => ({ userId: key.slice(personKeyPrefix.length), name }));
   }
 
-  /** Only while the person is not signed in: their own work needs the files for itself. */
-  async gamesOf(userId: string): Promise<readonly WaitingGame[]> {
+  /**
+   * Only while the person is not signed in: their own work needs the files for itself. Whoever does not come back leaves
+   * nothing for good: what the server has had since `keptSince` is forgotten here.
+   */
+  async gamesOf(userId: string, keptSince: Instant): Promise<readonly WaitingGame[]> {
     const { offlineStore, outbox } = userFiles(userId);
-    const local = await this.withDatabase(offlineStore, (database) => waitingLocalGames(database));
+    const local = await this.withDatabase(offlineStore, async (database) => {
+      await forgetImported(database, keptSince);
+      return waitingLocalGames(database);
+    });
     const streams = await this.withDatabase(outbox, (database) => pendingStreams(database));
     return [...(local ?? []), ...waitingServerGames(streams ?? [])];
   }

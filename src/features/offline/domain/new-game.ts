@@ -54,7 +54,7 @@ function newLanes(
   snapshot: RangeOfflineSnapshot,
   random: RandomBytes,
 ): RangeOfflineLocalLane[] {
-  const freeNumber = laneNumbering(draft);
+  const freeNumber = laneNumbering(draft, snapshot);
   return draft.lanes.map(({ deviceId, limits, laneNumber, playerId, playerLabel }) => {
     const device = snapshot.devices.find((one) => one.id === deviceId);
     if (!device) throw new StateError('Устройство отсутствует в офлайн-снимке.');
@@ -101,12 +101,13 @@ function resolveRules(
   }
 }
 
-/** A lane without a number of its own gets that of its board, or the lowest one that is free. */
-function laneNumbering(draft: RangeGameDraft): (wanted: number | undefined) => number {
+/** A lane without a number of its own gets that of its board. A board that has none must not pass for another one's. */
+function laneNumbering(draft: RangeGameDraft, { devices }: RangeOfflineSnapshot) {
   const taken = new Set(draft.lanes.map((lane) => lane.laneNumber));
-  return (wanted) => {
+  const ofBoards = new Set(devices.map((device) => device.laneNumber));
+  return (wanted: number | undefined): number => {
     let number = wanted !== undefined && !taken.has(wanted) ? wanted : 1;
-    while (taken.has(number)) number += 1;
+    while (taken.has(number) || (number !== wanted && ofBoards.has(number))) number += 1;
     taken.add(number);
     return number;
   };

@@ -127,9 +127,11 @@ describe('the line under a board', () => {
     expect(shown).toEqual(steps.map(([, , message]) => message));
   });
 
-  it('tells that the shots of a board that came back cannot be read', () => {
-    const status = inlineStatus(card({ sourceShotCapability: 'error' }, { awaitingHardwareRecovery: true }));
-    expect(status).toMatchObject({ slot: 'game-error', message: 'Не удалось проверить выстрелы' });
+  it('tells that the shots of a board that came back cannot be read, once the game has tried', () => {
+    const status = (recoveryRuns: boolean) =>
+      inlineStatus(card({ sourceShotCapability: 'error' }, { awaitingHardwareRecovery: true, recoveryRuns }));
+    expect(status(true)).toMatchObject({ slot: 'hardware-recovery' });
+    expect(status(false)).toMatchObject({ slot: 'game-error', message: 'Не удалось проверить выстрелы' });
   });
 });
 

@@ -89,9 +89,10 @@ export function isOutOfReach({
 }
 
 function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
-  const { awaitingHardwareRecovery, device, gameError } = card;
+  const { awaitingHardwareRecovery, device, gameError, recoveryRuns } = card;
   if (!awaitingHardwareRecovery) return undefined;
-  if (isConnected(device) && device.sourceShotCapability === 'error') {
+  // A board that was switched off has another journal: the game is just finding that out.
+  if (isConnected(device) && device.sourceShotCapability === 'error' && !recoveryRuns) {
     const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
     return gameErrorStatus('Не удалось проверить выстрелы', detail);
   }

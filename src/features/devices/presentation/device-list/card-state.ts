@@ -85,6 +85,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       gamePaused: lane.isPaused,
       gameBusy: lane.isBusy,
       awaitingHardwareRecovery: lane.isRecovering,
+      recoveryRuns: lane.isRecovering && laneGames.isBusy(device),
       waitsForLanes: lane.waitsFor,
       pendingAction,
       inDuel: laneGames.isInDuel(device),
