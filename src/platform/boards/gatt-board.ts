@@ -25,8 +25,12 @@ import { GattShotBuffer } from './gatt-shot-buffer';
 
 const { access, battery, control, identity, information, management, shots } = boardGatt;
 
-/** A gun that is to stop stays live until the command arrives: without an answer by then the link ends for a better one. */
+/**
+ * Until the answer comes nobody knows whether the gun is live. Without one by then the link ends, and the gun is blocked
+ * over the next one.
+ */
 const stopMs = 500;
+const armingMs = 1000;
 
 /** The bytes of one link to a shot-counting board. */
 export class GattBoard implements BoardConnection {
@@ -183,13 +187,13 @@ export class GattBoard implements BoardConnection {
 
   // --- Limits and settings
 
-  readLimits(): Promise<BoardLimitsRecord> {
-    return onBoard(this.read(control.service, control.limits).then(BoardLimitsRecord.decode));
+  readLimits(withinMs?: number): Promise<BoardLimitsRecord> {
+    return onBoard(this.read(control.service, control.limits, withinMs).then(BoardLimitsRecord.decode));
   }
 
   writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
     const isStop = shots === 0 && timeSeconds === 0;
-    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly }, isStop ? stopMs : undefined);
+    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly }, isStop ? stopMs : armingMs);
   }
 
   writeInitialShots(initialShots: number): Promise<void> {

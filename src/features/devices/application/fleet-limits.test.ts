@@ -126,10 +126,36 @@ describe('a command that the board does not confirm', () => {
     expect(range.board(1).limits).toEqual(blocked);
   });
 
+  it.each([
+    ['the console has just asked something else', 500],
+    ['it was just being armed', 0],
+  ])('that never answers is blocked over the next link: %s', async (_, playedMs) => {
+    const board = range.board(1);
+    const fallSilent = () => {
+      board.faults.answerDelayMs = 60_000;
+      setTimeout(() => Object.assign(board.faults, { answerDelayMs: 0 }), 100);
+    };
+    const leave = board.limitsChanged.listen(() => playedMs === 0 && fallSilent());
+    const starting = outcome(start());
+    await passTime(playedMs);
+    if (playedMs > 0) {
+      fallSilent();
+      void range.fleet.refreshInitialShots(range.id(1));
+    }
+    await passTime(50);
+    expect(board.limits.shots).toBe(20);
+    leave();
+    const stopping = outcome(stop());
+    await passTime(1500);
+    expect(board.limits).toEqual(blocked);
+    await passTime(3000);
+    expect([await stopping, await starting]).toEqual(['done', expect.any(String)]);
+  });
+
   it('shares the attempt of the safety stop with whoever stops the board', async () => {
     range.board(1).faults.loseAnswers = 1;
     const starting = outcome(start());
-    await passTime(5000);
+    await passTime(1000);
     await starting;
     range.board(1).faults.answerDelayMs = 100;
     await until(() => range.device(1).phase === 'readingInfo', 'the next link');

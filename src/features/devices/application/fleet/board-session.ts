@@ -3,17 +3,18 @@ import { unawaited } from '@/core/log';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import { Schedule } from './schedule';
 
+const hurryMs = 500;
+
 /** One link to a board, from the connection to its loss. Nothing of it outlives the link. */
 export class BoardSession {
   readonly connection: BoardConnection;
   readonly schedule = new Schedule();
-  /** A write that armed the board got no answer: it may still take effect as long as this link stands. */
-  unansweredArming = false;
   /** A due safety stop is being carried out. */
   recovering = false;
   private readonly gate = new SerialQueue();
   private readonly questions = new SerialQueue();
   private readonly callers = new Set<(error: Error) => void>();
+  private answers = 0;
   private over = false;
 
   constructor(connection: BoardConnection) {
@@ -47,8 +48,24 @@ export class BoardSession {
       this.callers.add(reject);
       work(this.connection)
         .then(resolve, reject)
-        .finally(() => this.callers.delete(reject));
+        .finally(() => {
+          this.answers += 1;
+          this.callers.delete(reject);
+        });
     });
+  }
+
+  /** Somebody wants a stop: an answer that does not come may not keep it back, so the link is given up for the next one. */
+  async hurry(): Promise<void> {
+    let isFree = false;
+    void this.gate.idle().then(() => {
+      isFree = true;
+    });
+    while (this.open && !isFree) {
+      const { answers } = this;
+      await this.schedule.pause(hurryMs);
+      if (this.open && !isFree && this.answers === answers) this.hangUp();
+    }
   }
 
   /** The link is lost, or given up. */

@@ -22,9 +22,9 @@ export class LimitsFollower {
   }
 
   /** A report that overtook the answer is the newer one, and between two writes counters only fall. */
-  async read(connection: BoardConnection) {
+  async read(connection: BoardConnection, withinMs?: number) {
     const reportsBefore = this.reports;
-    const answer = await connection.readLimits();
+    const answer = await connection.readLimits(withinMs);
     const newer = this.reports === reportsBefore ? answer : (this.latest ?? answer);
     const limits: KeloLimitsSnapshot = {
       shots: Math.min(answer.shots, newer.shots),

@@ -4,6 +4,9 @@ import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import { type BoardSession, isLinkLost, isUnanswered } from './board-session';
 
+/** A gun may be live that nobody knows to be: without an answer by then its link is given up. */
+const confirmedMs = 1000;
+
 /** Written limits that the board did not confirm. */
 export class UnconfirmedLimitsError extends Error {
   override readonly name = 'UnconfirmedLimitsError';
@@ -45,14 +48,13 @@ export async function writeLimits(
       progress.answered = true;
       // The stop waits for this turn to end, with a gun that may shoot.
       requireNobodyStops(link, progress);
-      const read = await link.limits.read(connection);
+      const read = await link.limits.read(connection, confirmedMs);
       requireNobodyStops(link, progress);
       return read.limits;
     });
   } catch (error) {
     if (error instanceof StateError) throw error;
-    const { arming, sent, answered } = progress;
-    if (arming && !answered && isUnanswered(error)) session.unansweredArming = true;
+    const { sent, answered } = progress;
     const refused = error instanceof BoardLinkError && error.kind === 'rejected';
     throw new UnconfirmedLimitsError(error, answered || (sent && !refused));
   } finally {

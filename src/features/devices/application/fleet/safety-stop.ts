@@ -12,15 +12,11 @@ const retryMs = 2000;
 /** Writes 0/0 and has it confirmed. Whoever asks meanwhile shares the attempt. */
 export function blockBoard(link: BoardLink, session: BoardSession): Promise<void> {
   return link.blocking.run(async () => {
+    unawaited(session.hurry(), `hurry for the stop of ${link.id}`, logPrefix);
     const limits = await writeLimits(link, session, { limits: blockedLimits });
     link.update({ limits });
     if (!isBlocked(limits)) {
       throw new UnconfirmedLimitsError(new BoardLinkError('rejected', 'The board is not blocked.'), true);
-    }
-    if (session.unansweredArming) {
-      // The lost write could still arm the board behind our back. It cannot outlive its link.
-      session.hangUp();
-      throw new UnconfirmedLimitsError(new BoardLinkError('disconnected', 'An earlier write is still open.'), true);
     }
     if (!session.connection.shots) await countLastShots(link, session);
     link.blocked();
