@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ArgumentError } from '@/core/errors';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { withFakeTime } from '../testing/fake-time';
@@ -263,3 +263,22 @@ describe('the sound of a shot', () => {
     expect(told.filter((line) => line !== 'change')).toEqual(['3 to 2', '2 to 0']);
   });
 });
+
+it.each(['stays live when it is stopped', 'allows more shots than it was given'])(
+  'a gun that confirms a command and %s is blocked until it stands blocked',
+  async (fault) => {
+    const board = range.board(1);
+    const write = board.writeLimits.bind(board);
+    const obey = vi.spyOn(board, 'writeLimits');
+    if (fault.startsWith('stays')) {
+      await start();
+      obey.mockImplementationOnce(() => {}).mockImplementationOnce(() => {});
+      expect(await outcome(stop())).toBe('Не удалось отправить команду остановки');
+    } else {
+      obey.mockImplementationOnce((limits, single) => write({ ...limits, shots: 200 }, single));
+      expect(await outcome(start())).toBe('Плата не подтвердила лимиты игры');
+    }
+    await until(() => range.device(1).hasCanonicalIdleLimits, 'the blocked gun');
+    expect(board.limits.shots).toBe(0);
+  },
+);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { addMs, type Instant } from '@/core/time/instant';
+import { RangeDeviceRecord } from '@/features/range/domain';
 import { OfflineTablet } from '../testing/offline-tablet';
 
 const day = 86_400;
@@ -135,4 +136,28 @@ it('hands each game over once when two runs begin together, and none for another
   await played(1);
   await range.tablet.session.logout();
   expect(await range.coordinator.synchronizeAll()).toMatchObject({ imported: 0, postponed: 1 });
+});
+
+it('a late shot whose way is cut off just after its game has arrived comes with the next try', async () => {
+  const game = await range.running();
+  await range.shoot(game, 1);
+  range.pass(1);
+  await range.finish(game);
+  range.tablet.play({ lose: { 'offline.game.import': 1 } });
+  await range.coordinator.synchronize();
+  await range.shoot(game, 2, { shotAt: game.game.startedAt });
+  range.tablet.play({ fail: { 'shots.batch': { status: 503, code: 'internal_error', times: 1 } } });
+  await range.coordinator.synchronize({ forcePending: true });
+  await range.coordinator.synchronize({ forcePending: true });
+  expect(range.shotsOnServer(range.gamesOnServer[0])).toEqual([1, 2]);
+});
+
+it('a gun that has gone to repair since the tablet got its grant is not sold', () => {
+  const gun = (status: string) =>
+    RangeDeviceRecord.fromJson({ id: 'dev_1', serial_number: 'PLX-0001', display_name: 'Привод 1', status });
+  const blocked = (status: string) => range.coordinator.startBlockedReason({ device: gun(status), at: range.now });
+  expect([blocked('active'), blocked('maintenance')]).toEqual([
+    undefined,
+    'Для этого устройства офлайн-запуск запрещён.',
+  ]);
 });

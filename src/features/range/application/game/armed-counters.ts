@@ -116,8 +116,9 @@ export class ArmedCounters {
 
   private leftOn(deviceId: string, before: LaneState): LaneState {
     const followed = this.followed.get(deviceId);
-    if (!followed || followed.isOver) return before;
-    return this.withoutStoredShots(deviceId, less(before, this.believed(deviceId, followed, before)));
+    if (!followed) return before;
+    const seen = followed.isOver ? undefined : this.believed(deviceId, followed, before);
+    return this.withoutStoredShots(deviceId, less(before, seen));
   }
 
   /** One that was read to its end was never switched off; one that only counts was, if it shows more than before. */
@@ -142,9 +143,14 @@ export class ArmedCounters {
     const left = this.left(known);
     this.unsettled = false;
     for (const deviceId of this.followed.keys()) {
-      if (this.sources.captures.isRead(deviceId)) this.followed.set(deviceId, { isDoubted: true, isOver: true });
+      if (this.sources.captures.isRead(deviceId)) this.disregard(deviceId);
     }
     return left;
+  }
+
+  /** Its player was given more than the board has taken. */
+  disregard(deviceId: string): void {
+    this.followed.set(deviceId, { isDoubted: true, isOver: true });
   }
 
   /** A board may run out of everything while nobody can see it. */

@@ -45,9 +45,12 @@ export class CorrectionWindow {
   }
 
   get shown(): RangeShotCorrectionWindow | undefined {
-    if (this.end === undefined || this.refused) return undefined;
-    const leftMs = Math.floor((this.end - this.sources.now()) / 1000);
-    return new RangeShotCorrectionWindow(Math.min(Math.max(0, leftMs), correctionWindowMs));
+    return this.isOpen && !this.refused ? new RangeShotCorrectionWindow(this.leftMs) : undefined;
+  }
+
+  private get leftMs(): number {
+    const leftMs = Math.floor(((this.end ?? 0) - this.sources.now()) / 1000);
+    return Math.min(Math.max(0, leftMs), correctionWindowMs);
   }
 
   get wasOpened(): boolean {
@@ -60,7 +63,7 @@ export class CorrectionWindow {
 
   /** Nothing can be corrected any more. */
   get isOver(): boolean {
-    return this.refused || this.shown?.remainingMs === 0;
+    return this.refused || (this.end !== undefined && this.leftMs === 0);
   }
 
   /** When the lane ran out, as far as that is known. */
@@ -142,6 +145,6 @@ export class CorrectionWindow {
       this.end = Math.min(this.end ?? now(), now()) as Instant;
       changed();
       checkLimits();
-    }, this.shown?.remainingMs);
+    }, this.leftMs);
   }
 }

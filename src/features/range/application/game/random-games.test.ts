@@ -183,8 +183,11 @@ class Evening {
     // A shot that falls between reading the counter and raising it is given back with the rest.
     this.mayBeGiven += 2;
     this.mayBeGivenSeconds += change.timeSeconds;
+    const askedAtMs = performance.now();
     await this.game.addLimitAllowance(change).finally(() => {
       this.mayBeGiven += this.firedShots - fired;
+      // Whoever has nothing left to fire does not pay for the console's waiting.
+      this.mayBeGivenSeconds += (performance.now() - askedAtMs) / 1000;
     });
     this.mayBeGivenSeconds -= change.timeSeconds;
   }

@@ -15,6 +15,7 @@ import { startRollback } from '../start/cut-off-start';
 import { blockAtOnce } from './block-boards';
 import { endGame } from './finish';
 import { leaveGame } from './leave-game';
+import { EndRefused } from './record-end';
 import { recordTransition } from './record-transition';
 
 /** Blocks the boards before anything else. The game is kept: paused, or ended when its limits had run out. */
@@ -70,7 +71,29 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
     game.played.fail(pendingText(error, reason));
     throw error;
   }
-  game.recovery.done();
+  try {
+    await leaveStopped(game, { detail, reason, isCancelled, isWantedOver, wasInDoubt });
+    game.recovery.done();
+  } catch (error) {
+    // A full tablet has room again, and nobody may be there to press anything.
+    if (!(error instanceof EndRefused)) game.recovery.wait(reason);
+    throw error;
+  }
+}
+
+interface Stopped {
+  readonly detail: RangeGameDetail;
+  readonly reason: StopReason;
+  readonly isCancelled: boolean;
+  readonly isWantedOver: boolean;
+  readonly wasInDoubt: boolean;
+}
+
+/** Its guns rest and its shots are stored. */
+async function leaveStopped(
+  game: GameRuntime,
+  { detail, reason, isCancelled, isWantedOver, wasInDoubt }: Stopped,
+): Promise<void> {
   // To be asked now: a correction that was cut off may have given a lane that had run out some more.
   const isComplete = storedLimitsCompleteGame(game, detail);
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);

@@ -251,7 +251,22 @@ describe('a game whose limits ran out', () => {
     expect(on.onServer.endReason).toBe('time_limit');
   });
 
-  it('is not ended again and again when that fails', async () => {
+  it.each([
+    ['the tablet is full', () => on.console_.fillStorage(1000)],
+    ['its board misses a command', () => Object.assign(on.board(1).faults, { loseWrites: 1 })],
+    ['an answer of its board is lost', () => Object.assign(on.board(1).faults, { loseAnswers: 1 })],
+  ])('ends by itself though %s just as its time for corrections ends', async (_, trouble) => {
+    await on.startLocal();
+    await on.shoot(1, 20);
+    await until(() => (on.game.shotCorrectionWindow?.remainingMs ?? 0) < 200, 'the end of the window');
+    trouble();
+    await passTime(30_000);
+    expect(on.game).toMatchObject({ phase: 'finished', errorMessage: undefined });
+    await done(on.console_.coordinator.synchronize({ forcePending: true }));
+    expect([on.onServer.status, on.storedShots]).toEqual(['finished', 20]);
+  });
+
+  it('is not ended again and again when the server refuses that', async () => {
     await on.start({ boards: [1, 2], shotLimit: 3 });
     on.console_.tablet.play({ fail: { 'game.finish': { status: 403, code: 'forbidden' } } });
     const sent = await on.transitionsDuring(async () => {
@@ -275,4 +290,19 @@ describe('a game whose limits ran out', () => {
     await done(on.game.finish());
     expect(on.storedShots).toBe(on.board(1).statistics.totalShots - on.board(1).make.totalShots);
   });
+});
+
+it('a game of which a gun has forgotten every shot is paid all the same', async () => {
+  await on.startLocal();
+  on.board(1).faults.answerDelayMs = 1000;
+  on.board(1).fire(5, 50);
+  await passTime(600);
+  on.board(1).powerCycle();
+  on.board(1).faults.answerDelayMs = 0;
+  await until(() => on.console_.boards.isReady(1) && !on.game.isBusy, 'the gun');
+  await passTime(10_000);
+  await done(on.game.finish());
+  await done(on.console_.coordinator.synchronize({ forcePending: true }));
+  expect(on.console_.shotsOnServer(on.onServer.id)).toEqual([]);
+  expect(on.onServer.status).toBe('finished');
 });

@@ -9,7 +9,7 @@ import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { blockAtOnce, blockForGood, restAfterFailedStop } from './block-boards';
 import { leaveGame } from './leave-game';
-import { recordEnd } from './record-end';
+import { EndRefused, recordEnd } from './record-end';
 
 /** Who ends the game decides what may be lost with it. */
 type EndedBy =
@@ -56,6 +56,8 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
     await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by), { waits: isArming }));
   } catch (error) {
     if (isOperator(by)) restAfterFailedStop(game);
+    // Nobody may be there to press anything: it is tried until it succeeds.
+    else if (!(error instanceof EndRefused)) game.background.emergencyStop('stop_failed');
     throw error;
   }
   const isFinishedDuel = played.phase === 'finished' && (played.detail?.lanes.length ?? 0) > 1;

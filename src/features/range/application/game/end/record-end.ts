@@ -11,6 +11,13 @@ import { type GameTransition, queuedTransition, queueTransition } from './record
 
 const serverMomentMs = 3000;
 
+/** The server will say the same again: only a person can do something about it. */
+export class EndRefused extends RangeApiException {
+  constructor(code = 'terminal_transition_failed') {
+    super({ code, message: 'Сервер не подтвердил завершение игры. Повторите Stop.', statusCode: 409 });
+  }
+}
+
 /** Gives the ended game once the end is recorded where the game lives. */
 export async function recordEnd(game: GameRuntime, detail: RangeGameDetail, end: GameEnd): Promise<RangeGameDetail> {
   const { offlineGameGateway } = game.collaborators;
@@ -86,11 +93,7 @@ async function endThroughQueue(
   }
   game.ends.refused(transition);
   await game.stored.trySaveSnapshot(detail);
-  throw new RangeApiException({
-    code: refused.lastErrorCode ?? 'terminal_transition_failed',
-    message: 'Сервер не подтвердил завершение игры. Повторите Stop.',
-    statusCode: 409,
-  });
+  throw new EndRefused(refused.lastErrorCode);
 }
 
 async function endDirectly(game: GameRuntime, transition: GameTransition): Promise<Answer> {

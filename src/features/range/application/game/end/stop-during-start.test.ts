@@ -103,3 +103,38 @@ it('a stop of all lanes while shots are being added leaves no gun live', async (
     await on.console_.boards.ready(1);
   }
 });
+
+async function pausedGame(): Promise<() => Promise<unknown>> {
+  await on.startLocal({ shotLimit: 20 });
+  await on.shoot(1, 2);
+  await done(on.game.pause());
+  return () => on.game.resume();
+}
+
+const preset = new GameProfile({ id: 'p', name: 'P', shots: 20 });
+
+it.each(['a stop of all lanes during a start', 'the end of a game during its resume'])(
+  'leaves no gun live, at whatever moment it comes and however slow the storage is: %s',
+  async (what) => {
+    const lanes = on.console_.laneGames();
+    await done(lanes.initialize());
+    on.board(1).faults.answerDelayMs = answerMs;
+    on.console_.tablet.world.usualWeather = { ...weathers.fair, writeMs: [100, 100] };
+    const isStart = what.endsWith('start');
+    for (let moment = 0; moment < 1800; moment += isStart ? 60 : 120) {
+      const arm = isStart ? () => lanes.start(on.console_.boards.device(1), preset) : await pausedGame();
+      const armed = failureOf(arm());
+      await passTime(moment);
+      const wasLive = isLive();
+      const stop = () => (isStart ? lanes.emergencyStopAll('operator_stop_all') : on.game.finish());
+      const liveMs = await liveAfterStop(failureOf(stop()));
+      if (!wasLive) expect(liveMs, `live after a stop at ${moment} ms`).toBeLessThanOrEqual(answerMs);
+      await armed;
+      await passTime(2000);
+      expect(isLive(), `2 s after a stop at ${moment} ms`).toBe(false);
+      if (isStart) lanes.resumeCommands();
+      else if (on.game.phase !== 'finished') await done(on.game.finish());
+      await on.console_.boards.ready(1);
+    }
+  },
+);

@@ -96,6 +96,25 @@ describe('adding shots and seconds to a running game', () => {
     expect(on.board(1).limits.shots).toBe(2);
   });
 
+  it.each([
+    ['a command to the gun', { loseWrites: 1 }],
+    ['its answer', { loseAnswers: 1 }],
+  ])('gives a lane that had run out what it was meant to get though %s is lost', async (_, faults) => {
+    await on.start({ shotLimit: 5, timeLimitMs: 90_000 });
+    await on.shoot(1, 5);
+    await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+    Object.assign(on.board(1).faults, faults);
+    expect(await failureOf(add(3))).toBeDefined();
+    await on.becomes('paused');
+    await passTime(40_000);
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(3);
+    await on.shoot(1, 3);
+    await done(on.game.finish());
+    await done(on.console_.outbox.synchronize());
+    expect([on.storedShots, on.onServer.adjustments]).toMatchObject([8, [{ shotsAmount: 3 }]]);
+  });
+
   it('gives nothing to a board that was blocked before a restart: it would keep none of the shots', async () => {
     await on.start({ shotLimit: 5 });
     await on.shoot(1, 5);

@@ -4,6 +4,7 @@ import { StorageFullError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import {
   isBlocked,
+  isConnected,
   type KeloLimitAllowanceAdjustmentResult,
   type KeloLimitAllowanceChange,
   type KeloLimitsSnapshot,
@@ -43,9 +44,9 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
       statusCode: 422,
     });
   }
-  requireLane(game, change);
+  const { left } = requireLane(game, change);
   await game.exclusive(async () => {
-    await verifyShotJournal(game);
+    await verifyShotJournal(game, { isRunOut: isRunOut(left) });
     await flushShotTelemetry(game);
     const found = requireLane(game, change);
     if (change.shots > 0) await game.remainders.invalidateProof();
@@ -68,14 +69,19 @@ function requireLane(game: GameRuntime, change: KeloLimitAllowanceChange): Allow
   });
 }
 
+/** Nothing can be fired, so nothing is urgent. */
+function isRunOut({ shots, timeSeconds }: KeloLimitsSnapshot): boolean {
+  return shots === 0 || timeSeconds === 0;
+}
+
 /** Shots fired so far must be counted by the old limit. */
-async function verifyShotJournal(game: GameRuntime): Promise<void> {
+async function verifyShotJournal(game: GameRuntime, { isRunOut = false } = {}): Promise<void> {
   if (game.captures.boards.size === 0) return;
   try {
     await game.intake.readBoards();
     await game.intake.requireStored();
   } catch (error) {
-    game.background.emergencyStop('shot_rpc_failure');
+    if (!isRunOut) game.background.emergencyStop('shot_rpc_failure');
     throw error;
   }
 }
@@ -88,12 +94,9 @@ async function raiseBoard(
     change,
   }: { readonly id: string; readonly found: AllowanceLane; readonly change: KeloLimitAllowanceChange },
 ): Promise<KeloLimitAllowanceAdjustmentResult> {
-  const wanted = adjustmentOf(game, {
-    id,
-    found,
-    result: { before: found.left, change, after: raised(found.left, change) },
-  });
-  await game.remainders.openCorrection(wanted, found.lane.deviceId);
+  const wanted = { before: found.left, change, after: raised(found.left, change) };
+  const adjustment = adjustmentOf(game, { id, found, result: wanted });
+  await game.remainders.openCorrection(adjustment, found.lane.deviceId);
   // Nothing may come between the leave to arm and the board: somebody may have stopped the game while it was stored.
   const { bleId, left } = requireLane(game, change);
   requireHardwareArming(game);
@@ -102,8 +105,15 @@ async function raiseBoard(
   } catch (error) {
     // The fleet blocks a board whose answer was lost. That must not pass for limits that ran out.
     const board = game.boards.board(bleId);
-    if ((board?.requiresSafetyStop || showsZero(board)) && !isBlocked(left)) {
+    const isStopped = !isConnected(board) || board?.requiresSafetyStop || showsZero(board);
+    if (isStopped && !isBlocked(left)) {
       game.boards.countAsLocked();
+      // Its time for corrections would be over with the game: the player goes on with what he was meant to get.
+      if (isRunOut(left) && !isRunOut(wanted.after)) {
+        game.counters.disregard(found.lane.deviceId);
+        await recordOrStop(game, found, adjustment, wanted);
+        game.correction.close();
+      }
       game.background.emergencyStop('correction_failed');
     }
     throw error;

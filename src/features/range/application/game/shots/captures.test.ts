@@ -181,7 +181,7 @@ describe('a board that was switched off', () => {
     board(1).fire(3, 100);
     await until(() => game.shotCorrectionWindow !== undefined);
     console_.tablet.play({ outage: true });
-    await until(() => game.shotCorrectionWindow?.remainingSeconds === 0);
+    await until(() => game.shotCorrectionWindow === undefined);
     await passTime(2000);
     board(1).powerCycle();
     await passTime(10_000);

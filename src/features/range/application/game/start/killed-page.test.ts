@@ -112,3 +112,23 @@ it.each([
   await done(on.console_.outbox.synchronize());
   expect(on.onServer.status).toBe('cancelled');
 });
+
+it('a game whose page was killed in the moment in which its gun went live is paused and paid as any other', async () => {
+  on.board(1).limitsChanged.listen(({ shots }) => {
+    if (shots === 20 && !on.console_.isKilled) on.console_.killAfter(1);
+  });
+  void on.game.createAndStart(on.console_.draft({ shotLimit: 20, countdownMs: 0 }));
+  await until(() => on.console_.isKilled, 'the death of the page');
+  await on.restart(1);
+  await on.becomes('running');
+  await on.shoot(1, 6);
+  on.board(1).moveInRange(false);
+  await passTime(5000);
+  on.board(1).moveInRange(true);
+  await on.becomes('paused');
+  await done(on.game.resume());
+  expect(on.board(1).limits.shots).toBe(14);
+  await done(on.game.finish());
+  await done(on.console_.outbox.synchronize());
+  expect(on.onServer.status).toBe('finished');
+});

@@ -126,3 +126,14 @@ it('shows on the target where a setting of steps brings it', async () => {
   expect(await outcome(controller.targets.steps.jogTargetMotorSetting(1, 'lowerBatchSteps', 1))).toBeUndefined();
   expect(await outcome(controller.targets.steps.jogTargetMotorSetting(1, 'lowerBatchSteps', 2))).toMatch(/must be 1/);
 });
+
+it('a motor does not run on when its calibration takes longer than it may', async () => {
+  const { drive } = console.range.target(2);
+  const perform = drive.perform.bind(drive);
+  vi.spyOn(drive, 'perform').mockImplementation((operation, work) =>
+    perform(operation, () => work(() => new Promise(() => {}))),
+  );
+  const work = console.controller.targets.hall.autoCalibrateTargetHall(2, () => {});
+  expect(await outcome(work, 150_000)).toBe('Автокалибровка не завершилась вовремя. Двигатель остановлен.');
+  expect(drive.busy).toBe(false);
+});
