@@ -35,7 +35,7 @@ it('lets a board that a person brought here play without the server at once', as
   await tablet.playOn(6);
 });
 
-it('takes up a duel of an earlier run whose boards only the server could confirm', async () => {
+it('goes on with a duel of an earlier run while the server is away, and when it is back', async () => {
   for (const board of [1, 2]) await tablet.seen(board);
   const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
   const rules = new GameRuleOverrides({ shotLimit: 10 });
@@ -45,9 +45,10 @@ it('takes up a duel of an earlier run whose boards only the server could confirm
 
   tablet.play({ outage: true });
   await tablet.crash();
-  await until(() => tablet.screen === 'shell' && phase() === 'error', 'a duel that needs attention');
+  await until(() => tablet.screen === 'shell' && phase() === 'running', 'the duel that goes on');
   tablet.play({ outage: false });
-  await until(() => phase() === 'running', 'the duel that goes on');
+  await passTime(60_000);
+  expect([phase(), tablet.isBlocked(1), tablet.isBlocked(2)]).toEqual(['running', false, false]);
 });
 
 it.each([

@@ -50,6 +50,7 @@ export type GameServer = Pick<
   | 'gameModes'
   | 'canOperateGames'
   | 'canPerformServerMutations'
+  | 'mayBeOnline'
   | 'pendingResolutionForSerial'
   | 'createGame'
   | 'startGame'

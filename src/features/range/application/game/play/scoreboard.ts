@@ -71,7 +71,8 @@ function canRefresh(game: GameRuntime, shown: RangeGameDetail): boolean {
     !game.disposed &&
     !scoreboardRefreshes.busy &&
     operations.idle &&
-    collaborators.operations.canPerformServerMutations &&
+    // Also while it does not tell its lists.
+    collaborators.operations.session.state !== 'signedInOffline' &&
     (played.phase === 'finished' || !records.isLocal(shown.game.id)) &&
     played.phase !== 'idle' &&
     played.phase !== 'error'

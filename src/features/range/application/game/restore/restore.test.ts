@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -210,24 +211,36 @@ describe('a restart', () => {
   it('reads the last shots also when the link broke while it was tried again to take the game back', async () => {
     await on.start();
     await on.shoot(1, 3);
-    on.console_.tablet.play({ outage: true });
-    await on.restart(1);
-    expect(on.game.phase).toBe('error');
-    const { fleet } = on.console_.boards;
-    const prepare = fleet.prepareSourceShotCapture.bind(fleet);
-    const again = vi.spyOn(fleet, 'prepareSourceShotCapture').mockImplementationOnce((request) => {
-      const preparing = prepare(request);
+    const { prototype } = MultiKeloFleetController;
+    const prepare = prototype.prepareSourceShotCapture;
+    const attempts = vi.spyOn(prototype, 'prepareSourceShotCapture');
+    attempts.mockRejectedValueOnce(new Error('The board does not answer.'));
+    attempts.mockImplementationOnce(function (this: MultiKeloFleetController, request) {
+      const preparing = prepare.call(this, request);
       on.board(1).moveInRange(false);
       return preparing;
     });
-    await until(() => again.mock.calls.length > 0, 'the next attempt');
+    await on.restart(1);
+    await until(() => attempts.mock.calls.length > 1, 'the next attempt');
+    attempts.mockRestore();
     await on.shoot(1, 4);
     await failureOf(on.game.emergencyStop('operator_stop_all'));
     on.board(1).moveInRange(true);
     await on.becomes('finished');
-    on.console_.tablet.play({ outage: false });
     await done(on.console_.outbox.synchronize());
     expect(on.storedShots).toBe(7);
+  });
+
+  it.each([
+    ['the server is away', { outage: true }],
+    ['the server does not tell its boards', { fail: { 'device.list': { status: 400, code: 'bad_request' } } }],
+  ])('goes on with a running duel though %s', async (_, trouble) => {
+    await on.start({ boards: [1, 2], shotLimit: 5 });
+    on.console_.tablet.play(trouble);
+    await on.restart(1, 2);
+    await on.becomes('running');
+    for (const board of [1, 2]) await on.shoot(board, 5);
+    await on.becomes('finished');
   });
 
   it.each([

@@ -53,10 +53,12 @@ function isUsable(board: KeloDeviceSnapshot | undefined): board is KeloDeviceSna
   return board?.phase === 'ready' && !board.requiresSafetyStop && board.limits !== undefined;
 }
 
+/** Where the server is away, or does not tell its list, this console's own is good enough: the boards play already. */
 function requireConfirmedBindings({ collaborators }: GameRuntime, { lanes }: RangeGameDetail): void {
   const { operations } = collaborators;
   const isChanging = operations.activeMutation?.startsWith('device.') === true;
-  if (operations.state !== 'ready' || operations.isUsingCachedDevices || isChanging) {
+  const isBeingTold = operations.mayBeOnline && (operations.state !== 'ready' || operations.isUsingCachedDevices);
+  if (isBeingTold || isChanging) {
     throw new StateError('Актуальная привязка рубежа ещё не подтверждена сервером.');
   }
   const disputed = lanes.find(({ serialNumber }) => operations.pendingResolutionForSerial(serialNumber));
