@@ -1,5 +1,6 @@
+import { sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { showsZero } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
@@ -11,6 +12,8 @@ import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetr
 import { cardText } from '../start/start-refusals';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+
+const togetherWithinMs = 10_000;
 
 /**
  * The running game of an earlier run counts on, unless its boards or their shots are in doubt. Then the same is tried
@@ -88,7 +91,19 @@ function waitForBoards(game: GameRuntime, error: unknown): void {
   } else {
     game.recovery.wait('volatile_shot_buffer_recovery_pending');
     game.played.fail(`Не удалось восстановить RAM-буфер Palvex: ${messageOf(error)}`);
+    unawaited(letNobodyPlayAlone(game), 'wait for all boards of a restored game');
   }
+}
+
+/** The boards come back one after the other; without one of them its players wait for each other. */
+async function letNobodyPlayAlone(game: GameRuntime): Promise<void> {
+  const { recovery, boards, played } = game;
+  const gameId = played.detail?.game.id;
+  await sleep(togetherWithinMs);
+  const isStillWaiting =
+    played.detail?.game.id === gameId && recovery.reason === 'volatile_shot_buffer_recovery_pending';
+  if (game.disposed || !isStillWaiting || boards.absent.length === 0) return;
+  game.background.emergencyStop('device_disconnected');
 }
 
 /**

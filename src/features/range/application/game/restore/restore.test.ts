@@ -231,6 +231,19 @@ describe('a restart', () => {
     expect(on.storedShots).toBe(7);
   });
 
+  it('lets nobody play on alone while the gun of the other player is away', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 5 });
+    await on.shoot(1, 1);
+    await on.shoot(2, 2);
+    on.board(1).moveInRange(false);
+    await on.restart(2);
+    await until(() => on.board(2).limits.shots === 0, 'a gun that rests');
+    on.board(1).moveInRange(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect([on.board(1).limits.shots, on.board(2).limits.shots]).toEqual([4, 3]);
+  });
+
   it.each([
     ['the server is away', { outage: true }],
     ['the server does not tell its boards', { fail: { 'device.list': { status: 400, code: 'bad_request' } } }],
