@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import { fonts } from '@/core/theme/app-theme';
+import { fonts, smallPrint } from '@/core/theme/app-theme';
 
 /** What is seen while the console waits for its own start; `status` says for what. */
 export function RangeSplash({ status }: { status: string }) {
@@ -21,7 +21,7 @@ export function RangeSplash({ status }: { status: string }) {
         Kelo Range
       </Typography>
       <CircularProgress size={28} thickness={3.9} />
-      <Typography sx={{ fontSize: 11, color: 'rgba(255, 255, 255, 0.6)' }}>{status}</Typography>
+      <Typography sx={{ fontSize: smallPrint(11), color: 'rgba(255, 255, 255, 0.6)' }}>{status}</Typography>
     </Box>
   );
 }

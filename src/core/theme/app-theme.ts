@@ -13,7 +13,7 @@ export const colours = {
   lime: '#B0F83A',
   red: '#DF7A70',
   failure: '#FF7878',
-  amber: '#E4B35D',
+  amber: '#FFB300',
   blue: '#73B9FF',
 } as const;
 
@@ -60,9 +60,16 @@ export const onlyHeard = {
   whiteSpace: 'nowrap',
 } as const;
 
+const ordinaryPx = 15;
+
+/** For `sx`: small print, larger on a tablet: that stands on the counter, while a phone is held. */
+export function smallPrint(px: number): string {
+  return `min(${px}px + var(--stands-away, 0px), ${ordinaryPx}px)`;
+}
+
 /** For `sx`: a text size that grows with the operator's own, but at most so many times. */
 export function textUpTo(px: number, most: number): string {
-  return `calc(${px}px * min(var(--text-scale, 1), ${most}) / var(--text-scale, 1))`;
+  return `calc(${smallPrint(px)} * min(var(--text-scale, 1), ${most}) / var(--text-scale, 1))`;
 }
 
 const titleFont = { fontFamily: fonts.title, fontWeight: 700, lineHeight: 1.25 } as const;
@@ -74,6 +81,7 @@ export const AppTheme = {
       primary: { main: colours.accent, contrastText: '#000000' },
       secondary: { main: '#03DAC6', contrastText: '#000000' },
       error: { main: colours.error, contrastText: '#000000' },
+      warning: { main: colours.amber, contrastText: '#000000' },
       success: { main: colours.lime, contrastText: '#000000' },
       background: { default: colours.page, paper: colours.card },
       text: { primary: '#FFFFFF', secondary: colours.muted },
@@ -86,10 +94,10 @@ export const AppTheme = {
       h1: { ...titleFont, fontSize: 32, lineHeight: 1.15 },
       h2: { ...titleFont, fontSize: 22 },
       h3: { ...titleFont, fontSize: 17 },
-      body1: { fontSize: 15 },
-      body2: { fontSize: 14 },
-      caption: { fontSize: 12 },
-      button: { textTransform: 'none', fontWeight: 700, fontSize: 15 },
+      body1: { fontSize: ordinaryPx },
+      body2: { fontSize: smallPrint(14) },
+      caption: { fontSize: smallPrint(12) },
+      button: { textTransform: 'none', fontWeight: 700, fontSize: ordinaryPx },
     },
     components: {
       MuiCssBaseline: {
@@ -121,6 +129,7 @@ export const AppTheme = {
           },
         },
       },
+      MuiChip: { styleOverrides: { root: { fontSize: smallPrint(13) } } },
       MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
       MuiOutlinedInput: { styleOverrides: { root: { backgroundColor: surfaces.faint } } },
       // A long press has a meaning of its own on several buttons.

@@ -6,7 +6,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactElement, type ReactNode, useEffect, useId, useRef, useState } from 'react';
-import { colours } from '@/core/theme/app-theme';
+import { colours, smallPrint } from '@/core/theme/app-theme';
 import { useDragDown } from './drag-down';
 import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown, useSteady } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
@@ -134,7 +134,9 @@ function SheetContent({ testId, below, children }: SheetContentProps) {
         <div ref={end} />
       </Box>
       <Box aria-hidden data-testid={hasMore ? 'more-below' : undefined} sx={{ ...moreBelow, opacity: hasMore ? 1 : 0 }}>
-        {below && <Typography sx={{ fontSize: 13, lineHeight: '32px', fontWeight: 700 }}>{below}</Typography>}
+        {below && (
+          <Typography sx={{ fontSize: smallPrint(13), lineHeight: '32px', fontWeight: 700 }}>{below}</Typography>
+        )}
         <KeyboardArrowDownIcon sx={{ fontSize: 32 }} />
       </Box>
     </Box>

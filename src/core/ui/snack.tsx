@@ -3,7 +3,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import type { ReactElement } from 'react';
 import { ChangeNotifier, useNotifier } from '@/core/state';
-import type { NoticeTone } from '@/core/theme/app-theme';
+import { type NoticeTone, smallPrint } from '@/core/theme/app-theme';
 import { overlays } from './overlays';
 
 export interface SnackOptions {
@@ -102,7 +102,7 @@ function Notice({ snack, onHide }: { snack: Snack; onHide: () => void }) {
         maxWidth: 760,
         px: 1.5,
         py: 0.25,
-        fontSize: isError ? 15 : 13,
+        fontSize: isError ? 15 : smallPrint(13),
         lineHeight: 1.25,
         whiteSpace: 'pre-line',
         overflowWrap: 'anywhere',

@@ -25,7 +25,9 @@ export function useTextScale(): number {
   return scale;
 }
 
-/** Tells the styles of the operator's text size. Stands once, at the root. */
+const onTablet = { '@media (min-width: 1200px)': { ':root': { '--stands-away': '2px' } } };
+
+/** Tells the styles of the operator's text size, and how far away he is. Stands once, at the root. */
 export function TextScale() {
-  return <GlobalStyles styles={{ ':root': { '--text-scale': useTextScale() } }} />;
+  return <GlobalStyles styles={{ ':root': { '--text-scale': useTextScale() }, ...onTablet }} />;
 }

@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
+import { smallPrint } from '@/core/theme/app-theme';
 import { ProgressButton, type ProgressButtonProps } from '@/core/ui';
 
 type AuthButtonProps = Omit<ProgressButtonProps, 'ringTestId' | 'busyLabel'>;
@@ -28,7 +29,7 @@ export function InlineLink({ testId, prompt, label, disabled, onClick }: InlineL
       <Typography variant="body2" color="textSecondary">
         {prompt}
       </Typography>
-      <Button data-testid={testId} disabled={disabled} onClick={onClick} sx={{ px: 1, fontSize: 14 }}>
+      <Button data-testid={testId} disabled={disabled} onClick={onClick} sx={{ px: 1, fontSize: smallPrint(14) }}>
         {label}
       </Button>
     </Box>

@@ -5,7 +5,7 @@ import VerifiedIcon from '@mui/icons-material/Verified';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
-import { surfaces } from '@/core/theme/app-theme';
+import { smallPrint, surfaces } from '@/core/theme/app-theme';
 import type { RangeInvitation } from '../domain/invitation';
 import { InlineLink, PrimaryButton, SecondaryButton } from './auth-controls';
 import type { AuthFlow } from './auth-flow';
@@ -26,7 +26,7 @@ export function LoginPage({ flow }: PageProps) {
         data-testid="login-forgot-link"
         disabled={busy}
         onClick={() => flow.show('forgotPassword', { email })}
-        sx={{ alignSelf: 'flex-end', my: -1, px: 1, fontSize: 14 }}
+        sx={{ alignSelf: 'flex-end', my: -1, px: 1, fontSize: smallPrint(14) }}
       >
         Забыли пароль?
       </Button>

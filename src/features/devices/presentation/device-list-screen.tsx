@@ -95,6 +95,7 @@ function enlarged(zoom: number) {
   const look = {
     gridTemplateColumns: 'repeat(2, minmax(0, 1fr))',
     zoom,
+    '--stands-away': '0px',
     // Also below a notice.
     '&:not(:first-of-type)': { zoom: Math.max(1, zoom - 0.12) },
   };

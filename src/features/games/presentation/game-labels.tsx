@@ -1,4 +1,5 @@
 import Typography from '@mui/material/Typography';
+import { smallPrint } from '@/core/theme/app-theme';
 
 /** In the narrower of the two fonts: games often differ only at the end of their names. */
 export function GameName({ name }: { name: string }) {
@@ -18,7 +19,7 @@ export function GameBadge({ testId, text }: { testId?: string; text: string }) {
         flex: 'none',
         px: 0.75,
         borderRadius: 0.5,
-        fontSize: 11,
+        fontSize: smallPrint(11),
         fontWeight: 700,
         color: 'primary.contrastText',
         bgcolor: 'primary.main',

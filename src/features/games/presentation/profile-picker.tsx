@@ -5,7 +5,7 @@ import StarIcon from '@mui/icons-material/Star';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
-import { surfaces } from '@/core/theme/app-theme';
+import { smallPrint, surfaces } from '@/core/theme/app-theme';
 import { EmptyCard, Sheet } from '@/core/ui';
 import type { GameProfile } from '../domain';
 import { GameBadge, GameName } from './game-labels';
@@ -93,7 +93,7 @@ function ProfileTile({ profile, isDefault, purpose, onPick }: ProfileTileProps) 
           <GameName name={name} />
           {isDefault && <GameBadge text="ПО УМОЛЧАНИЮ" />}
         </Box>
-        <Typography color="textSecondary" noWrap sx={{ fontSize: 13 }}>
+        <Typography color="textSecondary" noWrap sx={{ fontSize: smallPrint(13) }}>
           {summary}
         </Typography>
         <Typography

@@ -5,7 +5,7 @@ import { styled } from '@mui/material/styles';
 import { memo, type RefObject, useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
 import { unawaited } from '@/core/log';
 import { shooting, shortDayText, timeText } from '@/core/text';
-import { colours, fonts, surfaces, twoLines } from '@/core/theme/app-theme';
+import { colours, fonts, smallPrint, surfaces, twoLines } from '@/core/theme/app-theme';
 import type { GameShots } from '../application/game-shots';
 import { gameTime, isAdjusted, type RangeStatisticsCalendarInterval, type RangeStatisticsGame } from '../domain';
 import { Chip } from './pieces';
@@ -164,7 +164,7 @@ const RowFrame = styled('button')({
   '&:active': { filter: 'brightness(1.3)' },
   '&:focus-visible': { outline: '3px solid #FFFFFF', outlineOffset: -1 },
   '&[data-modified]': { border: `1.25px solid ${colours.accent}`, backgroundColor: surfaces.chosen },
-  '& .when': { flex: 'none', display: 'grid', justifyItems: 'center', fontSize: 12, color: colours.muted },
+  '& .when': { flex: 'none', display: 'grid', justifyItems: 'center', fontSize: smallPrint(12), color: colours.muted },
   '& .when i': {
     width: 36,
     height: 36,
@@ -172,7 +172,7 @@ const RowFrame = styled('button')({
     borderRadius: 10,
     background: `${rowIcon('game', colours.accent)} center / 21px no-repeat ${surfaces.chosen}`,
   },
-  '& .when b': { fontSize: 14, color: '#FFFFFF' },
+  '& .when b': { fontSize: smallPrint(14), color: '#FFFFFF' },
   '& .what': { flex: 1, minWidth: 0, display: 'grid', justifyItems: 'start', gap: 6 },
   '& .heading': { width: '100%', display: 'flex', alignItems: 'flex-start', gap: 8 },
   '& .heading strong': { ...twoLines, flex: 1, minWidth: 0, fontSize: 15 },
@@ -180,7 +180,7 @@ const RowFrame = styled('button')({
     flex: 'none',
     padding: '3px 8px',
     borderRadius: 8,
-    fontSize: 12,
+    fontSize: smallPrint(12),
     fontStyle: 'normal',
     fontWeight: 700,
     background: 'color-mix(in srgb, currentColor 10%, transparent)',
@@ -191,7 +191,7 @@ const RowFrame = styled('button')({
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
-    fontSize: 13,
+    fontSize: smallPrint(13),
     color: colours.accent,
     background: `${rowIcon('place', colours.accent)} left center / 16px no-repeat`,
   },
@@ -199,7 +199,7 @@ const RowFrame = styled('button')({
     display: 'flex',
     flexWrap: 'wrap',
     gap: '4px 12px',
-    fontSize: 13,
+    fontSize: smallPrint(13),
     color: 'rgba(255, 255, 255, 0.8)',
   },
   '& .facts span': {

@@ -9,7 +9,7 @@ import ToggleButtonGroup from '@mui/material/ToggleButtonGroup';
 import Tooltip from '@mui/material/Tooltip';
 import { type PointerEvent, useRef } from 'react';
 import { unawaited } from '@/core/log';
-import { fonts, surfaces } from '@/core/theme/app-theme';
+import { fonts, smallPrint, surfaces } from '@/core/theme/app-theme';
 import type { RangeStatisticsController } from '../application/statistics-controller';
 import type { RangeStatisticsCalendarInterval, RangeStatisticsCalendarPeriod } from '../domain';
 import { calendarIntervalLabel, stepLabels } from './calendar-labels';
@@ -97,7 +97,7 @@ export function CalendarNavigator({ statistics, interval }: NavigatorProps) {
             fontFamily: fonts.title,
             fontWeight: 700,
             // A long week in large type still has to fit between the arrows.
-            fontSize: label.length > 24 ? 12 : 15,
+            fontSize: label.length > 24 ? smallPrint(12) : 15,
             textAlign: 'center',
             color: 'primary.main',
             userSelect: 'none',

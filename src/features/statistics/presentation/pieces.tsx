@@ -1,6 +1,6 @@
 import { styled } from '@mui/material/styles';
 import type { ReactElement, ReactNode } from 'react';
-import { colours, fonts, surfaces } from '@/core/theme/app-theme';
+import { colours, fonts, smallPrint, surfaces } from '@/core/theme/app-theme';
 
 /** The frame of the figures. */
 export const Card = styled('section')({
@@ -23,7 +23,12 @@ export const IconTile = styled('span')({
   '& svg': { fontSize: 21 },
 });
 
-export const Caption = styled('div')({ fontFamily: fonts.text, fontSize: 12, fontWeight: 700, color: colours.muted });
+export const Caption = styled('div')({
+  fontFamily: fonts.text,
+  fontSize: smallPrint(12),
+  fontWeight: 700,
+  color: colours.muted,
+});
 export const Figure = styled('div')({ fontFamily: fonts.title, fontWeight: 700, lineHeight: 1.2 });
 
 const ChipFrame = styled('span')({
@@ -33,7 +38,7 @@ const ChipFrame = styled('span')({
   gap: 4,
   padding: '3px 8px',
   borderRadius: 8,
-  fontSize: 12,
+  fontSize: smallPrint(12),
   fontWeight: 700,
   '& svg': { fontSize: 15 },
 });

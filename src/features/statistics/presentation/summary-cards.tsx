@@ -9,7 +9,7 @@ import TuneIcon from '@mui/icons-material/Tune';
 import Box from '@mui/material/Box';
 import { memo, type ReactElement, type ReactNode } from 'react';
 import { count, oneDecimal, shotsWord } from '@/core/text';
-import { colours, surfaces } from '@/core/theme/app-theme';
+import { colours, smallPrint, surfaces } from '@/core/theme/app-theme';
 import type { RangeStatisticsSummary } from '../domain';
 import { Caption, Card, Figure, IconTile } from './pieces';
 import { metricAllowance, moneyText, ratioText } from './texts';
@@ -139,7 +139,7 @@ function Accuracy({ summary }: { readonly summary: RangeStatisticsSummary }) {
         </IconTile>
         <Box sx={{ flex: 1, minWidth: 0 }}>
           <Caption>ТОЧНОСТЬ</Caption>
-          <Box data-testid="statistics-accuracy-ratio" sx={{ fontSize: 14 }}>
+          <Box data-testid="statistics-accuracy-ratio" sx={{ fontSize: smallPrint(14) }}>
             {ratioText(summary)}
           </Box>
         </Box>

@@ -13,7 +13,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { shortDayAtTimeText } from '@/core/text';
-import { textUpTo, twoLines } from '@/core/theme/app-theme';
+import { smallPrint, textUpTo, twoLines } from '@/core/theme/app-theme';
 import type { Instant } from '@/core/time/instant';
 import type { RangeDeviceResolution } from '@/features/range/domain';
 import { tellWhatIsCut } from '../card/status-strip';
@@ -121,7 +121,7 @@ export function DeviceBindingAttentionCard(props: DeviceBindingAttentionCardProp
           <Typography
             color="textSecondary"
             onClick={({ currentTarget }) => tellWhatIsCut(currentTarget, text)}
-            sx={{ ...twoLines, flex: 1, minWidth: 0, fontSize: 12, lineHeight: 1.25 }}
+            sx={{ ...twoLines, flex: 1, minWidth: 0, fontSize: smallPrint(12), lineHeight: 1.25 }}
           >
             {text}
           </Typography>

@@ -6,7 +6,7 @@ import SignalCellularAltIcon from '@mui/icons-material/SignalCellularAlt';
 import SportsEsportsIcon from '@mui/icons-material/SportsEsports';
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
-import { toneColour } from '@/core/theme/app-theme';
+import { smallPrint, toneColour } from '@/core/theme/app-theme';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
@@ -79,7 +79,7 @@ function WarningBox({ sign, tone, text }: InstallWarning) {
       }}
     >
       <Icon fontSize="small" />
-      <Typography sx={{ fontSize: 13, lineHeight: 1.4, color: 'text.primary' }}>{text}</Typography>
+      <Typography sx={{ fontSize: smallPrint(13), lineHeight: 1.4, color: 'text.primary' }}>{text}</Typography>
     </Box>
   );
 }

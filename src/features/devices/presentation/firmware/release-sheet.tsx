@@ -4,7 +4,7 @@ import SystemUpdateAltIcon from '@mui/icons-material/SystemUpdateAlt';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
-import { surfaces, toneColour } from '@/core/theme/app-theme';
+import { smallPrint, surfaces, toneColour } from '@/core/theme/app-theme';
 import { Sheet } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
@@ -97,7 +97,7 @@ function ReleaseTile({ release: { version, description }, look, onPick }: Releas
       </Typography>
       <Box component="span" sx={{ flex: 1, minWidth: 0, display: 'block' }}>
         {badge && (
-          <Typography component="span" sx={{ display: 'block', fontSize: 11, fontWeight: 700, mb: 0.25 }}>
+          <Typography component="span" sx={{ display: 'block', fontSize: smallPrint(11), fontWeight: 700, mb: 0.25 }}>
             {badge}
           </Typography>
         )}

@@ -8,6 +8,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Divider from '@mui/material/Divider';
 import { useState } from 'react';
+import { smallPrint } from '@/core/theme/app-theme';
 import { DialogFrame, openSheet, ProgressButton } from '@/core/ui';
 import { RangeDeviceHandoverClaim, type RangeDeviceRecord } from '@/features/range/domain';
 import { ClaimField } from './claim-field';
@@ -86,7 +87,7 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
         >
           Сканировать QR
         </Button>
-        <Divider sx={{ fontSize: 12, color: 'text.secondary' }}>ИЛИ ВВЕДИТЕ ДАННЫЕ</Divider>
+        <Divider sx={{ fontSize: smallPrint(12), color: 'text.secondary' }}>ИЛИ ВВЕДИТЕ ДАННЫЕ</Divider>
         <ClaimField
           testId="claim-handover-id"
           label="ID передачи"

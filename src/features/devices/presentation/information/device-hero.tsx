@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
-import { surfaces, toneColour, twoLines } from '@/core/theme/app-theme';
+import { smallPrint, surfaces, toneColour, twoLines } from '@/core/theme/app-theme';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { connectionStatus } from '../card/connection-status';
 import { artworkOf, DeviceArtwork } from '../card/device-identity';
@@ -39,7 +39,7 @@ export function DeviceHero({ board }: { board: KeloDeviceSnapshot }) {
             width: 'fit-content',
             maxWidth: 1,
             borderRadius: 5,
-            fontSize: 13,
+            fontSize: smallPrint(13),
             fontWeight: 700,
             color: toneColour[tone],
             bgcolor: 'color-mix(in srgb, currentColor 14%, transparent)',

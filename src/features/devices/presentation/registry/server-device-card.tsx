@@ -9,7 +9,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { memo, type ReactElement, type ReactNode } from 'react';
-import { colours, twoLines } from '@/core/theme/app-theme';
+import { colours, smallPrint, twoLines } from '@/core/theme/app-theme';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { type DeviceStanding, deviceStanding, readinessText, type StandingTone } from './device-standing';
 
@@ -102,7 +102,7 @@ export function RegistryCard({ testId, laneNumber, name, kind, standing, action,
 function LaneBadge({ laneNumber }: { laneNumber: number | undefined }) {
   return (
     <Box sx={{ flex: 'none', width: 52, textAlign: 'center' }}>
-      <Typography color="textSecondary" sx={{ fontSize: 10, fontWeight: 700 }}>
+      <Typography color="textSecondary" sx={{ fontSize: smallPrint(10), fontWeight: 700 }}>
         РУБЕЖ
       </Typography>
       <Typography color="primary" variant="h2" component="div" noWrap>

@@ -5,7 +5,7 @@ import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
 import { memo, type RefObject, useLayoutEffect, useRef } from 'react';
-import { textUpTo } from '@/core/theme/app-theme';
+import { smallPrint, textUpTo } from '@/core/theme/app-theme';
 import { isAlike } from '../card/same-card';
 import { type StopAllState, stopsNothing } from './stop-all-state';
 
@@ -59,7 +59,7 @@ export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress, focusAft
         <Typography
           data-testid={isFailed ? 'stop-all-games-error' : undefined}
           sx={{
-            fontSize: 11,
+            fontSize: smallPrint(11),
             lineHeight: 1.3,
             color: isFailed ? 'error.main' : 'text.secondary',
             '@media (max-height: 700px)': { display: isFailed ? 'block' : 'none' },

@@ -25,7 +25,7 @@ import type { SvgIconProps } from '@mui/material/SvgIcon';
 import { alpha } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import type { ComponentType } from 'react';
-import { colours, surfaces } from '@/core/theme/app-theme';
+import { colours, smallPrint, surfaces } from '@/core/theme/app-theme';
 import { openSheet, Sheet } from '@/core/ui';
 import type { RangeAuditEvent } from '@/features/range/domain';
 import { type RangeAuditIcon, type RangeAuditTone, rangeAuditActionIcon } from './actions';
@@ -122,7 +122,7 @@ function CategoryBadge({ text, colour }: { text: string; colour: string }) {
         px: 1,
         mb: 0.5,
         borderRadius: 5,
-        fontSize: 11,
+        fontSize: smallPrint(11),
         fontWeight: 800,
         color: colour,
         bgcolor: alpha(colour, 0.1),

@@ -3,7 +3,7 @@ import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { memo } from 'react';
 import { boardsWord, count } from '@/core/text';
-import { colours } from '@/core/theme/app-theme';
+import { colours, smallPrint } from '@/core/theme/app-theme';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/game/game-orchestrator';
 import { ClockCard } from './clock-card';
@@ -77,7 +77,7 @@ function PhaseBadge({ phase }: { phase: RangePlayPhase }) {
         px: 1.25,
         py: 0.5,
         borderRadius: 5,
-        fontSize: 13,
+        fontSize: smallPrint(13),
         fontWeight: 700,
         color: phaseColours[phase] ?? 'text.secondary',
         bgcolor: 'color-mix(in srgb, currentColor 16%, transparent)',

@@ -5,7 +5,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
-import { surfaces } from '@/core/theme/app-theme';
+import { smallPrint, surfaces } from '@/core/theme/app-theme';
 import { openSheet, Sheet } from '@/core/ui';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { RangeAppRelease } from '@/core/update/release-catalog';
@@ -140,7 +140,7 @@ function ReleaseCard({ release, badge, isFirst }: ReleaseCardProps) {
               borderRadius: 5,
               bgcolor: surfaces.chosen,
               color: 'primary.main',
-              fontSize: 12,
+              fontSize: smallPrint(12),
               fontWeight: 700,
             }}
           >

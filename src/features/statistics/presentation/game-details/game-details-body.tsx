@@ -2,7 +2,7 @@ import PaymentsIcon from '@mui/icons-material/Payments';
 import Box from '@mui/material/Box';
 import { useMemo } from 'react';
 import { exactTimeText, oneDecimal } from '@/core/text';
-import { surfaces } from '@/core/theme/app-theme';
+import { smallPrint, surfaces } from '@/core/theme/app-theme';
 import type { Zone } from '@/core/time/zones';
 import { EmptyCard, InfoCard, InfoRow } from '@/core/ui';
 import type { RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
@@ -117,7 +117,7 @@ function LaneCard({ lane, isCounting }: Pick<BodyProps, 'isCounting'> & { readon
   return (
     <Card data-testid={`statistics-game-detail-lane-${lane.id}`} style={{ display: 'flex', gap: 12 }}>
       <IconTile style={{ borderRadius: '50%', fontWeight: 700 }}>{lane.laneNumber}</IconTile>
-      <Box sx={{ minWidth: 0, overflowWrap: 'anywhere', fontSize: 14 }}>
+      <Box sx={{ minWidth: 0, overflowWrap: 'anywhere', fontSize: smallPrint(14) }}>
         <b>{`Рубеж ${lane.laneNumber}`}</b>
         <div>{lane.deviceDisplayName}</div>
         <Caption sx={{ fontWeight: 400 }}>{`Серийный номер: ${lane.serialNumber}`}</Caption>

@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import Divider from '@mui/material/Divider';
 import { allowance, exactTimeText } from '@/core/text';
-import { colours, surfaces } from '@/core/theme/app-theme';
+import { colours, smallPrint, surfaces } from '@/core/theme/app-theme';
 import type { Zone } from '@/core/time/zones';
 import type { RangeLimitAllowanceAdjustment, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import { Caption, Card, Chip } from '../pieces';
@@ -28,7 +28,7 @@ export function LimitAllowanceAdjustments({ game, adjustments, laneOf, zone }: A
         <span>ИГРА ИЗМЕНЕНА</span>
         <span>{total}</span>
       </Box>
-      <Box sx={{ fontSize: 14 }}>
+      <Box sx={{ fontSize: smallPrint(14) }}>
         Оператор вручную увеличил лимиты игры. Результаты выстрелов и точность не изменялись.
       </Box>
       {adjustments.map((adjustment) => (
@@ -61,7 +61,7 @@ function AdjustmentRow({ adjustment, lane, zone }: RowProps) {
       <Divider />
       <Box
         data-testid={`statistics-game-detail-adjustment-${adjustment.id}`}
-        sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1.25, fontSize: 14 }}
+        sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1.25, fontSize: smallPrint(14) }}
       >
         <Chip colour={colours.accent}>{allowanceAmount(shotsAmount, timeAmountMs, { compact: true })}</Chip>
         <Box sx={{ flex: '1 1 200px', minWidth: 0 }}>

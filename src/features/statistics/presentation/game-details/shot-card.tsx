@@ -4,7 +4,7 @@ import GpsFixedIcon from '@mui/icons-material/GpsFixed';
 import HelpIcon from '@mui/icons-material/HelpOutlineOutlined';
 import { styled } from '@mui/material/styles';
 import { exactTimeText, oneDecimal } from '@/core/text';
-import { colours } from '@/core/theme/app-theme';
+import { colours, smallPrint } from '@/core/theme/app-theme';
 import type { Zone } from '@/core/time/zones';
 import type { RangeServerGameLane } from '@/features/range/domain';
 import type { RangeShotStatistic } from '../../domain';
@@ -78,8 +78,8 @@ export function ShotCard({ shot, lane, zone }: ShotCardProps) {
 const ShotFrame = styled(Card)({
   display: 'flex',
   gap: 12,
-  fontSize: 14,
+  fontSize: smallPrint(14),
   overflowWrap: 'anywhere',
   '& > div': { flex: 1, minWidth: 0 },
-  '& small': { display: 'block', fontSize: 12, color: colours.muted },
+  '& small': { display: 'block', fontSize: smallPrint(12), color: colours.muted },
 });

@@ -94,7 +94,7 @@ export function RangeMaintenanceScreen({ operations: controller }: { operations:
   return (
     <Page title="Обслуживание">
       <PullToRefresh testId="maintenance-screen" onRefresh={load}>
-        <Stack spacing={1.25} sx={{ p: 2, maxWidth: 720, mx: 'auto' }}>
+        <Stack spacing={1.25} sx={{ p: 2, maxWidth: 1040, mx: 'auto' }}>
           <Summary
             boards={devices.length}
             inWork={isKnown ? opened.size : undefined}

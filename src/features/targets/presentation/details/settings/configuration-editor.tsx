@@ -8,7 +8,7 @@ import Stack from '@mui/material/Stack';
 import Switch from '@mui/material/Switch';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
-import { fonts } from '@/core/theme/app-theme';
+import { fonts, smallPrint } from '@/core/theme/app-theme';
 import { InfoCard, openSheet, SectionTitle, useAlive } from '@/core/ui';
 import { hallStage, targetCapabilities } from '@/platform/hub-wire';
 import { type TargetConfigField, type TargetConfiguration, targetConfigWords } from '../../../hardware/domain';
@@ -96,7 +96,7 @@ function FieldRow({ field, details, configuration, isSaving, onToggle }: FieldRo
               maxWidth: '45%',
               textAlign: 'right',
               fontFamily: fonts.title,
-              fontSize: 14,
+              fontSize: smallPrint(14),
               color: isEditable ? 'primary.main' : 'text.secondary',
             }}
           >
