@@ -105,6 +105,9 @@ export class LocationRuntime {
     };
     leaveOthersBoards();
     operations.listen(leaveOthersBoards);
+    this.laneGames.listen(() => {
+      if (!this.laneGames.areGamesLookedFor) fleet.keepForGames(this.laneGames.boardsInPlay);
+    });
     operations.boundDevices.listen(() => {
       // What was downloaded for the opening does not name this board, and it may play only under a grant that does.
       this.hasFreshOfflineAccess = false;

@@ -1,5 +1,6 @@
 import { useNotifier } from '@/core/state';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import type { Registry } from '@/features/devices/presentation/registry/registry';
 import { LeftGamesCards, SignOutNote } from '@/features/offline/presentation/waiting-games';
 import { ShotSoundSettingsCard } from '@/features/settings/presentation/shot-sound-settings-card';
 import { RangeAccountScreen } from '@/features/shell/presentation/account/account-screen';
@@ -57,7 +58,14 @@ function AccountTab({ session, user, location }: AtLocation) {
         </>
       }
       notices={<LeftGamesCards waiting={user.waitingGames} />}
-      openDevices={(operations) => void openRangeLocationDevices({ operations, fleet: user.fleet })}
+      openDevices={(operations) => void arrangeBoards(user, operations)}
     />
   );
+}
+
+/** Boards that are in reach can be brought here. */
+async function arrangeBoards({ fleet, equipmentUse }: UserRuntime, operations: Registry['operations']): Promise<void> {
+  equipmentUse.set('arrange', true);
+  await openRangeLocationDevices({ operations, fleet });
+  equipmentUse.set('arrange', false);
 }

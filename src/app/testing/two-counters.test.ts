@@ -23,8 +23,11 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-async function openSecond(): Promise<void> {
-  second = await WholeConsole.signedIn('admin', first);
+async function openSecond({ isUsed = true } = {}): Promise<void> {
+  second = new WholeConsole(first);
+  second.showsEquipment = isUsed;
+  await second.signIn('admin');
+  await second.atLocation('loc_arena');
 }
 
 function atSecond(number: number): KeloDeviceSnapshot | undefined {
@@ -78,6 +81,65 @@ it('a gun that was stopped at another counter goes back to its game, with the sh
   await until(() => laneGames.canResume(board), 'a game that may go on');
   await done(laneGames.resume(board));
   expect(first.board(1).limits.shots).toBe(15);
+});
+
+it.each([
+  ['after a change of shift', async () => done(first.user.logout())],
+  [
+    'in the morning',
+    async () => {
+      await done(first.user.logout());
+      for (const number of [1, 2, 3]) first.board(number).powerCycle();
+      first.hub?.restart();
+    },
+  ],
+])('%s the counter has its guns and the hub, though a phone is signed in somewhere', async (_, leave) => {
+  await first.withHub();
+  await openSecond({ isUsed: false });
+  await leave();
+  await passTime(20_000);
+  expect(second.user.fleet.devices.filter(({ phase }) => phase === 'ready')).toEqual([]);
+  await first.signIn('operator');
+  await first.atLocation('loc_arena');
+  for (const number of [1, 2, 3]) await first.seen(number);
+  await first.withHub();
+  first.hub?.switchPower(false);
+});
+
+it('the gun of a paused game waits for its player, whoever else finds it; once the game is over it is free', async () => {
+  await openSecond();
+  await first.playOn(1);
+  first.board(1).fire(3, 300);
+  await passTime(3000);
+  for (const pauseMs of [5000, 25_000, 70_000]) {
+    first.board(1).dropLink();
+    await passTime(pauseMs);
+    await first.seen(1);
+  }
+  const { laneGames } = first.location;
+  expect(laneGames.isPaused(await first.seen(1))).toBe(true);
+  first.radio.switchAdapter('off');
+  await playedAtFirst(1);
+  await passTime(60_000);
+  expect(atSecond(1)?.playedElsewhere).toBe(true);
+  first.radio.switchAdapter('on');
+  await first.seen(1);
+
+  await done(laneGames.stop(await first.seen(1)));
+  await passTime(3000);
+  first.radio.switchAdapter('off');
+  await second.playOn(1);
+});
+
+it('a gun that was stopped while its console was away for long finds back to its game', async () => {
+  await first.playOn(1);
+  await openSecond();
+  first.radio.switchAdapter('off');
+  await done(second.location.laneGames.takeOver(await playedAtFirst(1)));
+  await second.seen(1);
+  first.radio.switchAdapter('on');
+  await passTime(180_000);
+  expect(first.location.laneGames.canResume(await first.seen(1))).toBe(true);
 });
 
 it.each(['in mid-game', 'in a pause'])(

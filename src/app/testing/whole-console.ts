@@ -7,7 +7,9 @@ import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { type Switches, setSwitches } from '@sim/server/switches';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { CompactDeviceCardProps } from '@/features/devices/presentation/card/card-inputs';
 import { type GameControl, gameControl } from '@/features/devices/presentation/card/game-control';
+import { type InlineStatus, inlineStatus } from '@/features/devices/presentation/card/inline-status';
 import { resolutionsBySerial } from '@/features/devices/presentation/device-list/bindings';
 import { ListActions } from '@/features/devices/presentation/device-list/board-actions';
 import { cardState } from '@/features/devices/presentation/device-list/card-state';
@@ -148,6 +150,18 @@ export class WholeConsole {
 
   /** The round button in the board's card, as the operator finds it in the list; nothing when it has no card. */
   buttonOf(number: number): GameControl | undefined {
+    const card = this.cardOf(number);
+    return card && gameControl(card);
+  }
+
+  /** The line under it. */
+  statusOf(number: number): InlineStatus {
+    const card = this.cardOf(number);
+    return card && inlineStatus(card);
+  }
+
+  /** Also of a board that this console knows from the server alone. */
+  cardOf(number: number): CompactDeviceCardProps | undefined {
     const { fleet } = this.user;
     const { operations, gameProfiles, laneGames } = this.location;
     const list: DeviceList = {
@@ -157,10 +171,12 @@ export class WholeConsole {
       operateGamesDeniedReason: 'Недостаточно прав.',
       onOpenDuelSetup: async () => undefined,
     };
-    const card = listedDevices(list).find(({ id }) => id === this.idOf(number));
+    const { serialNumber } = this.board(number).make;
+    const isIt = (board: KeloDeviceSnapshot) => board.id === this.idOf(number) || board.serialNumber === serialNumber;
+    const card = listedDevices(list).find(isIt);
     if (!card) return undefined;
     const { shown, may } = cardState(list, card, resolutionsBySerial(operations.pendingDeviceResolutions));
-    return gameControl({ ...shown, ...new ListActions(list).allowed(card.id, may) });
+    return { ...shown, ...new ListActions(list).allowed(card.id, may) };
   }
 
   /** Somebody plays the usual game of the location on the board. */

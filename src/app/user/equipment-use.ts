@@ -1,8 +1,8 @@
 import { ChangeNotifier } from '@/core/state';
 import type { AppLifecycle } from '@/platform/ports';
 
-/** `look`: "Управление" is open. `play`: a game is under way. */
-type Use = 'look' | 'play';
+/** `look`: "Управление" is open. `arrange`: the list of the location's boards is. `play`: a game is under way. */
+type Use = 'look' | 'arrange' | 'play';
 
 /** Whoever leaves "Управление" to look something up comes back to guns and targets that are still there. */
 const lingersMs = 30_000;
@@ -43,7 +43,7 @@ export class EquipmentUse extends ChangeNotifier {
 
   /** Nobody looks at a screen that is off; a game goes on behind it. */
   private get isAtWork(): boolean {
-    return this.uses.has('play') || (this.uses.has('look') && this.lifecycle.resumed);
+    return this.uses.has('play') || (this.uses.size > 0 && this.lifecycle.resumed);
   }
 
   private follow(): void {

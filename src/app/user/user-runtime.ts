@@ -64,6 +64,9 @@ export class UserRuntime extends ChangeNotifier {
     this.workspace = new RangeWorkspaceController({ session, openPreferences: platform.openPreferences });
     this.fleet = createFleet(run);
     this.equipmentUse = new EquipmentUse(platform.lifecycle);
+    const followUse = () => this.fleet.serve(this.equipmentUse.isWanted);
+    followUse();
+    this.equipmentUse.listen(followUse);
     this.outbox = new OpeningStore(
       'the queue towards the server',
       () => openOutbox(run),

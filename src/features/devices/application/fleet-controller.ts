@@ -19,6 +19,7 @@ import { renameBluetoothDevice } from './fleet/bluetooth-name';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
 import { ServerTimeline } from './fleet/board-clock';
 import type { BoardLink } from './fleet/board-link';
+import { type BoardsInPlay, BoardUse } from './fleet/board-use';
 import { Connector } from './fleet/connector';
 import { anyUpdating, type FleetContext, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
 import { installFirmware } from './fleet/firmware-install';
@@ -51,6 +52,7 @@ export abstract class KeloFleetController extends ChangeNotifier {
 
 const recentlyHeardUs = 30e6;
 const justHeardUs = 3e6;
+const letGoAfterMs = 90_000;
 
 /**
  * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
@@ -76,6 +78,7 @@ export class MultiKeloFleetController extends KeloFleetController {
       options,
       links: this.links,
       schedule: new Schedule(),
+      use: new BoardUse(),
       serverTime: new ServerTimeline(options),
       leftShots: new LeftShots(options.openPreferences),
       sourceShotEvents: this.sourceShotEvents,
@@ -170,6 +173,31 @@ export class MultiKeloFleetController extends KeloFleetController {
   /** The server says that these boards belong elsewhere, by serial number: they give way when links are short. */
   leaveToOthers(serials: ReadonlySet<string>): void {
     this.parts.connector.giveWay(serials);
+  }
+
+  /** Nobody else gets them as long as their games stand here. */
+  keepForGames(inPlay: BoardsInPlay): void {
+    this.context.use.inPlay = inPlay;
+  }
+
+  /**
+   * Without anybody who works with them here, boards that no game needs are for the other consoles: from then on none is
+   * taken. Whoever comes back soon still finds those that he had.
+   */
+  serve(isWanted: boolean): void {
+    const { use, schedule, options } = this.context;
+    if (use.isWanted === isWanted) return;
+    use.isWanted = isWanted;
+    if (isWanted) return;
+    const sinceUs = options.clock.monotonicUs();
+    use.idleSinceUs = sinceUs;
+    this.parts.connector.dismissUnused();
+    schedule.after(letGoAfterMs, () => use.idleSinceUs === sinceUs && this.letGo());
+  }
+
+  private letGo(): void {
+    const { use } = this.context;
+    for (const link of this.links.values()) if (!use.serves(link)) link.session?.hangUp();
   }
 
   // --- Limits

@@ -23,6 +23,8 @@ export interface ArmedBoard {
    * one finds another console's game. Release 1.0 has not stored it.
    */
   readonly session?: string | null;
+  /** Another session is being opened on the blocked board: nobody knows its number yet. */
+  readonly isOpening?: boolean;
   /** As the radio called it last. */
   readonly heardAs: string;
 }
@@ -91,6 +93,19 @@ export class ArmedBoards {
   block(board: BoardKeys): void {
     const known = this.of(board);
     if (known && known.state !== 'blocked') this.change(board, { ...known, state: 'blocked' });
+  }
+
+  /** Completes when it is on disk: who dies in between finds his own board again. */
+  async opening(board: BoardKeys): Promise<void> {
+    await this.load();
+    const { state, session = null } = this.of(board) ?? { state: 'blocked' };
+    this.change(board, { state, session, isOpening: true });
+    await this.store();
+  }
+
+  /** The board stands blocked in a session that is not to be played in. */
+  opened(board: BoardKeys, session: string): void {
+    this.change(board, { state: 'blocked', session });
   }
 
   /**
@@ -179,9 +194,10 @@ function decode(value: unknown): Boards {
 
 /** Release 1.0 has stored the bare state under the radio's id. */
 function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
-  const { state, session, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  const { state, session, isOpening, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
   if (!isState(state) || typeof heardAs !== 'string') return undefined;
-  return { state, heardAs, ...((typeof session === 'string' || session === null) && { session }) };
+  const isKnown = typeof session === 'string' || session === null;
+  return { state, heardAs, ...(isKnown && { session }), ...(isOpening === true && { isOpening }) };
 }
 
 function isState(value: unknown): value is ArmedBoard['state'] {

@@ -11,6 +11,7 @@ import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import { secureBoard } from './board-pairing';
 import { BoardSession, isLinkLost } from './board-session';
+import { lookAfterIdle } from './board-use';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
@@ -176,6 +177,7 @@ function readSoon(fleet: FleetContext, link: BoardLink, session: BoardSession): 
 function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
   unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
   unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
+  unawaited(lookAfterIdle(fleet, link, session), `look after ${link.id}`, logPrefix);
   unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
 }
 

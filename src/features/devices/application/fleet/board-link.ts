@@ -28,10 +28,14 @@ export class BoardLink {
   leftAloneAtUs = Number.NEGATIVE_INFINITY;
   /** Nobody is signed in, and it was not left armed here: it is not linked again. */
   isLetGo = false;
+  /** So often it was offered to the console that has played with it last. */
+  offers = 0;
   /** It began to advertise when this console had long been listening. */
   readonly isNewcomer: boolean;
   /** The last shot session that was seen on it over a link of this console. */
   knownSession: string | undefined;
+  /** Nobody has ended it by blocking the board, for all that is known. */
+  isSessionOpen = false;
   /** Somebody here has just asked for its stop, whoever plays with it. */
   isWantedStopped = false;
   /** After a rename the board goes on advertising this name until it is switched off. */
@@ -95,6 +99,7 @@ export class BoardLink {
 
   /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */
   arming(): Promise<void> {
+    this.offers = 0;
     return this.armedBoards.arm(this.view, this.knownSession ?? null);
   }
 
@@ -104,6 +109,16 @@ export class BoardLink {
     this.armedBoards.block(this.view);
     this.isWantedStopped = false;
     this.update({ requiresSafetyStop: false });
+  }
+
+  /** Before a new shot session is opened on the blocked board. Completes when it is stored. */
+  opening(): Promise<void> {
+    return this.armedBoards.opening(this.view);
+  }
+
+  /** It stands blocked in a session of its own, for whoever comes back for it. */
+  held(): void {
+    if (this.knownSession !== undefined) this.armedBoards.opened(this.view, this.knownSession);
   }
 
   /** Nobody here plays with it any more: it is blocked as soon as it can be reached. */

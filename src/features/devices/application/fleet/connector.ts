@@ -73,6 +73,10 @@ export class Connector {
   }
 
   request(link: BoardLink, first = link.mayBeArmed): void {
+    if (!this.fleet.use.serves(link)) {
+      this.dismiss(link);
+      return;
+    }
     this.silent.delete(link);
     if (link.session || link.snapshot.phase === 'connecting') return;
     const waitsAt = this.queue.indexOf(link);
@@ -82,6 +86,18 @@ export class Connector {
       link.update({ phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' });
     }
     this.connectNext();
+  }
+
+  /** Nobody here has use for those that wait: they are asked again when they are heard. */
+  dismissUnused(): void {
+    for (const link of [...this.queue]) if (!this.fleet.use.serves(link)) this.dismiss(link);
+  }
+
+  private dismiss(link: BoardLink): void {
+    if (this.queue.includes(link)) this.queue.splice(this.queue.indexOf(link), 1);
+    if (!link.session && this.connecting !== link && link.snapshot.phase !== 'discovered') {
+      link.update({ phase: 'discovered', statusText: undefined });
+    }
   }
 
   /** The board may belong to the game of another console, which looks for it too. */

@@ -13,6 +13,7 @@ import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { BoardClocks, ServerTimeline } from './board-clock';
 import type { BoardLink } from './board-link';
+import type { BoardUse } from './board-use';
 import type { Schedule } from './schedule';
 
 export interface MultiKeloFleetOptions {
@@ -41,6 +42,7 @@ export interface FleetContext {
   readonly options: MultiKeloFleetOptions;
   readonly links: Map<string, BoardLink>;
   readonly schedule: Schedule;
+  readonly use: BoardUse;
   readonly serverTime: ServerTimeline;
   readonly leftShots: LeftShots;
   readonly sourceShotEvents: Broadcast<KeloSourceShotEvent>;

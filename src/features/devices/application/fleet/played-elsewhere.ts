@@ -53,7 +53,8 @@ function isOurs(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | 
   if (found === undefined || armed.session === undefined) {
     return armedBoards.isArmed(link.snapshot) || link.snapshot.requiresSafetyStop;
   }
-  if (armed.session !== found) link.leaveToOthers();
+  const isNew = armed.isOpening && memory?.newestSequence === 0;
+  if (armed.session !== found && !isNew) link.leaveToOthers();
   return armed.session === found;
 }
 
@@ -64,11 +65,16 @@ async function leftAloneMs(
   memory: ShotMemoryState | undefined,
 ): Promise<number | undefined> {
   const limits = await session.run((board) => board.readLimits());
-  if (!isBlocked(limits)) return isPlayed(limits, memory) ? playedMs : undefined;
+  // The page died right after it had opened this session.
+  if (isBlocked(limits) && fleet.options.armedBoards.of(link.snapshot)?.isOpening) return undefined;
+  if (!isBlocked(limits) || memory?.active) return isPlayed(limits, memory) ? playedMs : undefined;
   return mayBeMissed(fleet, link, memory) ? missedMs : undefined;
 }
 
-/** A board that allows shots because it was switched on with some is played nowhere. */
+/**
+ * A board that allows shots because it was switched on with some is played nowhere. One that stands blocked in an open
+ * session waits for its game: that begins just now, or is paused.
+ */
 function isPlayed(
   { shots, timeSeconds, initialShots }: Awaited<ReturnType<BoardConnection['readLimits']>>,
   memory: ShotMemoryState | undefined,

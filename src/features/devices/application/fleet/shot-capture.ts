@@ -60,7 +60,7 @@ async function openSession(
   shots: ShotBuffer,
   deviceIdentity: string,
 ): Promise<void> {
-  await keepLeftShots(fleet, link, session, shots);
+  await Promise.all([keepLeftShots(fleet, link, session, shots), link.opening()]);
   forget(link);
   await session.ask(() => shots.openSession());
   const { bootId, sessionId } = await readMemoryStatus(fleet, link, session, shots);

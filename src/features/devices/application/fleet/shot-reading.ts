@@ -43,6 +43,7 @@ export function readMemoryStatus(
     const checked = runningClock.check(question, link.clock.locate(bootId, ticks)?.between);
     if (checked) link.clock.observe({ bootId, ticks, tickHz, ...checked });
     link.knownSession = sessionOf(status);
+    link.isSessionOpen = status.active;
     return { ...status, bootId, askedUs };
   });
 }

@@ -123,6 +123,14 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return this.lanes.games.lanesInPlay;
   }
 
+  /** By serial number. */
+  get boardsInPlay() {
+    const of = (games: readonly RangeGameOrchestrator[]) =>
+      new Set(games.flatMap(({ activeGame }) => activeGame?.lanes ?? []).map((lane) => serialKey(lane.serialNumber)));
+    const all = this.games.filter(state.hasActiveGame);
+    return { all: of(all), paused: of(all.filter(({ phase, isBusy }) => phase === 'paused' && !isBusy)) };
+  }
+
   isInPlay({ serialNumber }: RangeDeviceRecord): boolean {
     return this.lanesInPlay.some((lane) => serialKey(lane.serialNumber) === serialKey(serialNumber));
   }

@@ -155,8 +155,8 @@ describe('a restart', () => {
     await on.start();
     await on.shoot(1, 6);
     await on.console_.crash();
-    on.board(1).writeLimits(blocked, false);
     on.board(1).openSession();
+    on.board(1).writeLimits(blocked, false);
     await on.console_.boards.ready(1);
     on.game = on.console_.orchestrator();
     await done(on.game.restoreActiveGame());

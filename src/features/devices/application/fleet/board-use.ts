@@ -1,0 +1,100 @@
+import { delayAt } from '@/core/async';
+import { logFailure } from '@/core/log';
+import { blockedLimits, isUpdating, serialKey, showsZero } from '@/features/devices/domain';
+import type { BoardLink } from './board-link';
+import type { BoardSession } from './board-session';
+import { type FleetContext, logPrefix } from './context';
+import { readMemoryStatus, sessionOf } from './shot-reading';
+
+const lookMs = 1000;
+const offeredMs = 5000;
+const offerPausesMs = [60_000, 120_000, 300_000, 600_000, 1_800_000];
+
+/** Boards whose game stands on a card of this console, by serial number. */
+export interface BoardsInPlay {
+  readonly all: ReadonlySet<string | null>;
+  readonly paused: ReadonlySet<string | null>;
+}
+
+/** For what this console needs its boards. One that it does not need is free for the other consoles of the hall. */
+export class BoardUse {
+  /** Nothing until the games of before are known. */
+  inPlay: BoardsInPlay | undefined;
+  /** Somebody works with the boards here. */
+  isWanted = true;
+  /** Since then nobody does. */
+  idleSinceUs = 0;
+
+  /** Whether the board may have a link to this console. */
+  serves(link: BoardLink): boolean {
+    return this.isWanted || this.needs(link);
+  }
+
+  /** A game of this console holds it, or a stop that is due, or its firmware. */
+  needs(link: BoardLink): boolean {
+    const { snapshot, journal, isWantedStopped } = link;
+    const isInPlay = this.inPlay?.all.has(serialKey(snapshot.serialNumber));
+    return isInPlay || link.mayBeArmed || journal.isOpen || isWantedStopped || link.busy || isUpdating(snapshot);
+  }
+}
+
+/** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */
+export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  let freeMs = 0;
+  while (session.open) {
+    await session.schedule.pause(lookMs);
+    if (!session.open || !link.readySession) continue;
+    try {
+      await markPaused(fleet, link, session);
+    } catch (error) {
+      if (session.open) logFailure(`mark ${link.id} as free or taken`, error, logPrefix);
+    }
+    freeMs = isGuest(fleet, link) ? freeMs + lookMs : 0;
+    if (freeMs >= delayAt(offerPausesMs, link.offers)) offer(link, session);
+  }
+}
+
+/**
+ * The gun of a paused game stands blocked in a shot session that is open: that tells every console that somebody comes
+ * back for it. Once nobody does the session is ended.
+ */
+async function markPaused(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const { shots } = session.connection;
+  if (!shots || !isMarkedWrongly(fleet, link)) return;
+  await link.reading.run(async () => {
+    // A game may have begun since.
+    if (!isMarkedWrongly(fleet, link)) return;
+    const isFree = link.isSessionOpen;
+    if (isFree) await session.run((board) => board.writeLimits(blockedLimits, false));
+    else {
+      await link.opening();
+      await session.ask(() => shots.openSession());
+    }
+    await readMemoryStatus(fleet, link, session, shots);
+    if (!isFree) link.held();
+  });
+}
+
+function isMarkedWrongly({ use }: FleetContext, link: BoardLink): boolean {
+  const { journal, snapshot, knownSession, isSessionOpen } = link;
+  if (!use.inPlay || link.busy || journal.isOpen || snapshot.requiresSafetyStop || !showsZero(snapshot)) return false;
+  const serial = serialKey(snapshot.serialNumber);
+  if (isSessionOpen) return !use.inPlay.all.has(serial);
+  // Never before the last shots are stored: a new session forgets them.
+  const { settledSession, pending } = journal;
+  const isStored = knownSession === undefined || (settledSession && sessionOf(settledSession)) === knownSession;
+  return use.inPlay.paused.has(serial) && isStored && pending.length === 0;
+}
+
+/** It stands in the session of another console, which may come back for it. */
+function isGuest({ use, options }: FleetContext, link: BoardLink): boolean {
+  const { knownSession, snapshot } = link;
+  if (knownSession === undefined || !showsZero(snapshot) || use.needs(link)) return false;
+  return options.armedBoards.of(snapshot)?.session !== knownSession;
+}
+
+function offer(link: BoardLink, session: BoardSession): void {
+  link.offers += 1;
+  link.leftAloneMs = offeredMs;
+  session.hangUp();
+}
