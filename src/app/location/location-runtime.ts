@@ -2,7 +2,6 @@ import { tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import { serialKey } from '@/features/devices/domain';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
@@ -23,6 +22,7 @@ import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
 import { offlineStatistics } from './offline-statistics';
 import type { OpenedLocation } from './open-location';
+import { shareBoards } from './shared-boards';
 
 export interface LocationNeeds extends OpenedLocation {
   readonly run: RunScope;
@@ -99,15 +99,7 @@ export class LocationRuntime {
     });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
     this.followWithSound(run.shotSound, fleet);
-    const leaveOthersBoards = () => {
-      const others = operations.pendingDeviceResolutions.filter(({ isHeldElsewhere }) => isHeldElsewhere);
-      fleet.leaveToOthers(new Set(others.flatMap(({ serialNumber }) => serialKey(serialNumber) ?? [])));
-    };
-    leaveOthersBoards();
-    operations.listen(leaveOthersBoards);
-    this.laneGames.listen(() => {
-      if (!this.laneGames.areGamesLookedFor) fleet.keepForGames(this.laneGames.boardsInPlay);
-    });
+    shareBoards({ fleet, operations, laneGames: this.laneGames });
     operations.boundDevices.listen(() => {
       // What was downloaded for the opening does not name this board, and it may play only under a grant that does.
       this.hasFreshOfflineAccess = false;

@@ -18,7 +18,7 @@ import { WholeConsole } from './whole-console';
 const numbers = [1, 2, 3];
 const staff = ['operator', 'operator', 'admin', 'owner'];
 /** What happens more often than anything else. */
-const usualDeeds = ['sell', 'shoot', 'shoot', 'shoot', 'stop', 'resume', 'break link'];
+const usualDeeds = ['sell', 'sell', 'shoot', 'shoot', 'shoot', 'stop', 'resume', 'break link'];
 const steps = 60;
 /** A gun may be live for so long without a Stop on any tablet: the consoles have to find it first. */
 const longestLiveMs = 40_000;
@@ -123,7 +123,11 @@ class Evening {
       this.checkStops();
     }
     for (const counter of this.counters) if (counter.deadUntil !== undefined) await this.switchOn(counter);
-    for (const { tablet } of this.counters) tablet.wire.isCut = false;
+    for (const { tablet } of this.counters) {
+      tablet.wire.isCut = false;
+      tablet.showsEquipment = true;
+      tablet.user.equipmentUse.set('look', true);
+    }
     this.note('EVENING');
     await passTime(60_000);
   }
@@ -138,20 +142,25 @@ class Evening {
   }
 
   private async doSomething(counter: Counter, step: number): Promise<void> {
-    const name = this.one([...Object.keys(this.deeds(counter, 1, step)), ...usualDeeds, ...usualDeeds]);
-    const likely = numbers.filter((one) => this.makesSense(counter, one, name));
-    const number = this.one(likely.length > 0 ? likely : numbers);
+    // Most people try what is offered to them.
+    const deeds = [...Object.keys(this.deeds(counter, 1, step)), ...usualDeeds, ...usualDeeds];
+    const likely = deeds.flatMap((deed) =>
+      numbers.filter((number) => this.makesSense(counter, number, deed)).map((number) => [deed, number] as const),
+    );
+    const [name, number] = this.one(likely);
     this.note(`${counter.name} ${name} ${number}`);
     await this.attempt(async () => this.deeds(counter, number, step)[name]?.());
   }
 
-  /** Most people try what is offered to them. */
   private makesSense(counter: Counter, number: number, deed: string): boolean {
     const gun = counter.gun(number);
     if (deed === 'shoot') return !this.first.tablet.isBlocked(number);
     if (deed === 'sell') return gun?.phase === 'ready' && !counter.hasGame(number);
     if (deed === 'take over') return gun?.playedElsewhere === true;
-    return counter.hasGame(number);
+    if (deed === 'resume') return gun !== undefined && counter.lanes.canResume(gun);
+    if (deed === 'stop' || deed === 'end without board') return counter.hasGame(number);
+    // What concerns a whole tablet, once.
+    return deed === 'break link' || number === 1;
   }
 
   private deeds(counter: Counter, number: number, step: number): Record<string, () => unknown> {
@@ -176,6 +185,10 @@ class Evening {
       'stop all': () => this.stop(numbers, () => this.stopAll(counter)),
       'break link': () => tablet.board(number).dropLink(),
       bluetooth: () => this.switchBluetoothOff(counter),
+      'look away': () => {
+        tablet.showsEquipment = !tablet.showsEquipment;
+        tablet.user.equipmentUse.set('look', tablet.showsEquipment);
+      },
       internet: () => {
         tablet.wire.isCut = !tablet.wire.isCut;
       },
@@ -257,11 +270,11 @@ class Evening {
 
   /** Whoever stands there finds a Stop for each live gun, on one tablet at least. */
   private checkStops(): void {
-    const open = this.counters.filter(({ isOpen }) => isOpen);
+    const open = this.counters.filter(({ isOpen, tablet }) => isOpen && tablet.showsEquipment);
     for (const number of numbers) {
       const { shots, timeSeconds } = this.first.tablet.board(number).limits;
       const isLive = shots !== 0 && timeSeconds !== 0;
-      const isAttended = open.length < 2 || open.some((counter) => counter.offersStop(number));
+      const isAttended = open.length === 0 || open.some((counter) => counter.offersStop(number));
       if (!isLive || isAttended) {
         this.liveSince.delete(number);
         continue;

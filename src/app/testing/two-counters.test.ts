@@ -106,6 +106,18 @@ it.each([
   first.hub?.switchPower(false);
 });
 
+it('a new gun is for whoever may add it, though an operator has heard it first', async () => {
+  first.board(4).switchPower(false);
+  const { devices } = first.wire.server.world;
+  for (const [id, { serialNumber }] of devices) if (serialNumber === 'PLX-0004') devices.delete(id);
+  await done(first.user.resume());
+  first.board(4).switchPower(true);
+  await passTime(5000);
+  second = await WholeConsole.signedIn('owner', first);
+  await until(() => atSecond(4)?.phase === 'ready', 'the new gun');
+  await until(() => [...devices.values()].some(({ serialNumber }) => serialNumber === 'PLX-0004'), 'its record');
+});
+
 it('the gun of a paused game waits for its player, whoever else finds it; once the game is over it is free', async () => {
   await openSecond();
   await first.playOn(1);

@@ -131,10 +131,11 @@ export class MultiKeloFleetController extends KeloFleetController {
     await this.resume();
   }
 
-  /** Only from a tap. */
-  async chooseBoard(): Promise<void> {
-    await this.scan.choose();
+  /** Only from a tap. Nothing when none was chosen. */
+  async chooseBoard(): Promise<BleId | undefined> {
+    const chosen = await this.scan.choose();
     await this.resume();
+    return chosen;
   }
 
   override dispose(): void {
@@ -175,6 +176,13 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.parts.connector.giveWay(serials);
   }
 
+  /** Without the right to add boards, only those of the location have a link here. By serial number. */
+  welcomeOnly(serials: ReadonlySet<string | null> | undefined): void {
+    const { use } = this.context;
+    use.welcome = serials;
+    this.letGo((link) => !use.isWelcome(link) && !use.needs(link));
+  }
+
   /** Nobody else gets them as long as their games stand here. */
   keepForGames(inPlay: BoardsInPlay): void {
     this.context.use.inPlay = inPlay;
@@ -192,12 +200,11 @@ export class MultiKeloFleetController extends KeloFleetController {
     const sinceUs = options.clock.monotonicUs();
     use.idleSinceUs = sinceUs;
     this.parts.connector.dismissUnused();
-    schedule.after(letGoAfterMs, () => use.idleSinceUs === sinceUs && this.letGo());
+    schedule.after(letGoAfterMs, () => use.idleSinceUs === sinceUs && this.letGo((link) => !use.serves(link)));
   }
 
-  private letGo(): void {
-    const { use } = this.context;
-    for (const link of this.links.values()) if (!use.serves(link)) link.session?.hangUp();
+  private letGo(isFree: (link: BoardLink) => boolean): void {
+    for (const link of this.links.values()) if (link.session?.open && isFree(link)) link.session.hangUp();
   }
 
   // --- Limits
@@ -240,7 +247,8 @@ export class MultiKeloFleetController extends KeloFleetController {
   isHeard(deviceId: BleId): boolean {
     const link = this.links.get(deviceId);
     const { clock } = this.context.options;
-    return link !== undefined && !link.session && clock.monotonicUs() - link.heardAtUs <= justHeardUs;
+    if (!link || link.session || (link.isAssumed && !link.snapshot.playedElsewhere)) return false;
+    return clock.monotonicUs() - link.heardAtUs <= justHeardUs;
   }
 
   /** Blocks a board that another console has armed, and leaves it to that console for a moment. */

@@ -69,7 +69,7 @@ describe('an installation', () => {
   it.each([
     ['rejected', 'Плата не приняла прошивку'],
     ['wrongVersion', 'Новая версия не подтвердилась'],
-    ['neverBack', 'Плата не вернулась после обновления'],
+    ['neverBack', 'Плата не вернулась: она выключена или на связи с другим планшетом'],
   ] as const)('tells why it failed: %s', async (fault, text) => {
     range.board(1).faults.firmware = fault;
     const installing = outcome(range.fleet.installFirmware(id, await newest()));

@@ -36,6 +36,8 @@ export interface KeloFirmwareUpdateSnapshot {
 }
 
 export const playedElsewhereText = 'Идёт игра на другом планшете';
+/** Of a board that was stopped here: its own console comes first. */
+export const givenBackText = 'Остановлена · ждём её планшет';
 
 /** The live view of one board. */
 export class KeloDeviceSnapshot extends record({

@@ -16,6 +16,7 @@ import { listedDevices } from './device-list/merge-devices';
 import { columns, Notices } from './device-list/notices';
 import { useDeviceList } from './device-list/use-device-list';
 import { useStillCards } from './device-list/use-still-cards';
+import { chooseBoard } from './lane-actions/choose-board';
 import { stopAllGames } from './stop-all/stop-all-games';
 import { StopAllGamesPanel } from './stop-all/stop-all-panel';
 import { stopAllState } from './stop-all/stop-all-state';
@@ -55,7 +56,7 @@ export function DeviceListScreen({ duelLaunchPanel, ...inputs }: DeviceListScree
         {boards.length > 0 && <BoardCards list={list} actions={actions} boards={boards} />}
         {boards.length === 0 && <EmptyDeviceList />}
         {list.fleet.needsChoice && (
-          <ChooseBoardButton onChoose={() => unawaited(list.fleet.chooseBoard(), 'choose a board')} />
+          <ChooseBoardButton onChoose={() => unawaited(chooseBoard(list), 'choose a board')} />
         )}
         <Box sx={alwaysInReach}>
           {duelLaunchPanel}

@@ -14,6 +14,7 @@ import { BoardSession, isLinkLost } from './board-session';
 import { lookAfterIdle } from './board-use';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
+import { recogniseInstalled } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { LaneNumbers } from './lane-numbers';
 import { belongsElsewhere } from './played-elsewhere';
@@ -63,7 +64,7 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
     link.isLetGo = fleet.options.isGuarding === true && !fleet.options.armedBoards.isAbandoned(link.snapshot);
     if (link.isLetGo) return session.hangUp();
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
-    if (await belongsElsewhere(fleet, link, session)) return session.hangUp();
+    if (!fleet.use.serves(link) || (await belongsElsewhere(fleet, link, session))) return session.hangUp();
     await readEverything(fleet, parts, link, session);
     keepWatch(fleet, parts, link, session);
   } catch (error) {
@@ -178,6 +179,7 @@ function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, se
   unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
   unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
   unawaited(lookAfterIdle(fleet, link, session), `look after ${link.id}`, logPrefix);
+  recogniseInstalled(fleet, parts.firmware, link);
   unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
 }
 

@@ -20,6 +20,8 @@ export interface BoardsInPlay {
 export class BoardUse {
   /** Nothing until the games of before are known. */
   inPlay: BoardsInPlay | undefined;
+  /** By serial number; a board that is none of them is left to whoever may add it. Nothing: any board is welcome. */
+  welcome: ReadonlySet<string | null> | undefined;
   /** Somebody works with the boards here. */
   isWanted = true;
   /** Since then nobody does. */
@@ -27,7 +29,12 @@ export class BoardUse {
 
   /** Whether the board may have a link to this console. */
   serves(link: BoardLink): boolean {
-    return this.isWanted || this.needs(link);
+    return (this.isWanted && this.isWelcome(link)) || this.needs(link);
+  }
+
+  isWelcome({ snapshot }: BoardLink): boolean {
+    const serial = serialKey(snapshot.serialNumber);
+    return serial === null || this.welcome?.has(serial) !== false;
   }
 
   /** A game of this console holds it, or a stop that is due, or its firmware. */

@@ -95,7 +95,8 @@ export class Connector {
 
   private dismiss(link: BoardLink): void {
     if (this.queue.includes(link)) this.queue.splice(this.queue.indexOf(link), 1);
-    if (!link.session && this.connecting !== link && link.snapshot.phase !== 'discovered') {
+    const { phase } = link.snapshot;
+    if (phase === 'waitingForSlot' || phase === 'reconnectWaiting') {
       link.update({ phase: 'discovered', statusText: undefined });
     }
   }
@@ -201,6 +202,8 @@ export class Connector {
       return;
     }
     this.silent.add(link);
+    // Another console has it, or it is off: whoever plays there now, nobody here can tell.
+    if (link.snapshot.playedElsewhere) link.update({ playedElsewhere: false, statusText: undefined });
     if (!isAwaited(link)) return;
     this.fleet.schedule.after(silentRetryMs, () => {
       if (this.silent.has(link)) this.request(link);

@@ -32,8 +32,7 @@ export async function installFirmware(
       throw new StateError('Эта прошивка не подходит выбранной плате');
     }
     await install(fleet, link, release);
-    link.update({ firmwareUpdate: { phase: 'success', resultVersion: release.version } });
-    fleet.schedule.after(successMs, () => lookForMore(shelf, link));
+    showInstalled(fleet, shelf, link, release.version);
   } catch (error) {
     if (error instanceof StateError && link.snapshot.firmwareUpdate === before) throw error;
     logFailure(`install firmware on ${deviceId}`, error, logPrefix);
@@ -81,7 +80,8 @@ async function requireVersion(
   old: BoardSession,
 ): Promise<void> {
   const hasReturned = () => link.readySession !== undefined && link.readySession !== old;
-  if (!(await becomes(fleet, hasReturned, returnMs))) throw new StateError('Плата не вернулась после обновления');
+  if (!(await becomes(fleet, hasReturned, returnMs)))
+    throw new StateError('Плата не вернулась: она выключена или на связи с другим планшетом');
   for (let read = 0; read < versionReads.count; read += 1) {
     if (read > 0) await fleet.schedule.pause(versionReads.everyMs);
     const identity = await link.readySession?.run((connection) => connection.readIdentity());
@@ -91,6 +91,20 @@ async function requireVersion(
     }
   }
   throw new StateError('Новая версия не подтвердилась');
+}
+
+/** For a board that comes back late: another console may have been faster. */
+export function recogniseInstalled(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink): void {
+  const { firmwareUpdate, firmwareVersion } = link.snapshot;
+  const { phase, resultVersion } = firmwareUpdate;
+  if (phase !== 'failed' || !resultVersion || !firmwareVersion) return;
+  if (compareFirmwareVersions(firmwareVersion, resultVersion) !== 0) return;
+  showInstalled(fleet, shelf, link, resultVersion);
+}
+
+function showInstalled(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink, resultVersion: string): void {
+  link.update({ firmwareUpdate: { phase: 'success', resultVersion } });
+  fleet.schedule.after(successMs, () => lookForMore(shelf, link));
 }
 
 function lookForMore(shelf: FirmwareShelf, link: BoardLink): void {

@@ -3,7 +3,7 @@ import { logFailure, logLine, unawaited } from '@/core/log';
 import type { Unsubscribe } from '@/core/state';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceFilter, KeloDeviceSnapshot } from '@/features/devices/domain';
-import type { BleAdapter, BleAdvertisement } from '@/platform/ports';
+import type { BleAdapter, BleAdvertisement, BleId } from '@/platform/ports';
 import { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import type { FleetContext } from './context';
@@ -65,12 +65,13 @@ export class FleetScan {
   }
 
   /** Only from a tap. */
-  async choose(): Promise<void> {
+  async choose(): Promise<BleId | undefined> {
     this.expectedUntilUs = Number.POSITIVE_INFINITY;
     try {
       const id = await this.fleet.options.ble.chooseDevice('board');
       const link = id && this.fleet.links.get(id);
       if (link) this.connector.chosen(link);
+      return id;
     } finally {
       this.expectBoards();
     }

@@ -1,6 +1,13 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { type BoardConnection, isBlocked, isConfirmedStopped, isConnected, unlimited } from '@/features/devices/domain';
+import {
+  type BoardConnection,
+  givenBackText,
+  isBlocked,
+  isConfirmedStopped,
+  isConnected,
+  unlimited,
+} from '@/features/devices/domain';
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
@@ -118,4 +125,5 @@ async function giveBack(fleet: FleetContext, link: BoardLink): Promise<void> {
   link.leftAloneMs = missedMs;
   session.hangUp();
   await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);
+  link.update({ statusText: givenBackText });
 }

@@ -1,5 +1,5 @@
 import type { StatusTone } from '@/core/theme/app-theme';
-import { isConnected, isUpdating, playedElsewhereText } from '@/features/devices/domain';
+import { givenBackText, isConnected, isUpdating, playedElsewhereText } from '@/features/devices/domain';
 import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
 import { gameBlockedText, isPlayBlocked } from './game-control';
 
@@ -42,6 +42,7 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   // News, while the reason below may be as old as the person's role.
   ({ device }) => (device.firmwareUpdate.phase === 'success' ? 'firmware' : undefined),
   playBlocked,
+  away,
   battery,
 ];
 
@@ -73,7 +74,7 @@ function stopOutstanding({ awaitsStop }: CompactDeviceCardProps): InlineStatus {
     testId: 'lane-stop-outstanding-status',
     tone: 'error',
     message: 'Рубеж ещё не остановлен · нет связи',
-    detail: 'Остановим, как только плата появится',
+    detail: 'Плата выключена, далеко или на другом планшете · остановим, как только появится',
   };
 }
 
@@ -107,6 +108,7 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
 
 function awaited({ device, waitsForLanes }: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
   const detail = 'Игра сохранена · продолжим после подключения';
+  if (device.playedElsewhere) return { message: 'Плата занята игрой на другом планшете', detail };
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
   return { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' };
@@ -210,6 +212,13 @@ function playBlocked(card: CompactDeviceCardProps): InlineStatus {
   if (card.allHalted || !isPlayBlocked(card) || message === card.bindingBlockedReason) return undefined;
   const spokenBefore = 'Запуск игры недоступен.';
   return { slot: 'play-blocked', testId: 'play-blocked-reason', tone: 'neutral', message, spokenBefore };
+}
+
+/** One that is just being linked says so by its sign. */
+function away({ device }: CompactDeviceCardProps): InlineStatus {
+  if (device.phase !== 'discovered' && device.phase !== 'reconnectWaiting') return undefined;
+  const message = device.statusText === givenBackText ? givenBackText : 'Выключена или на другом планшете';
+  return { slot: 'away', testId: 'lane-away-status', tone: 'neutral', message };
 }
 
 function battery({ device: { batteryPercent } }: CompactDeviceCardProps): InlineStatus {
