@@ -15,6 +15,16 @@ export async function letBegin(): Promise<void> {
   for (let step = 0; step < longestChain; step += 1) await undefined;
 }
 
+const longestHeadStartMs = 80;
+
+/**
+ * Commands that go to the guns leave before the screen is busy drawing, also those that wait for an earlier answer first.
+ * That is so when they are through, or a radio's usual answer later.
+ */
+export async function headStart(commands: Promise<unknown> | undefined): Promise<void> {
+  if (commands) await Promise.race([commands.catch(() => undefined), sleep(longestHeadStartMs)]);
+}
+
 /** The wait before the next try after so many failures; the last step repeats. */
 export function delayAt(stepsMs: readonly number[], failures: number): number {
   return stepsMs[Math.min(Math.max(failures, 0), stepsMs.length - 1)] ?? 0;

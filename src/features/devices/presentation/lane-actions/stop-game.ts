@@ -1,4 +1,3 @@
-import { letBegin } from '@/core/async';
 import { lanesText, onLanes } from '@/core/text';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -14,9 +13,7 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
   const isCalledOff = laneGames.isCountingDown(board);
   const isWithoutBoard = laneGames.isInDuel(board) && laneGames.duel.absentBoards.length > 0;
   if (isWithoutBoard && !isCalledOff) return endWithoutBoard(list, board);
-  laneGames.gameForDevice(board)?.blockGuns();
-  // The command is on its way before anything is drawn.
-  await letBegin();
+  await laneGames.gameForDevice(board)?.blockGuns();
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'stop game',
@@ -48,7 +45,7 @@ export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapsho
   const game = list.laneGames.gameForDevice(board);
   const lanes = lanesOfGame(list, board);
   // The other gun of a duel may be live: it does not wait for the answer.
-  game?.blockGuns();
+  await game?.blockGuns();
   const isSure = game && (await confirmDialog(withoutBoardsQuestion(game, lanes)));
   if (!isSure) return;
   await commandLane(list, board, {

@@ -1,4 +1,4 @@
-import { letBegin, tryAll } from '@/core/async';
+import { headStart, tryAll } from '@/core/async';
 import { logFailure } from '@/core/log';
 import type { NamedLane } from '@/core/text';
 import { openSheet } from '@/core/ui';
@@ -20,7 +20,7 @@ export async function stopAllGames(list: DeviceList, { count, phase }: StopAllSt
     const answer = async (yes: boolean) => {
       // In the press itself: the sheet has time to leave.
       if (yes) stop();
-      await letBegin();
+      await headStart(stopping);
       close(yes);
     };
     const { canOperateGames: mayEndGames } = list;
@@ -34,8 +34,7 @@ export async function stopAllGames(list: DeviceList, { count, phase }: StopAllSt
 async function stopNow(list: DeviceList): Promise<void> {
   const { state } = list;
   const stopping = Promise.allSettled([stopEverything(list)]);
-  // The commands are on their way before anything is drawn.
-  await letBegin();
+  await headStart(stopping);
   state.beginStopAll();
   const [stop] = await stopping;
   if (stop.status === 'fulfilled') {

@@ -75,6 +75,11 @@ export class GameBoards {
     return this.locking.busy;
   }
 
+  /** However it ends. */
+  lockingEnds(): Promise<void> {
+    return this.locking.idle();
+  }
+
   board(bleId: BleId | undefined): KeloDeviceSnapshot | undefined {
     return this.fleet.devices.find(({ id }) => id === bleId);
   }

@@ -1,3 +1,4 @@
+import { headStart } from '@/core/async';
 import { logLine } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { KeloLimitAllowanceChange, KeloLimitsSnapshot } from '@/features/devices/domain';
@@ -234,9 +235,10 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   // --- End
 
-  /** For the press that ends the game, before anything is drawn. */
-  blockGuns(): void {
+  /** For the press that ends the game. What is drawn waits for it: a moment at most. */
+  async blockGuns(): Promise<void> {
     blockAtOnce(this.game);
+    await headStart(this.game.boards.lockingEnds());
   }
 
   /**

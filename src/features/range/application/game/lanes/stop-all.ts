@@ -1,4 +1,4 @@
-import { letBegin } from '@/core/async';
+import { headStart } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { lanesText, type NamedLane } from '@/core/text';
 import {
@@ -42,10 +42,9 @@ async function stopEverything(
   ofEverybody: boolean,
 ): Promise<readonly NamedLane[]> {
   // Each game notes that its boards have not run out, and that a restart may not leave them armed.
-  for (const game of lanes.games.all) game.blockGuns();
+  for (const game of lanes.games.all) void game.blockGuns();
   const blocking = stopBoards(lanes, boardsToStop(lanes));
-  // The commands are on their way before anything is drawn.
-  await letBegin();
+  await headStart(blocking);
   lanes.notify();
   const stoppingOthers = ofEverybody ? stopGunsOfOthers(lanes) : [];
   await blocking;
