@@ -31,7 +31,11 @@ export class Answers<A> {
   }
 
   /** All answers to one question, up to the one that `isLast`. */
-  ask(send: (number: number) => Promise<void>, isLast: (answer: A) => boolean): Promise<readonly A[]> {
+  ask(
+    send: (number: number) => Promise<void>,
+    isLast: (answer: A) => boolean,
+    withinMs = answerMs,
+  ): Promise<readonly A[]> {
     this.lastNumber = (this.lastNumber + 1) % this.limit;
     const number = this.lastNumber;
     return new Promise((resolve, reject) => {
@@ -43,7 +47,7 @@ export class Answers<A> {
         settle();
       };
       const fail = (error: Error) => close(() => reject(error));
-      const timer = setTimeout(() => fail(new TimeoutError('The board does not answer.')), answerMs);
+      const timer = setTimeout(() => fail(new TimeoutError('The board does not answer.')), withinMs);
       const hear = (answer: A) => {
         answers.push(answer);
         if (isLast(answer)) close(() => resolve(answers));

@@ -1,3 +1,4 @@
+import { TimeoutError } from '@/core/errors';
 import { BoardLinkError, type BufferedShot, type ShotBuffer } from '@/platform/board-connection';
 import { ShotAnswer, ShotRequest } from '@/platform/board-wire';
 import type { GattCharacteristic } from '@/platform/ports';
@@ -7,6 +8,8 @@ import { answerMs } from './board-services';
 
 /** As many as a board sends for one request. */
 const shotsAtOnce = 64;
+/** Mostly the answer is there after a tenth of that. What the board has not told yet is gone with its battery. */
+const soonMs = 1000;
 
 type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
 
@@ -60,12 +63,21 @@ export class GattShotBuffer implements ShotBuffer {
   private async ask(question: Numbered<ShotRequest>): Promise<readonly ShotAnswer[]> {
     const send = (number: number) =>
       this.request.write(ShotRequest.encode({ ...question, number } as ShotRequest), false, answerMs);
-    const answers = await onBoard(this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last));
+    const ask = (withinMs: number) => this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last, withinMs);
+    const answers = await onBoard(question.do === 'openSession' ? ask(answerMs) : ask(soonMs).catch(again(ask)));
     if (answers.some(({ is }) => is === 'refused')) {
       throw new BoardLinkError('rejected', 'The board does not keep this session.');
     }
     return answers;
   }
+}
+
+/** It changes nothing on the board. */
+function again<T>(ask: (withinMs: number) => Promise<T>): (error: unknown) => Promise<T> {
+  return async (error) => {
+    if (error instanceof TimeoutError) return ask(answerMs);
+    throw error;
+  };
 }
 
 function unexpected(): BoardLinkError {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ArgumentError } from '@/core/errors';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException } from '@/features/devices/domain';
+import { boardGatt } from '@/platform/board-wire';
 import { type BleId, bleId } from '@/platform/ports';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
@@ -66,6 +67,20 @@ describe('the shots of a game', () => {
     }
     // A report, a question and its answer, unless the console was asking for something else just then.
     expect(waits.sort((a, b) => a - b)[2]).toBeLessThanOrEqual(160);
+  });
+
+  it('are asked for again soon when an answer is lost: what is not read is gone with the battery', async () => {
+    await play();
+    const { radio } = range.board(1);
+    const report = radio.report.bind(radio);
+    let lost = 0;
+    radio.report = (characteristic, value) => {
+      if (characteristic.uuid !== boardGatt.shots.answer || lost > 0) return report(characteristic, value);
+      lost += 1;
+    };
+    range.board(1).fire(3, 20);
+    await passTime(1500);
+    expect([lost, sequences()]).toEqual([1, [1, 2, 3]]);
   });
 
   it('are read to the last one after the stop, and can still be stored then', async () => {
