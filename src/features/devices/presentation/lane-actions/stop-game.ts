@@ -21,7 +21,9 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     run: async () => {
       const lanes = lanesOfGame(list, board);
       await laneGames.stop(board);
-      if (isCalledOff) return { notice: 'Запуск отменён', message: `Игра не началась ${onLanes(lanes)}` };
+      // Somebody may have fired before the gun had heard of it.
+      const hasBegun = laneGames.gameForDevice(board)?.activeGame?.game.status === 'finished';
+      if (isCalledOff && !hasBegun) return { notice: 'Запуск отменён', message: `Игра не началась ${onLanes(lanes)}` };
       if (laneGames.hasActiveGameForDevice(board)) return heldForOthers(lanes);
       return {
         notice: list.operations.canPerformServerMutations

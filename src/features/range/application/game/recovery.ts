@@ -13,7 +13,7 @@ interface StopRule {
   /**
    * What becomes of a game that has not run out. `paused`: the operator goes on with it. `over`: the whole location is
    * shut down, and the next person needs its lanes, so it ends unless only a person may end it. `cancelled`: it had
-   * never begun.
+   * never begun, unless a player alone on his lane has fired: then as `paused`.
    */
   readonly leaves: 'paused' | 'over' | 'cancelled';
   /** What is tried once the game's boards are ready again, when the boards could not be closed. */
@@ -62,6 +62,7 @@ export const stopRules = {
 
   // The page was killed in the middle of a start, or a resume failed and its boards could not be blocked then.
   start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
+  start_called_off: { ...gameTrouble, leaves: 'over' },
   resume_rollback_pending: gameTrouble,
 
   // A game of an earlier run waits for its boards.

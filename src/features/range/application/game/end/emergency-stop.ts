@@ -57,7 +57,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const { detail } = game.played;
   if (!detail || !isStoppable(game)) return;
   const { leaves } = stopRule(reason);
-  const isCancelled = leaves === 'cancelled' || game.stored.isLaunchOpen;
+  const isUnbegun = leaves === 'cancelled' || game.stored.isLaunchOpen;
   // Whether its gun was in reach when everybody's games were ended makes no difference.
   const isWantedOver = leaves === 'over' && detail.game.finishRule !== 'manual';
   const wasInDoubt = game.recovery.isPending || !game.boards.areConfirmedStopped;
@@ -72,7 +72,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
     throw error;
   }
   try {
-    await leaveStopped(game, { detail, reason, isCancelled, isWantedOver, wasInDoubt });
+    await leaveStopped(game, { detail, reason, isUnbegun, isWantedOver, wasInDoubt });
     game.recovery.done();
   } catch (error) {
     // A full tablet has room again, and nobody may be there to press anything.
@@ -84,7 +84,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
 interface Stopped {
   readonly detail: RangeGameDetail;
   readonly reason: StopReason;
-  readonly isCancelled: boolean;
+  readonly isUnbegun: boolean;
   readonly isWantedOver: boolean;
   readonly wasInDoubt: boolean;
 }
@@ -92,16 +92,22 @@ interface Stopped {
 /** Its guns rest and its shots are stored. */
 async function leaveStopped(
   game: GameRuntime,
-  { detail, reason, isCancelled, isWantedOver, wasInDoubt }: Stopped,
+  { detail, reason, isUnbegun, isWantedOver, wasInDoubt }: Stopped,
 ): Promise<void> {
   // To be asked now: a correction that was cut off may have given a lane that had run out some more.
   const isComplete = storedLimitsCompleteGame(game, detail);
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
-  else if (isCancelled) await endGame(game, { status: 'cancelled', reason: startRollback });
-  else if (game.begunEnd) await endGame(game, game.begunEnd);
-  else if (isComplete || isWantedOver || GameStatus.isBeforeStart(detail.game.status)) {
+  else if (isUnbegun && !(await hasFiredAlone(game, detail))) {
+    await endGame(game, { status: 'cancelled', reason: startRollback });
+  } else if (game.begunEnd) await endGame(game, game.begunEnd);
+  else if (isComplete || isWantedOver || game.stored.isLaunchOpen || GameStatus.isBeforeStart(detail.game.status)) {
     await endGame(game, { status: 'finished', reason: 'recovered_limit' });
   } else await pauseStoppedGame(game, reason, wasInDoubt);
+}
+
+/** Then it was a game, though nobody has confirmed that it began. */
+async function hasFiredAlone({ records }: GameRuntime, { game, lanes }: RangeGameDetail): Promise<boolean> {
+  return lanes.length === 1 && (await records.recorder?.hasShots(game.id)) === true;
 }
 
 /** Every board that can be reached is written at once, whatever else fails; the failures are told afterwards. */
@@ -126,7 +132,7 @@ async function pauseStoppedGame(game: GameRuntime, reason: StopReason, wasInDoub
   const detail = game.played.require();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
   const { leaves, stoppedText } = stopRule(reason);
-  if (leaves !== 'paused') game.played.fail(stoppedText);
+  if (leaves === 'over') game.played.fail(stoppedText);
   // That a gun could not be blocked is true no longer.
   else if (reason === 'stop_failed' && !wasInDoubt) game.played.rest();
   else game.played.pause(undefined, stoppedText);

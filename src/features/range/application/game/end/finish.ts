@@ -66,9 +66,10 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
   }
 }
 
-/** Nobody has played, and nobody pays: the start itself takes back what it has done. */
-function startTakenBack({ operations }: GameRuntime): Promise<void> {
-  return operations.schedule(async () => undefined, { waits: true });
+/** The start itself takes back what it has done, unless somebody has fired already. */
+async function startTakenBack({ operations, recovery }: GameRuntime): Promise<void> {
+  await operations.schedule(async () => undefined, { waits: true });
+  await recovery.stops.idle();
 }
 
 /** Blocks the boards, stores every shot, and only then records the end. Runs inside an operation. */

@@ -180,6 +180,35 @@ describe('a start that fails', () => {
     expect(limits(1).shots).toBe(9);
   });
 
+  it.each([
+    ['its link breaks', 'paused'],
+    ['somebody presses Stop', 'finished'],
+  ] as const)(
+    'is a game like any other when the player has fired before its gun had confirmed it, and %s',
+    async (_, phase) => {
+      on.board(1).faults.answerDelayMs = 400;
+      const leave = on.board(1).limitsChanged.listen(({ shots }) => {
+        if (shots !== 17) return;
+        leave();
+        if (phase === 'paused') on.board(1).dropLink();
+        else void on.game.finish();
+      });
+      const starting = failureOf(on.game.createAndStartOffline(on.console_.draft({ shotLimit: 20, countdownMs: 0 })));
+      await until(() => limits(1).shots === 20, 'the live gun');
+      on.board(1).fire(3, 50);
+      expect(await starting).toBeDefined();
+      on.board(1).faults.answerDelayMs = 0;
+      await on.becomes(phase);
+      if (phase === 'paused') {
+        await done(on.game.resume());
+        expect(limits(1).shots).toBe(17);
+        await done(on.game.finish());
+      }
+      await done(on.console_.coordinator.synchronize({ forcePending: true }));
+      expect([on.onServer.status, on.storedShots]).toEqual(['finished', 3]);
+    },
+  );
+
   it('hands the cancel to the queue when the server cannot take it now', async () => {
     const start = on.game.createAndStart(on.console_.draft());
     await until(() => on.game.phase === 'countdown');
@@ -230,7 +259,7 @@ describe('a start that fails', () => {
     await done(on.game.restoreActiveGame());
     on.console_.boards.board(1).moveInRange(true);
     await on.console_.boards.ready(1);
-    expect(on.game.hasActiveGame).toBe(false);
+    await until(() => !on.game.hasActiveGame, 'the end of the start');
     expect(boards.map(limits)).toEqual(boards.map(() => blocked));
     expect(on.console_.gamesOnServer.at(-1)).toMatchObject({ status: 'cancelled', endReason: 'client_start_rollback' });
   });

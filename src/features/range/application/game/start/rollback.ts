@@ -9,6 +9,7 @@ import { detailWithStatus } from '../play/detail-with-status';
 import { insist } from '../recovery';
 import { cancelOnServer, mayHaveBeenCreated, startRollback, tryCancelAskedStart } from './cut-off-start';
 import { dropGame } from './launch';
+import { isStoppingAll, StartCalledOff } from './start-refusals';
 
 /** How far a start came before it failed. */
 export interface StartProgress {
@@ -19,6 +20,19 @@ export interface StartProgress {
   createAsked?: boolean;
   serverStarted?: boolean;
   mayBeArmed?: boolean;
+}
+
+/**
+ * The gun of a lane may have been live for a while, and whoever has fired has got his game, whatever became of the last
+ * answer. So it is stopped like any other; only one without a shot is taken back. False: nothing was armed. A duel needs
+ * both of its guns.
+ */
+export function stopArmedStart(game: GameRuntime, { launch, mayBeArmed }: StartProgress, error: unknown): boolean {
+  if (!mayBeArmed || launch?.lanes.length !== 1) return false;
+  game.remainders.keepLaunched(launch);
+  const isCalledOff = error instanceof StartCalledOff || isStoppingAll(error);
+  game.background.emergencyStop(isCalledOff ? 'start_called_off' : 'start_rollback_pending');
+  return true;
 }
 
 export async function rollBackOnlineStart(

@@ -7,7 +7,7 @@ import { detailWithStatus } from '../play/detail-with-status';
 import { cancelStoredStart } from './cut-off-start';
 import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
-import { rollBackOfflineStart, type StartProgress } from './rollback';
+import { rollBackOfflineStart, type StartProgress, stopArmedStart } from './rollback';
 import { refuseStart } from './start-refusals';
 
 const defaultCountdownMs = 3000;
@@ -24,6 +24,7 @@ export async function createAndStartOffline(game: GameRuntime, draft: RangeGameD
       return await launchGame(game, { draft, gateway, progress, launched });
     } catch (error) {
       game.played.giveUpArming();
+      if (stopArmedStart(game, progress, error)) throw error;
       try {
         await rollBackOfflineStart(game, progress);
       } finally {
@@ -72,11 +73,12 @@ async function launchGame(
   await stored.saveSnapshot(armed);
 
   await prepareArming(game, launch, launched);
-  progress.mayBeArmed = true;
   const running = detailWithStatus(armed, 'running');
   const note = async () => {
     await gateway.markRunning(armed.game.id);
     await stored.saveSnapshot(running);
+    played.update(running);
+    progress.mayBeArmed = true;
   };
   await armLaunch(game, { launch, launched, note });
   return runLaunchedGame(game, { running, startedAt });

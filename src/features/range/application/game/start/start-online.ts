@@ -8,7 +8,7 @@ import { detailWithStatus } from '../play/detail-with-status';
 import { cancelAskedStart, cancelStoredStart } from './cut-off-start';
 import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
-import { rollBackOnlineStart, type StartProgress } from './rollback';
+import { rollBackOnlineStart, type StartProgress, stopArmedStart } from './rollback';
 
 const defaultCountdownMs = 3000;
 
@@ -30,10 +30,12 @@ export async function createAndStart(game: GameRuntime, start: OnlineStart): Pro
       return await launchGame(game, start, progress, launched);
     } catch (error) {
       game.played.giveUpArming();
+      if (stopArmedStart(game, progress, error)) throw error;
       const stopsBoards = !start.allowAuthoritativeDeviceBusyCheck || progress.serverStarted === true;
       try {
         const isServerAway = start.patienceMs !== undefined && isUnreachable(error);
-        await rollBackOnlineStart(game, { progress, draft: start.draft, error, stopsBoards, isServerAway });
+        const rollback = { progress, draft: start.draft, error, stopsBoards, isServerAway };
+        await rollBackOnlineStart(game, rollback);
       } finally {
         game.played.fail();
       }
@@ -82,9 +84,13 @@ async function launchGame(
 
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
   await prepareArming(game, launch, launched);
-  progress.mayBeArmed = true;
   const running = detail.game.status === 'running' ? detail : detailWithStatus(detail, 'running');
-  await armLaunch(game, { launch, launched, note: () => stored.saveSnapshot(running) });
+  const note = async () => {
+    await stored.saveSnapshot(running);
+    played.update(running);
+    progress.mayBeArmed = true;
+  };
+  await armLaunch(game, { launch, launched, note });
   return runLaunchedGame(game, { running, startedAt: startedAt ?? detail.game.startedAt });
 }
 
