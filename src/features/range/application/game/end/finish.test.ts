@@ -266,6 +266,18 @@ describe('a game whose limits ran out', () => {
     expect([on.onServer.status, on.storedShots]).toEqual(['finished', 20]);
   });
 
+  it.each([
+    ['its time is over, though there are shots left', 3],
+    ['its time is over, long after the last shot', 10],
+  ])('ends, where both limits count, when %s', async (_, shots) => {
+    await on.startLocal({ shotLimit: 10, timeLimitMs: 20_000, finishRule: 'bothLimits' });
+    await on.shoot(1, shots);
+    await passTime(5000);
+    expect(on.game).toMatchObject({ phase: 'running', shotCorrectionWindow: undefined });
+    await passTime(60_000);
+    expect(on.game.phase).toBe('finished');
+  });
+
   it('is not ended again and again when the server refuses that', async () => {
     await on.start({ boards: [1, 2], shotLimit: 3 });
     on.console_.tablet.play({ fail: { 'game.finish': { status: 403, code: 'forbidden' } } });

@@ -22,7 +22,7 @@ export function limitCompletion(
 ): LimitCompletion {
   const timeIsOver = !isStopped && game.clock.remainingMs === 0;
   const lanes = detail.lanes.map((lane) =>
-    laneCompletion(game, detail, { lane, left: left.get(lane.deviceId), timeIsOver }),
+    laneCompletion(game, detail, { lane, left: left.get(lane.deviceId), timeIsOver, isStopped }),
   );
   return {
     everyLaneComplete: lanes.length > 0 && lanes.every(({ complete }) => complete),
@@ -45,10 +45,12 @@ function laneCompletion(
     lane,
     left,
     timeIsOver,
+    isStopped,
   }: {
     readonly lane: RangeServerGameLane;
     readonly left: ReturnType<DeviceStates['get']>;
     readonly timeIsOver: boolean;
+    readonly isStopped: boolean;
   },
 ) {
   const shotLimit = configuredShotLimit(game, detail, lane);
@@ -57,11 +59,11 @@ function laneCompletion(
   const gameTimeIsOver = timeIsOver && !countsAlone && timeLimitMs === totalTimeMs(game, detail);
   const outOfShots = shotLimit !== undefined && left?.remainingShots === 0;
   const outOfTime = timeLimitMs !== undefined && (left?.remainingTimeSeconds === 0 || gameTimeIsOver);
-  const shotsAreDone = shotLimit === undefined || outOfShots;
-  const timeIsDone = timeLimitMs === undefined || outOfTime;
+  const isDone = outOfShots || outOfTime;
   const isComplete = {
-    firstLimit: outOfShots || outOfTime,
-    bothLimits: (outOfShots || outOfTime) && shotsAreDone && timeIsDone,
+    firstLimit: isDone,
+    // Without seconds nobody can fire the rest. While they run, shots can still be added.
+    bothLimits: isStopped || timeLimitMs === undefined ? isDone : outOfTime,
     manual: false,
   };
   return { outOfShots, outOfTime, complete: isComplete[detail.game.finishRule] };
