@@ -129,6 +129,19 @@ describe('the connection', () => {
     await console.until(() => controller.link.phase === 'ready');
   });
 
+  it('finds it again for a batch of updates that goes on while its operator reads something else', async () => {
+    console = await ConsoleHub.open();
+    const { controller, range } = console;
+    const release = controller.traffic.begin('update');
+    console.isInUse = false;
+    controller.link.followUse();
+    range.hub.radio.dropLink();
+    await console.until(() => controller.link.phase !== 'ready');
+    await console.until(() => controller.link.phase === 'ready');
+    release();
+    await console.until(() => !range.hub.radio.connected, 2000);
+  });
+
   it('gives the radio to the update of a board', async () => {
     console = new ConsoleHub();
     console.boards.areUpdating = true;

@@ -114,7 +114,9 @@ export class HubConnection {
 
   /** There is a session, or there will be as soon as the hub can be reached. */
   get isSought(): boolean {
-    return this.isStarted && !this.isDisposed && !this.needsOperator && this.parts.options.isInUse();
+    const { options, traffic } = this.parts;
+    const isNeeded = options.isInUse() || traffic.needsLink;
+    return this.isStarted && !this.isDisposed && !this.needsOperator && isNeeded;
   }
 
   /** `retryNow` can do more than the console does by itself: the operator chooses the hub, or has mended something. */

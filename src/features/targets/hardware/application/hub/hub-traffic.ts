@@ -99,10 +99,13 @@ export class HubTraffic {
     };
   }
 
-  /** Nothing would be broken off if the console left the hub. What that plays by itself goes on without it. */
+  /** Something would be broken off if the console left the hub. What that plays by itself goes on without it. */
+  get needsLink(): boolean {
+    return this.targetWork !== undefined || [...this.occupations].some(({ by }) => by !== 'demo');
+  }
+
   async workDone(whileWanted: () => boolean): Promise<void> {
-    const isDone = () => !this.targetWork && [...this.occupations].every(({ by }) => by === 'demo');
-    const isOver = () => isDone() || !whileWanted() || undefined;
+    const isOver = () => !this.needsLink || !whileWanted() || undefined;
     await pollUntil(isOver, { everyMs: laneCheckMs, withinMs: Number.POSITIVE_INFINITY });
   }
 
