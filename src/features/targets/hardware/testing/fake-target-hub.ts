@@ -147,6 +147,7 @@ class FakeFirmware implements ShownFirmware {
   readonly offers = new FakeOffers();
   release: ShownFirmware['release'] = undefined;
   transfer: ShownFirmware['transfer'] = undefined;
+  readonly isUnconfirmed = vi.fn<ShownFirmware['isUnconfirmed']>(() => false);
   readonly installFirmwareRelease = vi.fn<ShownFirmware['installFirmwareRelease']>(async () => true);
   readonly updateTargetFirmware = vi.fn<ShownFirmware['updateTargetFirmware']>(done);
   readonly updateHubFirmware = vi.fn<ShownFirmware['updateHubFirmware']>(done);

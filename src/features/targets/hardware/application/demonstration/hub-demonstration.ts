@@ -156,7 +156,10 @@ export class HubDemonstration {
 
   /** After a connection: what an earlier one started may still play, although somebody wanted its end. */
   async adopt({ demos }: TargetHubSession): Promise<void> {
+    const hasPlayed = this.isOutOfSight;
     this.heard(await (this.unseen === 'stopsLater' ? demos.stopSequentialDemo() : demos.getSequentialDemoStatus()));
+    // Nobody has to read of the end of what nobody here has begun.
+    if (!hasPlayed && !this.isRunning) this.text = undefined;
   }
 
   linkLost(): void {

@@ -10,7 +10,13 @@ import { TargetInstallation } from './target-installation';
 export interface ShownFirmware
   extends Pick<
     HubFirmware,
-    'release' | 'transfer' | 'isAtWork' | 'installFirmwareRelease' | 'updateTargetFirmware' | 'updateHubFirmware'
+    | 'release'
+    | 'transfer'
+    | 'isAtWork'
+    | 'isUnconfirmed'
+    | 'installFirmwareRelease'
+    | 'updateTargetFirmware'
+    | 'updateHubFirmware'
   > {
   readonly offers: OfferedFirmware;
 }
@@ -44,6 +50,11 @@ export class HubFirmware {
 
   get isAtWork(): boolean {
     return this.release !== undefined || this.transfer !== undefined;
+  }
+
+  /** The target may run its new firmware on trial only; that ends by itself as soon as it can be reached. */
+  isUnconfirmed(uid: string): boolean {
+    return this.targets.isUnconfirmed(uid);
   }
 
   /** False when `confirmInstall` said no; a target is not updated without it. */

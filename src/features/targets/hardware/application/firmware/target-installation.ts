@@ -24,6 +24,10 @@ export class TargetInstallation {
     this.updater = new TargetFirmwareUpdater(hub.options.client, hub.options.targetBootWord);
   }
 
+  isUnconfirmed(uid: string): boolean {
+    return this.unconfirmed.has(uid);
+  }
+
   async installFile(address: number, file: Uint8Array): Promise<void> {
     await this.install(address, { device: PinnedDevice.choose(this.hub, address), file });
   }

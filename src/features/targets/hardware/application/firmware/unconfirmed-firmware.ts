@@ -18,10 +18,15 @@ export class UnconfirmedFirmware {
     this.hub = hub;
     this.later = new LaterWork(hub, {
       what: 'confirm the new firmware of targets',
+      beside: 'update',
       isOpen: () => this.versions.size > 0,
       goOn: () => this.confirmAll(),
     });
     unawaited(this.recall(), 'find out which firmware was not confirmed');
+  }
+
+  has(uid: string): boolean {
+    return this.versions.has(uid);
   }
 
   /** Before the target starts it. */

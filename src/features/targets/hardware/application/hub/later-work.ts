@@ -1,4 +1,5 @@
 import { logFailure, unawaited } from '@/core/log';
+import type { HubOccupation } from '../../domain';
 import { logPrefix } from './hub-connection';
 import type { HubParts } from './hub-parts';
 
@@ -7,6 +8,8 @@ const lookEveryMs = 1000;
 interface Work {
   /** For the log. */
   readonly what: string;
+  /** It may be done between two operations of this. */
+  readonly beside?: HubOccupation;
   readonly isOpen: () => boolean;
   readonly goOn: () => Promise<void>;
 }
@@ -33,7 +36,7 @@ export class LaterWork {
   private async look(): Promise<void> {
     const { connection, door } = this.hub;
     if (connection.disposed) return clearInterval(this.timer);
-    if (!door.isFree || this.isAtWork) return;
+    if (!door.isFree(this.work.beside) || this.isAtWork) return;
     this.isAtWork = true;
     try {
       await this.work.goOn();

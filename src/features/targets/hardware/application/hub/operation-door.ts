@@ -1,6 +1,6 @@
 import { sleep } from '@/core/async';
 import type { TargetHubSession } from '../../data/client/hub-session';
-import { TargetHubBusyException, TargetHubException } from '../../domain';
+import { type HubOccupation, TargetHubBusyException, TargetHubException } from '../../domain';
 import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { HubTraffic, Release } from './hub-traffic';
@@ -110,10 +110,11 @@ export class OperationDoor {
     }
   }
 
-  /** Nobody would be disturbed, and no operator refused for long. */
-  get isFree(): boolean {
+  /** Nobody would be disturbed, and no operator refused for long. `beside`: what the work does not disturb. */
+  isFree(beside?: HubOccupation): boolean {
     const { connection, traffic } = this.parts;
-    return connection.phase === 'ready' && !traffic.isTaken && !traffic.occupant && traffic.isRadioFree;
+    const isFreeOfOthers = !traffic.isTaken && [undefined, beside].includes(traffic.occupant);
+    return connection.phase === 'ready' && isFreeOfOthers && traffic.isRadioFree;
   }
 
   isVerified(address: number): boolean {

@@ -188,10 +188,13 @@ function Outcome({ progress }: { progress: BatchProgress }) {
   );
 }
 
+const linkIsLost = 'Связь с Target Hub прервалась. Обновление продолжится, когда она вернётся.';
+
 function CurrentDevice({ hub, progress }: { hub: TargetHub; progress: BatchProgress }) {
   const { items, currentIndex, remainingSeconds } = progress;
   const current = items[currentIndex];
-  const preparing = current ? 'Подготавливаю обновление…' : 'Подготавливаю список устройств…';
+  const isWaiting = hub.link.phase !== 'ready' && !hub.firmware.isAtWork;
+  const preparing = isWaiting ? linkIsLost : current ? 'Подготавливаю обновление…' : 'Подготавливаю список устройств…';
   const status = hub.firmware.release?.text?.trim() || hub.firmware.transfer?.stage.trim() || preparing;
   return (
     <Box>

@@ -117,7 +117,7 @@ it.each<
   expect(progress.failures).toEqual(failures);
 });
 
-it('a link that is back soon costs one target its update, and whoever ends the batch lets the present one finish', async () => {
+it('a link that is back soon costs no target its update, and whoever ends the batch lets the present one finish', async () => {
   const hub = outdatedHub();
   const batch = batchOf(hub);
   const progress = new BatchProgress(hub, batch.offers);
@@ -133,7 +133,7 @@ it('a link that is back soon costs one target its update, and whoever ends the b
   const work = installBatch(hub, batch, progress);
   await vi.advanceTimersByTimeAsync(101_000);
   await work;
-  expect(progress.items.map(({ outcome }) => outcome).join(' ')).toBe('failed completed skipped');
+  expect(progress.items.map(({ outcome }) => outcome).join(' ')).toBe('completed skipped skipped');
   expect(progress.succeeded).toBe(false);
 });
 

@@ -30,7 +30,7 @@ export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progres
         progress.end(offer, 'skipped');
         continue;
       }
-      await install(hub, batch, offer);
+      await installDespiteBreaks(hub, batch, offer);
       progress.end(offer, 'completed');
     } catch (error) {
       isSiteThere = !(error instanceof FirmwareSiteException);
@@ -40,6 +40,26 @@ export async function installBatch(hub: TargetHub, batch: FirmwareBatch, progres
   }
   progress.finish(failures);
   return isSiteThere;
+}
+
+/** A target whose link broke may have got all of its firmware, or none: as soon as it answers again that shows. */
+async function installDespiteBreaks(hub: TargetHub, batch: FirmwareBatch, offer: FirmwareOffer): Promise<void> {
+  const { session } = hub.link;
+  try {
+    await install(hub, batch, offer);
+  } catch (error) {
+    const { address, uid = '' } = offer;
+    if (address === undefined || hub.link.session === session) throw error;
+    const isBack = () => {
+      const node = hub.targets.nodes.get(address);
+      const isThere = node?.online === true && node.identity.uidHex === uid && !hub.firmware.isUnconfirmed(uid);
+      return (isHubIdle(hub, 'update') && isThere) || undefined;
+    };
+    await pollUntil(isBack, hubIsBack).catch(() => {
+      throw error;
+    });
+    await install(hub, batch, offer);
+  }
 }
 
 /** A link that breaks for a moment ends no batch. Whoever is not back in time fails by itself. */
