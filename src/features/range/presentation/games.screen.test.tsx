@@ -21,6 +21,7 @@ class PlayedDuel extends ChangeNotifier {
   });
   phase = 'running';
   isBusy = false;
+  absentBoards = [];
   elapsedMilliseconds = 61_000;
   readonly refreshActiveGameScoreboard = vi.fn(async () => undefined);
   readonly restoreActiveGame = vi.fn(async () => undefined);

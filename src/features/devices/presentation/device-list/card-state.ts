@@ -111,7 +111,8 @@ function onCommonClock({ laneGames }: DeviceList, device: KeloDeviceSnapshot): K
   const leftMs = laneGames.gameForDevice(device)?.remainingMilliseconds;
   const { limits } = device;
   if (!limits || leftMs === undefined) return device;
-  const timeSeconds = Math.min(limits.timeSeconds, Math.ceil(leftMs / 1000));
+  // Whoever has shot everything waits for the other one.
+  const timeSeconds = limits.shots === 0 ? 0 : Math.min(limits.timeSeconds, Math.ceil(leftMs / 1000));
   return timeSeconds === limits.timeSeconds ? device : device.copyWith({ limits: { ...limits, timeSeconds } });
 }
 

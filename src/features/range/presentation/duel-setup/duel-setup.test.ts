@@ -102,6 +102,16 @@ describe('a duel', () => {
     expect(boards.tablet.gamesOnServer.filter(({ status }) => !['finished', 'cancelled'].includes(status))).toEqual([]);
   });
 
+  it('starts again though the server has not taken the end of the duel before', async () => {
+    boards.tablet.tablet.play({ fail: { 'game.finish': { status: 500, code: 'internal_error' } } });
+    await done(launchDuel(setup, profile, pair));
+    hardware(1).fire(2, 100);
+    await passTime(2000);
+    await done(setup.orchestrator.finish());
+    await done(launchDuel(setup, profile, pair));
+    expect([setup.orchestrator.phase, hardware(1).limits.shots]).toEqual(['running', 20]);
+  });
+
   it('says what keeps it from starting', async () => {
     expect(launchBlockedLabel(setup, ['dev_1'])).toBe('Выберите два привода');
     expect(launchBlockedLabel({ ...setup, firstDeviceId: 'dev_1' }, ['dev_1'])).toBe('Выберите второй привод');

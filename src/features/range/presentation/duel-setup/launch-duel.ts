@@ -1,4 +1,4 @@
-import { isUnreachable } from '@/core/api';
+import { isUnreachable, RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
 import type { GameProfile } from '@/features/games/domain';
 import {
@@ -25,7 +25,10 @@ export async function launchDuel(setup: DuelSetup, profile: GameProfile, chosen:
   await orchestrator.createAndStartOffline(duelDraft(profile, devices));
 }
 
-/** False: it does not answer. A game that it may have made all the same is cancelled when it is back. */
+/**
+ * False: it does not answer, or does not know yet that the boards' last games are over. A game that it may have made all
+ * the same is cancelled when it is back.
+ */
 async function startOnServer(
   { orchestrator }: DuelSetup,
   profile: GameProfile,
@@ -37,9 +40,14 @@ async function startOnServer(
     await orchestrator.createAndStart(duelDraft(profile, devices), { allowAuthoritativeDeviceBusyCheck, patienceMs });
     return true;
   } catch (error) {
-    if (isUnreachable(error)) return false;
+    if (isUnreachable(error) || isDeviceBusy(error)) return false;
     throw error;
   }
+}
+
+/** The boards themselves are here, and free. */
+function isDeviceBusy(error: unknown): boolean {
+  return error instanceof RangeApiException && error.code === 'device_busy';
 }
 
 function requireParticipant(setup: DuelSetup, deviceId: string): RangeDeviceRecord {

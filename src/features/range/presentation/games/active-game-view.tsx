@@ -26,7 +26,7 @@ export function ActiveGameView({ orchestrator, detail, control, isServerAway }: 
   return (
     <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
-        <Header detail={detail} phase={phase} />
+        <Header detail={detail} phase={phase} label={phaseLabel(orchestrator)} />
         <ClockCard orchestrator={orchestrator} />
         {errorMessage && (
           <Alert data-testid="active-game-error" severity="error" variant="outlined">
@@ -44,7 +44,18 @@ export function ActiveGameView({ orchestrator, detail, control, isServerAway }: 
 /** The clock beside them goes on five times a second. */
 const Lanes = memo(({ detail }: { detail: RangeGameDetail }) => <LaneRows lanes={detail.lanes} />);
 
-function Header({ detail, phase }: { detail: RangeGameDetail; phase: RangePlayPhase }) {
+/** A gun that is out of reach may still be live: nobody has stopped it. */
+function phaseLabel({ phase, absentBoards }: RangeGameOrchestrator): string {
+  return phase === 'error' && absentBoards.length > 0 ? 'НЕТ СВЯЗИ' : phaseLabels[phase];
+}
+
+interface HeaderProps {
+  readonly detail: RangeGameDetail;
+  readonly phase: RangePlayPhase;
+  readonly label: string;
+}
+
+function Header({ detail, phase, label }: HeaderProps) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
       <Box sx={{ flex: 1, minWidth: 0 }}>
@@ -52,10 +63,10 @@ function Header({ detail, phase }: { detail: RangeGameDetail; phase: RangePlayPh
           {detail.game.title || 'АКТИВНАЯ ИГРА'}
         </Typography>
         <Typography variant="body2" color="textSecondary">
-          {`${count(detail.lanes.length, ...boardsWord)} • ${phaseLabels[phase]}`}
+          {`${count(detail.lanes.length, ...boardsWord)} • ${label}`}
         </Typography>
       </Box>
-      <PhaseBadge phase={phase} />
+      <PhaseBadge phase={phase} label={label} />
     </Box>
   );
 }
@@ -67,7 +78,7 @@ const phaseColours: Partial<Record<RangePlayPhase, string>> = {
   error: colours.error,
 };
 
-function PhaseBadge({ phase }: { phase: RangePlayPhase }) {
+function PhaseBadge({ phase, label }: Omit<HeaderProps, 'detail'>) {
   return (
     <Typography
       data-testid="active-game-phase"
@@ -83,7 +94,7 @@ function PhaseBadge({ phase }: { phase: RangePlayPhase }) {
         bgcolor: 'color-mix(in srgb, currentColor 16%, transparent)',
       }}
     >
-      {phaseLabels[phase]}
+      {label}
     </Typography>
   );
 }

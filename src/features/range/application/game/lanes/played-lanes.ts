@@ -24,9 +24,9 @@ export function playedLanes(game: Game, devices: readonly RangeDeviceRecord[] = 
   });
 }
 
-/** "15 выстрелов и 45 сек"; nothing when that is unknown, or when neither of them is limited. */
+/** "15 выстрелов и 45 сек"; nothing when that is unknown or all over, or when neither of them is limited. */
 export function leftText(left: PlayedLane['left']): string | undefined {
-  if (!left) return undefined;
+  if (!left || left.shots === 0 || left.timeSeconds === 0) return undefined;
   const counted = (counter: number) => (counter === unlimited ? 0 : counter);
   return shotsAndTime({ shots: counted(left.shots), timeSeconds: counted(left.timeSeconds) }) || undefined;
 }
