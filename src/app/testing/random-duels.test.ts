@@ -59,8 +59,8 @@ class Duel {
     if (this.random.next() < 0.3) await this.begin('no internet', () => this.tablet.play({ outage: true }));
     await this.launch();
     this.isPlayed = true;
-    // A board counts its seconds from the first shot on.
-    for (const number of players) this.shoot(number);
+    // A board counts its seconds from the first shot on, the duel its own from the start on.
+    if (this.random.next() < 0.5) for (const number of players) this.shoot(number);
     const deeds = Object.entries(this.deeds);
     const endings = Object.entries(this.endings);
     for (let left = this.random.between(2, 6); left > 0; left -= 1) {

@@ -1,4 +1,4 @@
-import { type Instant, toMs } from '@/core/time/instant';
+import { addMs, type Instant, toMs } from '@/core/time/instant';
 import { unlimited } from '@/features/devices/domain';
 import {
   GameDisplayTimer,
@@ -97,6 +97,16 @@ export class GameClock {
     const remainingTimeSeconds = Math.min(left.remainingTimeSeconds, Math.ceil(remainingMs / 1000));
     if (remainingTimeSeconds === left.remainingTimeSeconds) return left;
     return new RangeActiveGameDeviceRuntimeState({ ...left, remainingTimeSeconds });
+  }
+
+  /** Of the players of a duel, who get so many seconds now. */
+  sharedEndAfter(seconds: readonly number[]): Instant | undefined {
+    const limited = seconds.filter((one) => one !== unlimited && one > 0);
+    return this.isShared && limited.length > 0 ? addMs(this.sources.now(), Math.min(...limited) * 1000) : undefined;
+  }
+
+  secondsUntil(moment: Instant): number {
+    return Math.max(0, Math.ceil(toMs((moment - this.sources.now()) as Instant) / 1000));
   }
 
   private get isShared(): boolean {

@@ -67,6 +67,9 @@ export class Remainders {
   }
 
   get secondsLeft(): readonly number[] {
+    const { clock, boards, stored } = this.sources;
+    const endsAt = boards.areLocked ? undefined : stored.state?.sharedTimeEndsAt;
+    if (endsAt !== undefined) return [clock.secondsUntil(endsAt)];
     return [...this.left.values()].map(({ remainingTimeSeconds }) => remainingTimeSeconds);
   }
 
@@ -83,9 +86,9 @@ export class Remainders {
   /** A pause before the boards' first word goes on with the limits that were just written. */
   keepLaunched(launch: LaunchConfiguration): void {
     const devices = launchedStates(launch);
-    this.sources.stored.changeUnawaited((state) =>
-      state.copyWith({ devices, boardsLocked: this.sources.boards.areLocked }),
-    );
+    const { stored, boards, clock } = this.sources;
+    const sharedTimeEndsAt = clock.sharedEndAfter(launch.lanes.map(({ timeSeconds }) => timeSeconds));
+    stored.changeUnawaited((state) => state.copyWith({ devices, boardsLocked: boards.areLocked, sharedTimeEndsAt }));
   }
 
   /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */

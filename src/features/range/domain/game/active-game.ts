@@ -43,6 +43,8 @@ export class RangeActiveGameRuntimeState extends record({
   shotsBeforeCorrection: kept<number | undefined>(),
   /** The board has confirmed it. */
   isCorrectionGiven: withDefault(kept<boolean>(), false),
+  /** When the time of a duel is over, unless somebody stops it. Its boards count from their first shots on. */
+  sharedTimeEndsAt: kept<Instant | undefined>(),
 }) {
   /** A field given as undefined is cleared. */
   copyWith(changes: Partial<InitOf<typeof RangeActiveGameRuntimeState>>): RangeActiveGameRuntimeState {
