@@ -15,8 +15,8 @@ export class TargetNodes {
   private readonly caughtUpAt = new Map<number, number>();
   private isWhole = false;
   private readonly clock: { readonly nowUs: number };
-  /** Until when boards answered that do not any more, by their UIDs. */
-  private readonly answeredUntilUs = new Map<string, number>();
+  /** Since when the hub has missed a board, by its UID. While it has no link itself it misses nobody. */
+  private readonly missedSinceUs = new Map<string, number>();
   private knownSinceUs = Number.POSITIVE_INFINITY;
 
   constructor(known: () => void, clock: { readonly nowUs: number }) {
@@ -32,6 +32,7 @@ export class TargetNodes {
   completed(): void {
     this.isWhole = true;
     this.knownSinceUs = Math.min(this.knownSinceUs, this.clock.nowUs);
+    for (const node of this.nodes.values()) this.noteSilence(node);
     this.known();
   }
 
@@ -61,13 +62,20 @@ export class TargetNodes {
     return [...this.nodes.values()].find(({ online, identity }) => online && identity.uidHex === uid);
   }
 
-  /** The board with this UID has not answered since then, and not shortly before. */
+  /** The hub has not heard the board with this UID since then, or longer. */
   isSilentSince(uid: string, us: number): boolean {
-    return this.knownSinceUs <= us && !this.answering(uid) && (this.answeredUntilUs.get(uid) ?? 0) < us;
+    const isListed = [...this.nodes.values()].some(({ identity }) => identity.uidHex === uid);
+    const missedSinceUs = this.missedSinceUs.get(uid) ?? (isListed ? Number.POSITIVE_INFINITY : this.knownSinceUs);
+    return missedSinceUs <= us;
+  }
+
+  private noteSilence({ identity: { uidHex }, online }: Pick<TargetNode, 'identity' | 'online'>): void {
+    if (online) this.missedSinceUs.delete(uidHex);
+    else if (!this.missedSinceUs.has(uidHex)) this.missedSinceUs.set(uidHex, this.clock.nowUs);
   }
 
   put(address: number, node: TargetNode): void {
-    this.noteSilence(address);
+    this.noteSilence(node);
     this.nodes.set(address, node);
     this.forgetFormerPlace(node);
   }
@@ -98,7 +106,8 @@ export class TargetNodes {
   }
 
   delete(address: number): void {
-    this.noteSilence(address);
+    const node = this.nodes.get(address);
+    if (node) this.noteSilence({ ...node, online: false });
     this.nodes.delete(address);
   }
 
@@ -110,15 +119,7 @@ export class TargetNodes {
 
   /** Last known as they are, but none of them can be reached. */
   allOffline(): void {
-    for (const [address, node] of this.nodes) {
-      this.noteSilence(address);
-      this.nodes.set(address, { ...node, online: false });
-    }
-  }
-
-  private noteSilence(address: number): void {
-    const node = this.nodes.get(address);
-    if (node?.online) this.answeredUntilUs.set(node.identity.uidHex, this.clock.nowUs);
+    for (const [address, node] of this.nodes) this.nodes.set(address, { ...node, online: false });
   }
 
   now(): number {
