@@ -76,7 +76,8 @@ export class LocationRuntime {
       outbox: needs.outbox,
       playedBefore: needs.playedBefore,
       serverClock: session.serverClock,
-      clock,
+      // Whoever sets the tablet's clock takes no time from a game.
+      clock: { monotonicUs: () => run.runningClock.nowUs },
       ownershipKey: key,
       ownershipKeyPrefix: `${key}:lane`,
     });

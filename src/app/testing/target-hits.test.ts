@@ -301,12 +301,15 @@ describe('a hit counts also when', () => {
   it('the tablet sets its own clock forward, which looks like a sleep', async () => {
     await tablet.playOn(1);
     for (let shot = 0; shot < 12; shot += 1) {
-      if (shot === 4) setTabletForward(2500);
+      if (shot === 4) setTabletForward(3_600_000);
       await shoot(1, 1 + (shot % 4));
       for (const { drive } of tablet.hub?.bus.targets ?? []) if (!drive.raised) drive.raise();
       await passTime(1000);
     }
-    await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+    const { laneGames } = tablet.location;
+    // Nor does it take time from the game.
+    expect(laneGames.games.find((game) => game.hasActiveGame)?.elapsedMilliseconds).toBeLessThan(60_000);
+    await done(laneGames.stop(await tablet.seen(1)));
     await settled(12);
   });
 

@@ -4,7 +4,7 @@ import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { type DuelResult, duelResult, type HitTally, type RangeGameDetail } from '@/features/range/domain';
 import type { HitCounting } from '../../application/hit-counting';
-import { duelOutcome, hitsAreCounted, missingHits } from './game-texts';
+import { duelOutcome, hitsAreCounted, missingHits, openScore } from './game-texts';
 
 interface GameResultProps {
   readonly detail: RangeGameDetail;
@@ -44,6 +44,9 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
       <Typography variant="body2" color="textSecondary">
         {`${game.shotsCount} выстрелов • ${hits}`}
       </Typography>
+      {outcome && result.kind === 'open' && game.scoreTotal > 0 && (
+        <Typography variant="body2">{openScore(lanes)}</Typography>
+      )}
       {!isCounting &&
         missingHits(tally).map((line) => (
           <Typography key={line} data-testid="missing-hits" variant="body2" color="warning">

@@ -50,6 +50,11 @@ export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelR
   }
 }
 
+/** Where nobody is named: what each has for certain. */
+export function openScore(lanes: readonly RangeServerGameLane[]): string {
+  return `Засчитано: ${lanes.map((lane) => `${laneName(lane)} — ${oneDecimal(lane.scoreTotal)}`).join(', ')}`;
+}
+
 /** What the score of a game lacks, and why. */
 export function missingHits({ nothingToHit, hubAway, unplaced, inDoubt }: HitTally): readonly string[] {
   return [
