@@ -118,7 +118,7 @@ export class ArmedCounters {
     const followed = this.followed.get(deviceId);
     if (!followed) return before;
     const seen = followed.isOver ? undefined : this.believed(deviceId, followed, before);
-    return this.withoutStoredShots(deviceId, less(before, seen));
+    return this.lessFired(deviceId, less(before, seen));
   }
 
   /** One that was read to its end was never switched off; one that only counts was, if it shows more than before. */
@@ -153,8 +153,8 @@ export class ArmedCounters {
     this.followed.set(deviceId, { isDoubted: true, isOver: true });
   }
 
-  /** A board may run out of everything while nobody can see it. */
-  private withoutStoredShots(deviceId: string, left: LaneState): LaneState {
+  /** By the shots that are stored: a board may run out of everything while nobody can see it. */
+  lessFired(deviceId: string, left: LaneState): LaneState {
     const given = this.given.get(deviceId);
     if (given === undefined || given === unlimited) return left;
     const remainingShots = Math.max(0, given - this.firedShots(deviceId));
@@ -170,7 +170,7 @@ export class ArmedCounters {
     return this.lanes.some((deviceId) => {
       const known = this.sources.stored.state?.devices.get(deviceId);
       if (!known || !showsZero(this.sources.boards.of(deviceId))) return false;
-      const { remainingShots, remainingTimeSeconds } = this.withoutStoredShots(deviceId, known);
+      const { remainingShots, remainingTimeSeconds } = this.lessFired(deviceId, known);
       const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
       const isCertain = remembers || remainingTimeSeconds === unlimited || this.hasTimeLeft(remainingTimeSeconds);
       if (remainingTimeSeconds === 0) return false;

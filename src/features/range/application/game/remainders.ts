@@ -47,6 +47,13 @@ export class Remainders {
     );
   }
 
+  /** The same, but for shots of which a board's counters have not told yet. */
+  get played(): DeviceStates {
+    return new Map(
+      [...this.shown].map(([deviceId, left]) => [deviceId, this.sources.counters.lessFired(deviceId, left)]),
+    );
+  }
+
   /** Nothing unless every lane's board has told its limits. */
   get allShown(): DeviceStates | undefined {
     const { shown } = this;

@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { boardGatt } from '@/platform/board-wire';
 
 const on = GameStage.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
@@ -264,6 +265,19 @@ describe('a game whose limits ran out', () => {
     expect(on.game).toMatchObject({ phase: 'finished', errorMessage: undefined });
     await done(on.console_.coordinator.synchronize({ forcePending: true }));
     expect([on.onServer.status, on.storedShots]).toEqual(['finished', 20]);
+  });
+
+  it('ends though the word of its last shot is lost: the shot itself is known', async () => {
+    await on.startLocal({ shotLimit: 5 });
+    const { radio } = on.board(1);
+    const report = radio.report.bind(radio);
+    radio.report = (characteristic, value) => {
+      const isLast = characteristic.uuid === boardGatt.control.limits && on.board(1).limits.shots === 0;
+      if (!isLast) report(characteristic, value);
+    };
+    await on.shoot(1, 5);
+    expect(on.game.shotCorrectionWindow).toBeDefined();
+    await on.becomes('finished');
   });
 
   it.each([

@@ -24,7 +24,7 @@ export function maybeFinishByLimits(game: GameRuntime): void {
     return;
   }
   if (detail.game.finishRule === 'manual' || game.boards.areLocked) return;
-  const completion = limitCompletion(game, detail, game.remainders.shown);
+  const completion = limitCompletion(game, detail, game.remainders.played);
   if (!completion.everyLaneComplete) {
     ends.allowAutomatic();
     correction.close();
