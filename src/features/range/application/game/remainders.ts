@@ -124,9 +124,11 @@ export class Remainders {
    * switched off says nothing.
    */
   async keepFired(): Promise<void> {
-    const { stored = new Map() } = this;
-    const devices = this.onOneClock(this.sources.counters.settle(stored));
-    if (hasChanged(stored, devices)) await this.sources.stored.change((state) => state.copyWith({ devices }));
+    const { stored: known = new Map() } = this;
+    const devices = this.onOneClock(this.sources.counters.settle(known));
+    const { stored } = this.sources;
+    // An earlier attempt may have found the tablet full.
+    if (stored.isBehind || hasChanged(known, devices)) await stored.change((state) => state.copyWith({ devices }));
   }
 
   private onOneClock(left: DeviceStates): DeviceStates {

@@ -96,13 +96,14 @@ export class StoredGame {
   /** In memory at once; completes when it is stored. Nothing happens without a game. */
   async change(change: Change): Promise<void> {
     const gameId = this.played.detail?.game.id;
-    if (gameId !== undefined) await this.keep(change(this.state ?? new RangeActiveGameRuntimeState({ gameId })));
+    if (gameId !== undefined) await this.keep(change(this.state ?? nothingLeft(gameId)));
   }
 
   /** Not all boards have confirmed their limits yet, for all that was stored: nobody has paid for a game so far. */
   get isLaunchOpen(): boolean {
     const { state } = this;
-    return state !== undefined && state.givenShots.size > 0 && state.devices.size === 0;
+    if (!state || state.devices.size > 0) return false;
+    return state.givenShots.size > 0 || !state.shotExhaustionProofInvalidated;
   }
 
   /** The last change has not reached the disk. */
@@ -119,7 +120,7 @@ export class StoredGame {
     this.kept = undefined;
     const { key } = this;
     if (key === undefined) return undefined;
-    this.kept = new RangeActiveGameRuntimeState({ gameId });
+    this.kept = nothingLeft(gameId);
     try {
       const stored = await this.writes.run(() => this.store.loadRuntimeState(key));
       if (!stored) return undefined;
@@ -176,6 +177,11 @@ export class StoredGame {
     const stored = this.key === undefined ? undefined : await this.store.loadSnapshot(this.key);
     return stored?.game.id === gameId ? stored : undefined;
   }
+}
+
+/** Of a game that may have been played for long: nothing can be concluded from it. */
+function nothingLeft(gameId: string): RangeActiveGameRuntimeState {
+  return new RangeActiveGameRuntimeState({ gameId, shotExhaustionProofInvalidated: true });
 }
 
 /** The server was asked for a game and has not answered yet. Kept apart from the games that are played. */

@@ -31,8 +31,8 @@ export async function pause(game: GameRuntime): Promise<void> {
 }
 
 /** Of a game that was stopped before it is stored. */
-function knowsRest({ boards, remainders }: GameRuntime): boolean {
-  return boards.areLocked || remainders.allShown !== undefined;
+function knowsRest({ boards, remainders, stored }: GameRuntime): boolean {
+  return !stored.isLaunchOpen && (boards.areLocked || remainders.allShown !== undefined);
 }
 
 async function pauseNow(game: GameRuntime): Promise<void> {
