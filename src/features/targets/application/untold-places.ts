@@ -108,6 +108,8 @@ export class UntoldPlaces extends ChangeNotifier {
     const { hub, structure } = this.init;
     const isReady = hub.link.phase === 'ready' && hub.targets.busyAddress === undefined && structure.state === 'ready';
     if (this.disposed || !isReady || !structure.canConfigure || this.pass.busy) return;
+    // Asked ten times a second, and mostly there is nothing to find.
+    if (hub.targets.ordered.every((node) => this.countsHits(node))) return;
     const index = new StructureIndex(hub.link.fleetInfo?.serialNumber, hub.targets.ordered);
     const found = placesOf(structure.layout).flatMap((place): readonly PlacedBoard[] => {
       const { state, localControlTarget: board } = index.resolve(place);
