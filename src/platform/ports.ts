@@ -188,6 +188,8 @@ export interface BleCentral {
   readonly searches: boolean;
   /** Only from a tap: lets the person choose a device where the machine does not search by itself. Nothing: none was. */
   chooseDevice(kind: 'board' | 'targetHub'): Promise<BleId | undefined>;
+  /** Somebody has chosen such a device, and the machine still knows it. */
+  hasChosen(kind: 'board' | 'targetHub'): boolean;
   /** One scan for all users; repeating the call never restarts it. */
   startScan(): Promise<void>;
   stopScan(): Promise<void>;

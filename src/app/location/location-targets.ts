@@ -131,6 +131,7 @@ export class LocationTargets {
       hubSerialBindingRequired,
       isBoardPeripheral: (id) => fleet.devices.some((board) => board.id === id),
       resumeBoardFleet: () => fleet.resume(),
+      isPlaying: () => this.games?.hasActiveGames === true,
     });
     return new TargetHubController({
       ...this.binding(),

@@ -178,35 +178,39 @@ it.each(['in mid-game', 'in a pause'])(
   },
 );
 
-it.each<[string, (hub: VirtualHub) => unknown]>([
-  ['the hub restarts', (hub) => hub.restart()],
-  [
-    'the hub has no power for a while',
-    async (hub) => {
-      hub.switchPower(false);
-      await passTime(3000);
-      hub.switchPower(true);
-    },
-  ],
-  [
-    'the Bluetooth of the counter is off for a while',
-    async () => {
-      first.radio.switchAdapter('off');
-      await passTime(10_000);
-      first.radio.switchAdapter('on');
-    },
-  ],
-])('the hub stays with the counter that works, beside a tablet that is merely signed in: %s', async (_, happen) => {
+const hubTroubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
+  'the hub restarts': (hub) => hub.restart(),
+  'the hub has no power for a while': async (hub) => {
+    hub.switchPower(false);
+    await passTime(3000);
+    hub.switchPower(true);
+  },
+  'the Bluetooth of the counter is off for a while': async () => {
+    first.radio.switchAdapter('off');
+    await passTime(10_000);
+    first.radio.switchAdapter('on');
+  },
+};
+
+it.each([
+  ['is merely signed in', 'the hub restarts', 'idle'],
+  ['is merely signed in', 'the hub has no power for a while', 'idle'],
+  ['is merely signed in', 'the Bluetooth of the counter is off for a while', 'idle'],
+  ['works, too', 'the hub restarts', 'connecting'],
+  ['works, too', 'the hub has no power for a while', 'connecting'],
+])('the hub stays with its counter, beside one that %s: %s', async (isDoing, trouble, phase) => {
   const hub = await first.withHub();
   second = new WholeConsole(first);
-  second.showsEquipment = false;
+  second.showsEquipment = isDoing === 'works, too';
   await second.signIn('owner');
   await second.atLocation('loc_arena');
-  await passTime(10_000);
-  await happen(hub);
-  await passTime(60_000);
+  for (let time = 0; time < 5; time += 1) {
+    await passTime(17_000 + 1300 * time);
+    await hubTroubles[trouble]?.(hub);
+  }
+  await passTime(20_000);
   const phases = [first, second].map((tablet) => tablet.location.targets.hub.link.phase);
-  expect(phases).toEqual(['ready', 'idle']);
+  expect(phases).toEqual(['ready', phase]);
 });
 
 it('the hub goes to the counter that works as soon as nobody works at the other one', async () => {

@@ -54,6 +54,10 @@ export class SimCentral implements BleCentral {
     return undefined;
   }
 
+  hasChosen(): boolean {
+    return false;
+  }
+
   async startScan(): Promise<void> {
     if (this.state !== 'on') throw new StateError(`Bluetooth is "${this.state}".`);
     this.endScan ??= this.air.scan((advertisement) => this.hear(advertisement));

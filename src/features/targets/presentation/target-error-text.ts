@@ -54,7 +54,8 @@ const outOfReach = 'Target Hub не отвечает: он выключен, д�
 export function linkErrorText(error: unknown, isForOperator: boolean): string {
   const isSilent = error instanceof TimeoutError || error instanceof TargetHubSessionEndedException;
   const reason = isSilent ? outOfReach : operatorText(error, outOfReach, { any: true });
-  return isForOperator || reason !== outOfReach ? reason : `${reason} Поиск продолжается.`;
+  if (reason !== outOfReach) return reason;
+  return `${reason} ${isForOperator ? 'Если его заменили, нажмите «Повторить» и выберите новый.' : 'Поиск продолжается.'}`;
 }
 
 /** What keeps the server from learning where a target hangs, and what helps. */

@@ -96,6 +96,10 @@ export class WebCentral implements BleCentral {
     }
   }
 
+  hasChosen(kind: keyof typeof choices): boolean {
+    return [...this.devices.values()].some(({ name }) => boardName.test(name) === (kind === 'board'));
+  }
+
   async startScan(): Promise<void> {
     if (!this.bluetooth) throw noRadio();
     if (this.scan) return;

@@ -136,7 +136,9 @@ export class Connector {
     const { options, disposed } = this.fleet;
     const link = this.queue.find((waiting) => !this.isHeldElsewhere(waiting)) ?? this.queue[0];
     if (!link || disposed || options.ble.adapter !== 'on') return;
-    const attempt = { link, isUrgent: link.isChosen || (link.mayBeArmed && !link.isAssumed) };
+    // One that has just lost its link is most likely there, also where the machine cannot tell.
+    const isLikely = !link.isAssumed || link.connectFailures <= 1;
+    const attempt = { link, isUrgent: link.isChosen || (link.mayBeArmed && isLikely) };
     if (this.attempt && (this.attempt.isUrgent || !attempt.isUrgent)) return;
     if (!this.hasPlaceFor(link)) {
       if (!this.isHeldElsewhere(link)) this.makePlace();

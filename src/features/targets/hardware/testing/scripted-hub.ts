@@ -91,6 +91,7 @@ export class ScriptedHub implements TargetHubTransport {
   async chooseHub() {
     return false;
   }
+  hurry() {}
   giveUpLink() {
     this.disconnections.emit();
   }

@@ -14,12 +14,13 @@ import { BleTargetHubTransport } from '../data/transport/ble-target-hub-transpor
 export function transportTo(hubs: readonly Peripheral[], weather?: () => Weather) {
   const central = new SimCentral(new RangeAir(new BoardYard([]), () => hubs, weather));
   const boards = new Set<string>();
-  const rules = { bound: true };
+  const rules = { bound: true, isPlaying: false };
   const transport = new BleTargetHubTransport({
     ble: central,
     isBoardPeripheral: (id) => boards.has(id),
     hubSerialBindingRequired: () => rules.bound,
     resumeBoardFleet: () => central.startScan(),
+    isPlaying: () => rules.isPlaying,
     pairingQuestions: new SerialQueue(),
   });
   return { central, boards, rules, transport };

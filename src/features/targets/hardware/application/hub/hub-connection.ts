@@ -11,37 +11,12 @@ import {
   TargetHubException,
   TargetHubSessionEndedException,
 } from '../../domain';
-import type { HubNews } from './hub-news';
-import type { TargetHubOptions } from './hub-options';
-import type { HubTraffic } from './hub-traffic';
+import type { ConnectionParts } from './link/connection-parts';
 import { isLinkFault, needsOperator } from './link/link-failures';
 import { bindingError, refusalOf } from './link/own-hub';
-import type { TargetNodes } from './target-nodes';
 
 export const logPrefix = '[TargetHub] ';
 const betweenAttempts = { leastMs: 100, everyMs: 50, withinMs: 2000 };
-
-/** One thing to be done with a new session before it is of use. */
-export interface ArrivalStep {
-  /** For the log. */
-  readonly stage: string;
-  /** `hubCapabilities` without which it is left out. */
-  readonly needs?: number;
-  run(session: TargetHubSession): Promise<void>;
-}
-
-interface ConnectionParts {
-  readonly options: TargetHubOptions;
-  readonly news: HubNews;
-  readonly traffic: HubTraffic;
-  readonly nodes: TargetNodes;
-  readonly arrival: readonly ArrivalStep[];
-  /** There is a session; how it fares is still to be seen. */
-  readonly opened: (session: TargetHubSession) => void;
-  readonly readTargets: (session: TargetHubSession) => Promise<void>;
-  /** The hub is there, with its targets. */
-  readonly ready: (session: TargetHubSession) => void;
-}
 
 /** `open`: the session is of use as soon as the targets are known. */
 type Step = Exclude<TargetHubConnectionPhase, 'discovering' | 'ready'> | 'open';
@@ -133,6 +108,7 @@ export class HubConnection {
     const next = new Promise<TargetHubSession>((resolve, reject) => {
       leave = this.ownSessions.listen(resolve, reject);
     });
+    this.parts.options.client.hurry();
     return withTimeout(next, withinMs, 'Target Hub не отвечает').finally(leave);
   }
 
@@ -215,6 +191,11 @@ export class HubConnection {
     return this.isSought && !this.link && !this.isRenewing;
   }
 
+  /** Somebody wants to stop a target, or may have to. */
+  private get isUrgent(): boolean {
+    return this.ownSessions.hasListeners || this.parts.nodes.mayMove;
+  }
+
   /** Looks for the hub until there is a session, unless somebody does already. */
   seek(): void {
     if (this.isTrying || !this.isWanted) return;
@@ -269,7 +250,7 @@ export class HubConnection {
 
   private async arrive(attempt: { stage: string }): Promise<TargetHubSession> {
     const { options, news, opened, arrival, readTargets } = this.parts;
-    const session = await options.client.connectAndHandshake();
+    const session = await options.client.connectAndHandshake({ isUrgent: this.isUrgent });
     if (this.isDisposed || !session.open) throw new TargetHubSessionEndedException('Target Hub disconnected');
     this.link = { session };
     this.step = 'handshaking';

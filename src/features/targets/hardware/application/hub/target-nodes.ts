@@ -44,6 +44,11 @@ export class TargetNodes {
     return this.nodes;
   }
 
+  /** As far as was last heard. */
+  get mayMove(): boolean {
+    return [...this.nodes.values()].some(({ status }) => status && status.operation !== 'none');
+  }
+
   /** In the order of their places, those without one last. */
   get ordered(): readonly TargetNode[] {
     return [...this.nodes.values()].sort((a, b) => {

@@ -63,13 +63,13 @@ export class BleTargetHubClient {
   }
 
   /** Ends the present session. A failure leaves the radio's link as it is: `disconnect` then. */
-  async connectAndHandshake(): Promise<TargetHubSession> {
+  async connectAndHandshake({ isUrgent = false } = {}): Promise<TargetHubSession> {
     if (this.disposed) throw new TargetHubException('Client is disposed');
     const connection = this.beginConnection();
     const { life, inbox } = connection;
     const { epoch, transport, dialogue } = this;
     try {
-      const peripheral = await transport.connect();
+      const peripheral = await transport.connect(isUrgent);
       life.check();
       const agreement = await shakeHands(life, transport, dialogue, this.agreement);
       this.agreement = agreement;
@@ -82,6 +82,11 @@ export class BleTargetHubClient {
       life.end(new TargetHubSessionEndedException('The handshake with the Target Hub failed'));
       throw error;
     }
+  }
+
+  /** Somebody cannot wait for the session that is being opened. */
+  hurry(): void {
+    this.transport.hurry();
   }
 
   async disconnect(): Promise<void> {

@@ -16,6 +16,7 @@ import type { HubDialogue } from './hub-dialogue';
 const helloMs = 4000;
 const helloOkLength = 16;
 const smallestLimit = 20;
+const nothing = new Uint8Array();
 
 export interface Agreement {
   readonly info: TargetHubInfo;
@@ -27,7 +28,7 @@ export interface Agreement {
 
 /**
  * Brings a fresh link to a session: what the hub says of itself must hold in its answer to the greeting, too. `before`: the
- * last agreement. A hub that has not restarted since is the same, and somebody may wait for it to stop a target.
+ * last agreement. A hub that has not restarted since is not asked again who it is: somebody may wait to stop a target.
  */
 export async function shakeHands(
   life: Lifetime,
@@ -39,9 +40,10 @@ export async function shakeHands(
   if (!hasCapabilities(info.capabilities, hubCapabilities.mandatory)) {
     throw new TargetHubException('Target Hub does not provide mandatory BLE v1 capabilities');
   }
-  const lastEvent = await life.run(() => transport.readLastEvent());
   const isSame = before?.info.bootId === info.bootId;
-  const deviceInformation = isSame ? before.deviceInformation : await life.run(() => transport.readDeviceInformation());
+  const { lastEvent, deviceInformation } = isSame
+    ? { ...before, lastEvent: nothing }
+    : await introduce(life, transport);
   const answer = await greet(life, dialogue);
   if (answer.length !== helloOkLength) throw new TargetHubException('Invalid HELLO_OK length');
   const agreed = TargetHubHelloOk.decode(answer);
@@ -53,6 +55,11 @@ export async function shakeHands(
     hasCapabilities(agreed.sessionFlags, hubCapabilities.mandatory);
   if (!fits) throw new TargetHubException('HELLO_OK does not match INFO');
   return { info, sessionFlags: agreed.sessionFlags, deviceInformation, lastEvent };
+}
+
+async function introduce(life: Lifetime, transport: TargetHubTransport) {
+  const lastEvent = await life.run(() => transport.readLastEvent());
+  return { lastEvent, deviceInformation: await life.run(() => transport.readDeviceInformation()) };
 }
 
 async function greet(life: Lifetime, dialogue: HubDialogue): Promise<Uint8Array> {

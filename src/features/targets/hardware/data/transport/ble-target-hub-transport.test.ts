@@ -72,7 +72,7 @@ describe('the way to a hub', () => {
     expect([lost.mock.calls.length, hub.connected]).toEqual([1, false]);
   });
 
-  it('is looked for afresh when the known hub does not answer', async () => {
+  it('is looked for afresh when the known hub does not answer, and left for a moment to whoever may have lost it', async () => {
     const { hub, transport } = oneHub();
     await outcome(transport.connect());
     transport.acceptCurrentCandidate();
@@ -81,6 +81,7 @@ describe('the way to a hub', () => {
     expect(await outcome(transport.connect(), 3100)).toBe('timeout');
     expect(await outcome(transport.connect(), 20_000)).toBe('still waiting');
     hub.moveInRange(true);
+    expect(await outcome(transport.connect(), 5000)).toBe('still waiting');
     expect(await outcome(transport.connect(), 2000)).toEqual(connected);
   });
 

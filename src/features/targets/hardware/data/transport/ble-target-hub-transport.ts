@@ -20,6 +20,8 @@ const printableText = /^[\x20-\x7e]{1,96}$/;
 export interface BleTargetHubTransportOptions extends CandidateRules {
   readonly ble: BleCentral;
   readonly resumeBoardFleet: () => Promise<void>;
+  /** Somebody plays at this console. */
+  readonly isPlaying: () => boolean;
   /** Shared with the boards. */
   readonly pairingQuestions: SerialQueue;
 }
@@ -70,13 +72,18 @@ export class BleTargetHubTransport implements TargetHubTransport {
 
   // --- The link
 
-  connect(): Promise<TargetHubPeripheral> {
+  connect(isUrgent = false): Promise<TargetHubPeripheral> {
     if (this.disposed) return Promise.reject(new StateError('Target Hub transport is disposed'));
-    return this.attempts.run(() => this.attempt());
+    return this.attempts.run(() => this.attempt(isUrgent));
+  }
+
+  hurry(): void {
+    this.link?.hurry();
   }
 
   async disconnect(): Promise<void> {
     const { link } = this;
+    if (link?.gatt) this.memory.isThere();
     this.link = undefined;
     this.candidateId = undefined;
     if (link) this.hangingUp = link.hangUp();
@@ -94,33 +101,38 @@ export class BleTargetHubTransport implements TargetHubTransport {
     this.pairingCompletedEvents.close();
   }
 
-  private async attempt(): Promise<TargetHubPeripheral> {
+  private async attempt(isUrgent: boolean): Promise<TargetHubPeripheral> {
     const previous = this.link;
     previous?.end();
-    const link = new HubLink(this.options.isBoardPeripheral);
+    const link = new HubLink(this.options.isBoardPeripheral, isUrgent);
     this.link = link;
     let hub: FoundHub | undefined;
+    this.memory.searches();
     try {
       await link.step(() => this.hangingUp);
       await this.adapterOn(link);
-      hub = await findHub({ ...this.options, memory: this.memory }, link.life);
+      const isNeeded = () => link.isUrgent || this.options.isPlaying();
+      hub = await findHub({ ...this.options, memory: this.memory, isNeeded }, link.life);
       link.check();
       const peripheral = await this.open(link, hub, previous);
-      this.memory.directWorks();
+      this.memory.isThere();
       return peripheral;
     } catch (error) {
       if (needsOperator(error)) this.memory.pairingFailed();
-      if (hub?.direct) this.memory.directFailed();
+      if (link.isMade) this.memory.isThere();
+      else if (hub) this.memory.failed(hub);
       if (this.link === link) this.link = undefined;
       await link.hangUp();
       throw error;
+    } finally {
+      this.memory.searchEnded();
     }
   }
 
   private async open(link: HubLink, hub: FoundHub, previous: HubLink | undefined): Promise<TargetHubPeripheral> {
     const device = this.options.ble.device(hub.remoteId);
     this.candidateId = hub.remoteId;
-    await link.connect(device, hub.direct, previous?.owns(device) ?? false, () => this.lose(link));
+    await link.connect(device, !hub.direct && !hub.isAssumed, previous?.owns(device) ?? false, () => this.lose(link));
     const gatt = await link.discover(device);
     const paired = await link.secure(device, gatt, this.options.pairingQuestions);
     await link.refuseOutdatedServices(device, gatt);
@@ -145,6 +157,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
 
   private lose(link: HubLink): void {
     if (this.link !== link) return;
+    if (link.gatt) this.memory.isThere();
     this.link = undefined;
     link.end();
     this.disconnections.emit();
@@ -153,6 +166,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
   giveUpLink(): void {
     const { link } = this;
     if (!link) return;
+    if (link.gatt) this.memory.isThere();
     this.hangingUp = link.hangUp();
     this.lose(link);
   }
@@ -207,7 +221,14 @@ export class BleTargetHubTransport implements TargetHubTransport {
   async writeCommand(fragment: Uint8Array, withinMs: number): Promise<void> {
     const { command } = this.gatt;
     requireInRange(fragment.length, 0, this.maximumWriteLength, 'value.length');
-    await this.answered(command.write(fragment, command.can.write, withinMs));
+    const { link } = this;
+    try {
+      await command.write(fragment, command.can.write, withinMs);
+    } catch (error) {
+      // The hub takes every command: the link is broken, whatever the radio calls it.
+      if (link === this.link) this.giveUpLink();
+      throw error;
+    }
   }
 
   async readDeviceInformation(): Promise<TargetHubDeviceInformation> {

@@ -35,6 +35,7 @@ it('tries hubs one after the other, and a rejected one again after two minutes',
 
 it('prefers the accepted hub and never takes a board', () => {
   const known = memory({ boards: ['B'] });
+  known.isThere();
   known.accept(bleId('B'));
   expect([known.select(hubs)?.remoteId, known.direct]).toEqual(['A', undefined]);
   known.accept(bleId('C'));
@@ -49,14 +50,27 @@ it('cannot choose between hubs where the place names none', () => {
 it('looks around for a while after the accepted hub was not there', () => {
   const known = memory();
   known.accept(bleId('A'));
-  known.directFailed();
+  known.isThere();
+  known.failed({ remoteId: bleId('A'), direct: true });
   expect(known.direct).toBeUndefined();
   vi.advanceTimersByTime(4000);
   expect(known.direct).toBe('A');
 });
 
+it('tries those first that have not failed', () => {
+  const known = memory();
+  const tried = [1, 2, 3, 4].map(() => {
+    const next = known.select(hubs);
+    vi.advanceTimersByTime(1000);
+    if (next) known.failed({ ...next, direct: false });
+    return next?.remoteId;
+  });
+  expect(tried).toEqual(['A', 'B', 'C', 'A']);
+});
+
 it('forgets the accepted hub on a retry only when it would not pair', () => {
   const known = memory();
+  known.isThere();
   known.accept(bleId('A'));
   known.resetRejected();
   expect(known.direct).toBe('A');

@@ -2,18 +2,25 @@ import { StateError } from '@/core/errors';
 import type { BleId } from '@/platform/ports';
 
 export const severalHubs = 'Найдено несколько Target Hub; требуется привязка точки по serial';
+export class SeveralHubsError extends StateError {}
 export const allRejected = 'Все найденные Target Hub отклонены проверкой serial; ожидается хаб этой точки';
-export const notChosen = 'Нажмите «Повторить» и выберите Target Hub';
 export const unnamedHub = 'Kelo Target';
 
 const rejectionMs = 120_000;
 const directPauseMs = 4000;
+/** A hub that was there so long ago is called without a search: it restarts within that time. */
+const directWithinMs = 10_000;
+/** Whoever has searched for so long finds a hub that another console may just have lost. */
+const latecomerAfterMs = 10_000;
+const searchEndsAfterMs = 5000;
 
 export interface HubCandidate {
   readonly remoteId: BleId;
   readonly name: string;
   /** Only when it was heard in a scan. */
   readonly rssi?: number;
+  /** The machine cannot tell whether it is there. */
+  readonly isAssumed?: boolean;
 }
 
 export interface CandidateRules {
@@ -23,13 +30,17 @@ export interface CandidateRules {
   readonly hubSerialBindingRequired: () => boolean;
 }
 
-/** Which hubs belong here, and which do not. Outlives single links. */
+/** Which hubs belong here, which do not, and when they were there. Outlives single links. */
 export class CandidateMemory {
   private readonly rules: CandidateRules;
   private readonly rejectedAtMs = new Map<BleId, number>();
+  private readonly failedAtMs = new Map<BleId, number>();
   private acceptedId: BleId | undefined;
   private forgetAccepted = false;
   private directAfterMs = 0;
+  private thereAtMs = Number.NEGATIVE_INFINITY;
+  private searchedSinceMs: number | undefined;
+  private searchedAtMs = Number.NEGATIVE_INFINITY;
 
   constructor(rules: CandidateRules) {
     this.rules = rules;
@@ -43,17 +54,49 @@ export class CandidateMemory {
   /** The accepted hub, while it may be connected to without a search. */
   get direct(): BleId | undefined {
     const id = this.acceptedId;
-    const free = id !== undefined && !this.rules.isBoardPeripheral(id) && !this.rejectedAtMs.has(id);
-    return free && performance.now() >= this.directAfterMs ? id : undefined;
+    const nowMs = performance.now();
+    const isNear = nowMs >= this.directAfterMs && nowMs - this.thereAtMs < directWithinMs;
+    return id !== undefined && isNear && this.mayBe(id) ? id : undefined;
   }
 
-  directFailed(): void {
-    this.directAfterMs = performance.now() + directPauseMs;
+  isAccepted(remoteId: BleId): boolean {
+    return remoteId === this.acceptedId && this.mayBe(remoteId);
   }
 
-  directWorks(): void {
+  private mayBe(remoteId: BleId): boolean {
+    return !this.rules.isBoardPeripheral(remoteId) && !this.rejectedAtMs.has(remoteId);
+  }
+
+  // --- What becomes of attempts
+
+  /** Another console may have the hub, and gets it back when it loses the link. */
+  get isLatecomer(): boolean {
+    return performance.now() - (this.searchedSinceMs ?? Number.POSITIVE_INFINITY) >= latecomerAfterMs;
+  }
+
+  searches(): void {
+    const nowMs = performance.now();
+    if (nowMs - this.searchedAtMs >= searchEndsAfterMs) this.searchedSinceMs = undefined;
+    this.searchedSinceMs ??= nowMs;
+  }
+
+  failed({ remoteId, direct }: { readonly remoteId: BleId; readonly direct: boolean }): void {
+    this.failedAtMs.set(remoteId, performance.now());
+    if (direct) this.directAfterMs = performance.now() + directPauseMs;
+  }
+
+  searchEnded(): void {
+    this.searchedAtMs = performance.now();
+  }
+
+  /** It has a link, or had one until now. */
+  isThere(): void {
     this.directAfterMs = 0;
+    this.thereAtMs = performance.now();
+    this.searchedSinceMs = undefined;
   }
+
+  // --- Which one belongs here
 
   accept(remoteId: BleId): void {
     this.acceptedId = remoteId;
@@ -63,7 +106,7 @@ export class CandidateMemory {
   /** Whatever was thought of it before: somebody has just seen it there. */
   choose(remoteId: BleId): void {
     this.accept(remoteId);
-    this.directAfterMs = 0;
+    this.isThere();
   }
 
   reject(remoteId: BleId): void {
@@ -82,15 +125,16 @@ export class CandidateMemory {
     this.forgetAccepted = false;
   }
 
-  /** Nothing when none is left to be tried. */
+  /** The accepted one, else the one that was not tried for the longest time. Nothing when none is left to be tried. */
   select(candidates: readonly HubCandidate[]): HubCandidate | undefined {
     const byId = new Map(candidates.map((candidate) => [candidate.remoteId, candidate]));
+    const failedAt = ({ remoteId }: HubCandidate) => this.failedAtMs.get(remoteId) ?? 0;
     const hubs = [...byId.values()]
       .filter(({ remoteId }) => !this.rules.isBoardPeripheral(remoteId))
-      .sort((a, b) => (a.remoteId < b.remoteId ? -1 : 1));
+      .sort((a, b) => failedAt(a) - failedAt(b) || (a.remoteId < b.remoteId ? -1 : 1));
     const accepted = hubs.find(({ remoteId }) => remoteId === this.acceptedId);
     if (accepted) return accepted;
-    if (hubs.length > 1 && !this.rules.hubSerialBindingRequired()) throw new StateError(severalHubs);
+    if (hubs.length > 1 && !this.rules.hubSerialBindingRequired()) throw new SeveralHubsError(severalHubs);
     this.forgetOldRejections();
     return hubs.find(({ remoteId }) => !this.rejectedAtMs.has(remoteId));
   }

@@ -8,7 +8,8 @@ import type { BleDevice, BleId, GattCharacteristic } from '@/platform/ports';
 import { type HubCharacteristics, hasHubService, hubCharacteristics } from './hub-contract';
 
 const connectMs = 12_000;
-const directConnectMs = 3000;
+/** Nobody has heard it: others want the radio, too. */
+const unheardConnectMs = 3000;
 const discoverMs = 12_000;
 const cacheSettlesMs = 500;
 const operationMs = 8000;
@@ -32,12 +33,16 @@ export class HubLink {
   info: Uint8Array | undefined;
   private readonly isBoard: (remoteId: BleId) => boolean;
   private readonly subscriptions: Unsubscribe[] = [];
+  isUrgent: boolean;
+  /** The hub was there. */
+  isMade = false;
   private device: BleDevice | undefined;
   /** The link is the transport's own to end: it made it, or it found a hub behind it. */
   private owned = false;
 
-  constructor(isBoard: (remoteId: BleId) => boolean) {
+  constructor(isBoard: (remoteId: BleId) => boolean, isUrgent: boolean) {
     this.isBoard = isBoard;
+    this.isUrgent = isUrgent;
   }
 
   /** A browser finds out only on the way how much passes at once. */
@@ -68,24 +73,34 @@ export class HubLink {
 
   // --- Building
 
-  async connect(device: BleDevice, direct: boolean, owned: boolean, lost: () => void): Promise<void> {
+  async connect(device: BleDevice, isHeard: boolean, owned: boolean, lost: () => void): Promise<void> {
     this.device = device;
     this.check();
     this.owned = owned || !device.connected;
-    if (!device.connected) await this.connected(device, direct ? directConnectMs : connectMs);
+    if (!device.connected) await this.connected(device, isHeard ? connectMs : unheardConnectMs);
     this.check();
     if (!device.connected) throw cancelled();
+    this.isMade = true;
     this.subscriptions.push(device.onDisconnected(lost));
   }
 
   /** Never left behind: a link that comes about after the attempt has ended must still be ended. */
   private async connected(device: BleDevice, timeoutMs: number): Promise<void> {
     try {
-      await device.connect(timeoutMs);
+      await device.connect(timeoutMs, this.isUrgent);
     } catch (error) {
       this.life.check();
       throw error instanceof TimeoutError ? new TimeoutError('Target Hub не отвечает') : error;
     }
+  }
+
+  /** A connect that waits behind others' finds the link made when its turn comes. */
+  hurry(): void {
+    const { device, isUrgent } = this;
+    this.isUrgent = true;
+    if (!device || device.connected || isUrgent) return;
+    const linked = () => void (this.life.open || this.hangUp());
+    device.connect(unheardConnectMs, true).then(linked, () => undefined);
   }
 
   async discover(device: BleDevice): Promise<HubCharacteristics> {

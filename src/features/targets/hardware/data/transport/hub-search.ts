@@ -1,23 +1,36 @@
-import { type Lifetime, sleep, withTimeout } from '@/core/async';
+import { type Lifetime, pollUntil } from '@/core/async';
 import { isTargetHub, isTargetHubName } from '@/core/bluetooth/target-hub-name';
 import { StateError, TimeoutError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { hubGatt } from '@/platform/hub-wire';
 import type { BleAdvertisement, BleCentral, BleDevice } from '@/platform/ports';
-import { TargetHubChoiceException } from '../../domain';
-import { allRejected, type CandidateMemory, type HubCandidate, notChosen, unnamedHub } from './candidates';
+import { TargetHubChoiceException, TargetHubException } from '../../domain';
+import { allRejected, type CandidateMemory, type HubCandidate, SeveralHubsError, unnamedHub } from './candidates';
 
 const scanMs = 30_000;
 /** A machine that does not search tells at once of the devices that were chosen for it. */
 const recallMs = 3000;
 /** After the first hub others get this long to be heard, too. */
 const gatherMs = 800;
+/** So long another console may take to notice that it has lost the hub, and to have it back. */
+const hesitationMs = 6000;
+const silentAfterMs = 2000;
+const lookEveryMs = 50;
+
+/** Where the machine does not search by itself, the operator chooses. */
+const choices = {
+  none: 'Нажмите «Повторить» и выберите Target Hub',
+  several: 'Рядом несколько Target Hub. Нажмите «Повторить» и выберите Target Hub этой точки.',
+  foreign: 'Рядом Target Hub другой точки. Нажмите «Повторить» и выберите Target Hub этой точки.',
+};
 
 export interface HubSearch {
   readonly ble: BleCentral;
   readonly memory: CandidateMemory;
   /** The fleet's scan hears hubs, too. Returns once it runs. */
   readonly resumeBoardFleet: () => Promise<void>;
+  /** Somebody here plays, or wants to stop a target. Whoever only looks leaves a hub that comes back to them first. */
+  readonly isNeeded: () => boolean;
 }
 
 export interface FoundHub extends HubCandidate {
@@ -25,7 +38,7 @@ export interface FoundHub extends HubCandidate {
   readonly direct: boolean;
 }
 
-/** What is connected comes first, then the hub of the last time, and the scan only last. */
+/** What is connected comes first, then the hub that was there a moment ago, and the scan only last. */
 export async function findHub(search: HubSearch, attempt: Lifetime): Promise<FoundHub> {
   const { ble, memory } = search;
   const linked = await attempt.run(() => ble.connected());
@@ -51,39 +64,63 @@ async function linkedByOthers(ble: BleCentral, attempt: Lifetime): Promise<reado
 }
 
 async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<HubCandidate> {
-  const { ble, memory, resumeBoardFleet } = search;
-  const heard = new Map<string, HubCandidate>();
-  let firstAtMs = 0;
-  let stop = () => {};
-  const first = new Promise<void>((resolve) => {
-    stop = ble.onAdvertisement((advertisement) => {
-      if (!advertisement.connectable || !isTargetHub(advertisement)) return;
-      if (heard.size === 0) firstAtMs = performance.now();
-      heard.set(advertisement.id, heardHub(advertisement));
-      resolve();
-    });
-  });
+  const { ble, resumeBoardFleet } = search;
+  const heard = new HeardHubs();
+  const stop = ble.onAdvertisement((advertisement) => heard.add(advertisement));
   try {
     await attempt.run(resumeBoardFleet);
-    await attempt.run(() => withTimeout(first, ble.searches ? scanMs : recallMs, 'Target Hub не найден'));
-    await attempt.run(() => sleep(firstAtMs + gatherMs - performance.now()));
-    const chosen = memory.select([...heard.values()]);
-    if (!chosen) throw nobodyFor(search);
-    return chosen;
+    const isKnown = ble.searches || ble.hasChosen('targetHub');
+    const patience = { everyMs: lookEveryMs, withinMs: isKnown ? scanMs : recallMs };
+    return await attempt.run(() => pollUntil(() => chosenOf(heard, search), patience));
   } catch (error) {
-    throw error instanceof TimeoutError ? nobodyFor(search, error) : error;
+    throw error instanceof TimeoutError ? silenceOf(search) : error;
   } finally {
     stop();
   }
 }
 
-function nobodyFor({ ble, memory }: HubSearch, silence?: TimeoutError): Error {
-  if (!ble.searches) return new TargetHubChoiceException(memory.anyRejected ? allRejected : notChosen);
-  return silence && !memory.anyRejected ? silence : new StateError(allRejected);
+/** Nothing as long as it is too early to say. Throws when none of those that are there will do. */
+function chosenOf(heard: HeardHubs, { ble, memory, isNeeded }: HubSearch): HubCandidate | undefined {
+  const { present, sinceMs } = heard;
+  const isLate = memory.isLatecomer && !isNeeded() && !present.some(({ isAssumed }) => isAssumed);
+  const own = present.find(({ remoteId }) => memory.isAccepted(remoteId));
+  const leastMs = Math.max(isLate ? hesitationMs : 0, own ? 0 : gatherMs);
+  if (present.length === 0 || performance.now() - sinceMs < leastMs) return undefined;
+  try {
+    const chosen = memory.select(present);
+    if (chosen) return chosen;
+  } catch (error) {
+    const isForOperator = error instanceof SeveralHubsError && !ble.searches;
+    throw isForOperator ? new TargetHubChoiceException(choices.several) : error;
+  }
+  throw ble.searches ? new StateError(allRejected) : new TargetHubException(choices.foreign);
 }
 
-function heardHub({ id, names, rssi }: BleAdvertisement): HubCandidate {
-  return { remoteId: id, name: names.find((name) => name.trim() !== '') ?? unnamedHub, rssi };
+function silenceOf({ ble, memory }: HubSearch): Error {
+  if (!ble.searches && !ble.hasChosen('targetHub')) return new TargetHubChoiceException(choices.none);
+  return ble.searches && memory.anyRejected ? new StateError(allRejected) : new TimeoutError('Target Hub не найден');
+}
+
+/** The hubs that advertise now. */
+class HeardHubs {
+  private readonly hubs = new Map<string, { readonly hub: HubCandidate; readonly atMs: number }>();
+  /** Since when there has always been one. */
+  sinceMs = 0;
+
+  add(advertisement: BleAdvertisement): void {
+    if (!advertisement.connectable || !isTargetHub(advertisement)) return;
+    if (this.present.length === 0) this.sinceMs = performance.now();
+    this.hubs.set(advertisement.id, { hub: heardHub(advertisement), atMs: performance.now() });
+  }
+
+  get present(): readonly HubCandidate[] {
+    const oldestMs = performance.now() - silentAfterMs;
+    return [...this.hubs.values()].filter(({ atMs }) => atMs >= oldestMs).map(({ hub }) => hub);
+  }
+}
+
+function heardHub({ id, names, rssi, isAssumed }: BleAdvertisement): HubCandidate {
+  return { remoteId: id, name: names.find((name) => name.trim() !== '') ?? unnamedHub, rssi, isAssumed };
 }
 
 function isHub({ services, name }: BleDevice): boolean {

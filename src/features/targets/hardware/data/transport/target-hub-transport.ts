@@ -21,8 +21,10 @@ export interface TargetHubTransport {
   readonly disconnections: Broadcast<void>;
   readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
 
-  /** Calls during one attempt share it. */
-  connect(): Promise<TargetHubPeripheral>;
+  /** Calls during one attempt share it. `isUrgent`: before all other devices that are not. */
+  connect(isUrgent?: boolean): Promise<TargetHubPeripheral>;
+  /** The attempt under way has become urgent. */
+  hurry(): void;
   disconnect(): Promise<void>;
   dispose(): Promise<void>;
 

@@ -1,7 +1,6 @@
-import { sleep } from '@/core/async';
-import { TimeoutError } from '@/core/errors';
+import { delayAt, sleep } from '@/core/async';
 import type { TargetHubSession } from '../../../data/client/hub-session';
-import { TargetHubSessionEndedException } from '../../../domain';
+import { TargetCommandException } from '../../../domain';
 import type { HubConnection } from '../hub-connection';
 import { isPassing } from '../target-reader';
 
@@ -9,9 +8,10 @@ import { isPassing } from '../target-reader';
  * How long each try waits. The first is shorter than what a target may move on for, and longer than a hub usually takes;
  * one that is only slow gets more time from then on.
  */
-const triesMs = [250, 500, 1000, 2000, 3500];
+const triesMs = [200, 500, 1000, 2000, 3500];
 const betweenTriesMs = 50;
-const nextSessionMs = 10_000;
+/** Then the operator reads that it may still move. */
+const mostMs = 15_000;
 
 /**
  * Has something stand still, whatever gets lost on the way: a second order does no harm, and when the link ends over the
@@ -21,16 +21,14 @@ export async function haveStopped<T>(
   connection: HubConnection,
   order: (session: TargetHubSession, withinMs: number) => Promise<T>,
 ): Promise<T> {
-  const [...patience] = triesMs;
-  for (;;) {
-    const session = await connection.awaitSession(nextSessionMs);
-    const withinMs = patience.shift() ?? 0;
+  const endMs = performance.now() + mostMs;
+  for (let tries = 0; ; tries += 1) {
+    const session = await connection.awaitSession(endMs - performance.now());
     try {
-      return await session.run(() => order(session, withinMs));
+      return await session.run(() => order(session, delayAt(triesMs, tries)));
     } catch (error) {
-      const mayHelp =
-        error instanceof TimeoutError || error instanceof TargetHubSessionEndedException || isPassing(error);
-      if (!mayHelp || patience.length === 0) {
+      const isRefused = error instanceof TargetCommandException && !isPassing(error);
+      if (isRefused || performance.now() >= endMs) {
         connection.hubFailed(error, session);
         throw error;
       }
