@@ -119,7 +119,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   /** A further operation would be refused. */
   get isBusy(): boolean {
-    return !this.game.operations.idle;
+    return !this.game.commands.idle;
   }
 
   /** From the operator's start until the boards are armed. */
@@ -203,12 +203,12 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     { allowAuthoritativeDeviceBusyCheck = false, patienceMs }: Partial<Omit<OnlineStart, 'draft'>> = {},
   ): Promise<RangeGameDetail> {
     const start = { draft, allowAuthoritativeDeviceBusyCheck, patienceMs };
-    return this.game.operations.schedule(() => createAndStart(this.game, start));
+    return this.game.commands.schedule(() => createAndStart(this.game, start));
   }
 
   /** The game lives on this console and reaches the server later. */
   createAndStartOffline(draft: RangeGameDraft): Promise<RangeGameDetail> {
-    return this.game.operations.schedule(() => createAndStartOffline(this.game, draft));
+    return this.game.commands.schedule(() => createAndStartOffline(this.game, draft));
   }
 
   restoreActiveGame(): Promise<void> {

@@ -10,7 +10,7 @@ import { GameBoards } from './game-boards';
 import { GameClock } from './game-clock';
 import { type GameEnd, GameEnds } from './game-ends';
 import { GameRecords } from './game-records';
-import { GameOperations } from './operation-gate';
+import { GameCommands } from './operation-gate';
 import { PlayedGame } from './played-game';
 import { Recovery, type StopReason } from './recovery';
 import { Remainders } from './remainders';
@@ -38,7 +38,7 @@ export class GameRuntime {
   readonly collaborators: GameCollaborators;
   readonly background: BackgroundProcedures;
   readonly ids: ClientIdGenerator;
-  readonly operations: GameOperations;
+  readonly commands: GameCommands;
 
   readonly played: PlayedGame;
   readonly clock: GameClock;
@@ -78,7 +78,7 @@ export class GameRuntime {
     this.audience = audience;
     this.background = background;
     this.ids = collaborators.idGenerator ?? new ClientIdGenerator();
-    this.operations = new GameOperations(audience);
+    this.commands = new GameCommands(audience);
 
     const played = new PlayedGame(changed);
     this.clock = new GameClock({ played, clock, now, tick });
@@ -135,7 +135,7 @@ export class GameRuntime {
 
   /** Runs the body of an operation: one at a time, its failure shown and passed on. */
   exclusive<T>(work: Work<T>): Promise<T> {
-    return this.operations.exclusive(async () => {
+    return this.commands.exclusive(async () => {
       this.played.say(undefined);
       try {
         return await work();

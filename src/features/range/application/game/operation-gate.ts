@@ -7,7 +7,7 @@ import type { GameAudience } from './collaborators';
 export class RangeGameOperationGate extends SerialQueue {}
 
 /** Lets a game do one thing at a time. */
-export class GameOperations {
+export class GameCommands {
   private readonly gate = new RangeGameOperationGate();
   private readonly audience: GameAudience;
   private accepted = 0;

@@ -10,6 +10,8 @@ import type { StoredGame } from './stored-game';
 
 export type DeviceStates = ReadonlyMap<string, LaneState>;
 
+const nothing: DeviceStates = new Map();
+
 /** How much a killed page may forget. */
 const keepEveryMs = 1000;
 
@@ -63,7 +65,7 @@ export class Remainders {
 
   /** By the armed boards where they can be seen, else as they were stored. */
   get left(): DeviceStates {
-    const { stored = new Map(), shown } = this;
+    const { stored = nothing, shown } = this;
     return this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
   }
 
@@ -104,7 +106,7 @@ export class Remainders {
     const nowMs = performance.now();
     if (played.phase !== 'running' || boards.areLocked || nowMs - this.keptAtMs < keepEveryMs) return;
     this.keptAtMs = nowMs;
-    const { stored: known = new Map() } = this;
+    const { stored: known = nothing } = this;
     if (!stored.isBehind && !hasChanged(known, this.counted({ devices: known }))) return;
     stored.changeUnawaited((state) => state.copyWith({ devices: this.counted(state) }));
   }
@@ -124,7 +126,7 @@ export class Remainders {
    * switched off says nothing.
    */
   async keepFired(): Promise<void> {
-    const { stored: known = new Map() } = this;
+    const { stored: known = nothing } = this;
     const devices = this.onOneClock(this.sources.counters.settle(known));
     const { stored } = this.sources;
     // An earlier attempt may have found the tablet full.

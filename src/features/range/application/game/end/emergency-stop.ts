@@ -43,10 +43,10 @@ export function runEmergencyUnawaited(game: GameRuntime, reason: StopReason): vo
 
 async function stop(game: GameRuntime, reason: StopReason): Promise<void> {
   // Whatever runs without a game yet may still end in one: a start, or the return of an earlier game.
-  if (!isStoppable(game) && game.operations.idle) return;
+  if (!isStoppable(game) && game.commands.idle) return;
   // What runs now may take its time with the storage. Where all is shut down the boards were blocked before.
-  if (!game.operations.idle && !isStopOfAll(reason)) blockAtOnce(game);
-  await game.recovery.stoppingNow(reason, () => game.operations.schedule(() => stopNow(game, reason), { waits: true }));
+  if (!game.commands.idle && !isStopOfAll(reason)) blockAtOnce(game);
+  await game.recovery.stoppingNow(reason, () => game.commands.schedule(() => stopNow(game, reason), { waits: true }));
 }
 
 function isStoppable({ played }: GameRuntime): boolean {

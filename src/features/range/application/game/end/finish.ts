@@ -53,7 +53,7 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
   }
   try {
     // A resume that is just letting the guns go gives way.
-    await played.stoppingInput(() => game.operations.schedule(() => endGame(game, end, by), { waits: isArming }));
+    await played.stoppingInput(() => game.commands.schedule(() => endGame(game, end, by), { waits: isArming }));
   } catch (error) {
     if (isOperator(by)) restAfterFailedStop(game);
     // Nobody may be there to press anything: it is tried until it succeeds.
@@ -67,8 +67,8 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
 }
 
 /** The start itself takes back what it has done, unless somebody has fired already. */
-async function startTakenBack({ operations, recovery }: GameRuntime): Promise<void> {
-  await operations.schedule(async () => undefined, { waits: true });
+async function startTakenBack({ commands, recovery }: GameRuntime): Promise<void> {
+  await commands.schedule(async () => undefined, { waits: true });
   await recovery.stops.idle();
 }
 

@@ -47,7 +47,7 @@ function maxAddition(game: GameRuntime, counterOf: (found: AllowanceLane) => num
 
 function findLane(game: GameRuntime, { ignoresBusy }: { readonly ignoresBusy: boolean }): AllowanceLane | string {
   if (!game.collaborators.operations.canOperateGames) return 'Недостаточно прав для изменения игры.';
-  if (!ignoresBusy && !game.operations.idle) return 'Дождитесь завершения текущей команды.';
+  if (!ignoresBusy && !game.commands.idle) return 'Дождитесь завершения текущей команды.';
   const { detail } = game.played;
   // The game may still run while its boards stand blocked, after a pause or an end that failed.
   const isStopped = game.boards.areLocked || game.recovery.isStopping || game.isEnding;

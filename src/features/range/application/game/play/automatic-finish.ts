@@ -10,7 +10,7 @@ export function maybeFinishByLimits(game: GameRuntime): void {
   if (game.disposed) return;
   const { played, ends, correction } = game;
   const { detail } = played;
-  if (!detail || played.phase !== 'running' || ends.runsAutomatically || !game.operations.idle) {
+  if (!detail || played.phase !== 'running' || ends.runsAutomatically || !game.commands.idle) {
     if (!played.isOpen) correction.close();
     return;
   }

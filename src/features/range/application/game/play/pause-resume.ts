@@ -23,7 +23,7 @@ const notPaused = 'Игра сейчас не находится на паузе
 export async function pause(game: GameRuntime): Promise<void> {
   if (knowsRest(game)) blockAtOnce(game);
   try {
-    await game.played.stoppingInput(() => game.operations.schedule(() => pauseNow(game)));
+    await game.played.stoppingInput(() => game.commands.schedule(() => pauseNow(game)));
   } catch (error) {
     restAfterFailedStop(game);
     throw error;
@@ -65,7 +65,7 @@ function recordPause(game: GameRuntime, at: Instant): Promise<void> {
 
 /** Arms the boards with what they had left, never with the limits of the start. */
 export function resume(game: GameRuntime): Promise<void> {
-  return game.operations.schedule(() => resumeNow(game));
+  return game.commands.schedule(() => resumeNow(game));
 }
 
 async function resumeNow(game: GameRuntime): Promise<void> {

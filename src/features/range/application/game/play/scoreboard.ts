@@ -66,11 +66,11 @@ function fits(loaded: RangeGameDetail, shown: RangeGameDetail, isFinished: boole
 }
 
 function canRefresh(game: GameRuntime, shown: RangeGameDetail): boolean {
-  const { played, operations, scoreboardRefreshes, collaborators, records } = game;
+  const { played, commands, scoreboardRefreshes, collaborators, records } = game;
   return (
     !game.disposed &&
     !scoreboardRefreshes.busy &&
-    operations.idle &&
+    commands.idle &&
     // Also while it does not tell its lists.
     collaborators.operations.session.state !== 'signedInOffline' &&
     (played.phase === 'finished' || !records.isLocal(shown.game.id)) &&

@@ -39,7 +39,7 @@ export function goOnAgain(game: GameRuntime): void {
 }
 
 function retryUnawaited(game: GameRuntime, retry: Work<void>): void {
-  const retrying = game.recovery.retries.run(() => game.operations.schedule(retry, { waits: true }));
+  const retrying = game.recovery.retries.run(() => game.commands.schedule(retry, { waits: true }));
   unawaited(retrying, 'take a restored game back');
 }
 

@@ -23,10 +23,10 @@ import { settleOrRecord, showSettlingFailure } from './restored-end';
 export function restoreActiveGame(game: GameRuntime): Promise<void> {
   return game.recovery.restores.run(async () => {
     // Whatever ran before is over.
-    if (game.operations.busy && game.played.isLaunching) return;
+    if (game.commands.busy && game.played.isLaunching) return;
     if (isPlayed(game)) return leaveGameEndedElsewhere(game);
     if (isStopped(game)) return game.background.retryRecovery();
-    await game.operations.schedule(
+    await game.commands.schedule(
       async () => {
         if (!isPlayed(game)) await restore(game);
       },
@@ -50,7 +50,7 @@ async function leaveGameEndedElsewhere(game: GameRuntime): Promise<void> {
   if (game.records.isLocal(id) || !game.collaborators.operations.canPerformServerMutations) return;
   const ended = await loadEndedGame(game, id);
   if (!ended) return;
-  await game.operations.schedule(
+  await game.commands.schedule(
     async () => {
       if (!isPlayed(game) || game.played.detail?.game.id !== id) return;
       try {
