@@ -1,3 +1,4 @@
+import { tryAll } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { targetCommands } from '@/platform/hub-wire';
 import { TargetIdentity } from '../../domain';
@@ -41,18 +42,25 @@ export class UnconfirmedFirmware {
   }
 
   private async confirmAll(): Promise<void> {
-    const { nodes, door } = this.hub;
-    for (const [uid, version] of this.versions) {
-      const address = nodes.answering(uid)?.identity.address;
-      if (address === undefined) continue;
-      await door.enter(address, async (session) => {
-        const { payload } = await session.command(address, targetCommands.getInfo);
-        const board = TargetIdentity.fromInfoPayload(address, payload);
-        if (board.uidHex !== uid) return;
-        if (board.firmwareVersion === version) await session.command(address, targetCommands.confirmFirmware);
-        await this.settle(uid);
-      });
-    }
+    const each = [...this.versions].map(
+      ([uid, version]) =>
+        () =>
+          this.confirm(uid, version),
+    );
+    const [failure] = await tryAll(each, 'series');
+    if (failure) throw failure;
+  }
+
+  private async confirm(uid: string, version: string): Promise<void> {
+    const address = this.hub.nodes.answering(uid)?.identity.address;
+    if (address === undefined) return;
+    await this.hub.door.enter(address, async (session) => {
+      const { payload } = await session.command(address, targetCommands.getInfo);
+      const board = TargetIdentity.fromInfoPayload(address, payload);
+      if (board.uidHex !== uid) return;
+      if (board.firmwareVersion === version) await session.command(address, targetCommands.confirmFirmware);
+      await this.settle(uid);
+    });
   }
 
   private async recall(): Promise<void> {

@@ -50,8 +50,9 @@ export class HallStates {
       const ask = () => session.targets.getHallCalibration(address);
       this.learn(uidHex, await connection.exchange(session, ask));
     } catch (error) {
-      if (error instanceof TargetCommandException && error.targetStatus !== undefined) this.learn(uidHex, undefined);
-      throw error;
+      if (!(error instanceof TargetCommandException)) throw error;
+      // The others are not to wait for one that does not tell.
+      this.learn(uidHex, this.states.get(uidHex)?.calibration);
     }
   }
 }
