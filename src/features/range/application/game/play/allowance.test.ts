@@ -63,7 +63,7 @@ describe('adding shots and seconds to a running game', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
-  it('has nothing on record of a correction that was taken back on a full tablet', async () => {
+  it('gives a lane that had run out what it was meant to get though the tablet is full just then', async () => {
     await on.start({ shotLimit: 5 });
     await on.shoot(1, 5);
     await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
@@ -75,9 +75,12 @@ describe('adding shots and seconds to a running game', () => {
     expect(await failureOf(add(3))).toMatchObject({ message: 'Память планшета заполнена. Освободите место.' });
     leave();
     world.usualWeather = usualWeather;
-    await on.becomes('finished');
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(3);
+    await done(on.game.finish());
     await done(on.console_.outbox.synchronize());
-    expect(on.onServer.adjustments).toEqual([]);
+    expect(on.onServer.adjustments).toMatchObject([{ shotsAmount: 3 }]);
   });
 
   it('keeps the game of a lane that had run out when its board was given more and the answer is lost', async () => {

@@ -164,7 +164,12 @@ async function recordOrStop(
     await recordCorrection(game, adjustment);
   } catch (error) {
     logLine(`Could not persist limit allowance adjustment: ${error}`, error instanceof Error ? error.stack : '');
-    const [failure] = await tryAll([() => boards.lock(), () => remainders.withdraw(deviceId, result.change)], 'series');
+    const takeBack = async () => {
+      // Its time for corrections would be over with the game: that is recorded as soon as there is room.
+      if (isRunOut(found.left) && !isRunOut(result.after)) game.correction.close();
+      else await remainders.withdraw(deviceId, result.change);
+    };
+    const [failure] = await tryAll([() => boards.lock(), takeBack], 'series');
     if (failure) logFailure('take back a failed correction', failure);
     game.background.emergencyStop('correction_failed');
     if (error instanceof RangeApiException || error instanceof StorageFullError) throw error;
