@@ -1,3 +1,4 @@
+import { letBegin } from '@/core/async';
 import { lanesText, onLanes } from '@/core/text';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -13,7 +14,9 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
   const isCalledOff = laneGames.isCountingDown(board);
   const isWithoutBoard = laneGames.isInDuel(board) && laneGames.duel.absentBoards.length > 0;
   if (isWithoutBoard && !isCalledOff) return endWithoutBoard(list, board);
-  await laneGames.gameForDevice(board)?.blockGuns();
+  laneGames.gameForDevice(board)?.blockGuns();
+  // The command is on its way before anything is drawn, and the button answers with the next picture.
+  await letBegin();
   await commandLane(list, board, {
     shownAs: 'stopping',
     action: 'stop game',
@@ -47,7 +50,7 @@ export async function endWithoutBoard(list: DeviceList, board: KeloDeviceSnapsho
   const game = list.laneGames.gameForDevice(board);
   const lanes = lanesOfGame(list, board);
   // The other gun of a duel may be live: it does not wait for the answer.
-  await game?.blockGuns();
+  game?.blockGuns();
   const isSure = game && (await confirmDialog(withoutBoardsQuestion(game, lanes)));
   if (!isSure) return;
   await commandLane(list, board, {

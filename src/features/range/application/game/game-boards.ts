@@ -75,11 +75,6 @@ export class GameBoards {
     return this.locking.busy;
   }
 
-  /** However it ends. */
-  lockingEnds(): Promise<void> {
-    return this.locking.idle();
-  }
-
   board(bleId: BleId | undefined): KeloDeviceSnapshot | undefined {
     return this.fleet.devices.find(({ id }) => id === bleId);
   }

@@ -1,4 +1,3 @@
-import { headStart } from '@/core/async';
 import { logLine } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { KeloLimitAllowanceChange, KeloLimitsSnapshot } from '@/features/devices/domain';
@@ -235,10 +234,9 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   // --- End
 
-  /** For the press that ends the game. What is drawn waits for it: a moment at most. */
-  async blockGuns(): Promise<void> {
+  /** For the press that ends the game, before anything is drawn. */
+  blockGuns(): void {
     blockAtOnce(this.game);
-    await headStart(this.game.boards.lockingEnds());
   }
 
   /**

@@ -142,7 +142,7 @@ function LargeButton(props: ButtonProps) {
 
 async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
   if (orchestrator.absentBoards.length === 0) return orchestrator.finish();
-  await orchestrator.blockGuns();
+  orchestrator.blockGuns();
   if (await confirmDialog(withoutBoardsQuestion(orchestrator, playedLanes(orchestrator))))
     await orchestrator.finishWithoutBoards();
 }

@@ -42,7 +42,7 @@ async function stopEverything(
   ofEverybody: boolean,
 ): Promise<readonly NamedLane[]> {
   // Each game notes that its boards have not run out, and that a restart may not leave them armed.
-  for (const game of lanes.games.all) void game.blockGuns();
+  for (const game of lanes.games.all) game.blockGuns();
   const blocking = stopBoards(lanes, boardsToStop(lanes));
   await headStart(blocking);
   lanes.notify();
