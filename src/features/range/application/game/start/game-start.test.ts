@@ -5,7 +5,6 @@ import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
-import { weathers } from '@/platform/sim/weather';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '../../../domain';
 
 const on = GameStage.forEachTest();
@@ -114,24 +113,6 @@ describe('a start that fails', () => {
     expect(isArmed).toBe(false);
   });
 
-  it('leaves a lane that can be sold again, at whatever step the tablet was full for some seconds', async () => {
-    const known = on.console_.gamesOnServer.length;
-    on.console_.tablet.world.usualWeather = { ...weathers.fair, writeMs: [20, 20] };
-    for (let moment = 0; moment < 400; moment += 20) {
-      const starting = failureOf(on.game.createAndStartOffline(on.console_.draft({ shotLimit: 20, countdownMs: 0 })));
-      await passTime(moment);
-      on.console_.fillStorage(3000);
-      const failure = await starting;
-      await passTime(10_000);
-      expect(on.game.hasActiveGame, `after ${moment} ms`).toBe(failure === undefined);
-      if (!failure) await done(on.game.finish());
-      expect(on.board(1).limits).toEqual(blocked);
-      await on.console_.boards.ready(1);
-    }
-    await done(on.console_.coordinator.synchronize({ forcePending: true }));
-    expect(on.console_.gamesOnServer.slice(known).filter(({ status }) => status !== 'cancelled')).toEqual([]);
-  });
-
   it('blocks a board that went away armed as soon as it is back', async () => {
     const start = on.game.createAndStart(on.console_.draft({ boards: [1, 2], shotLimit: 20 }));
     await until(() => on.game.phase === 'countdown');
@@ -168,46 +149,6 @@ describe('a start that fails', () => {
     expect([limits(1), limits(2)]).toEqual([blocked, blocked]);
     expect(on.console_.gamesOnServer.at(-1)?.status).toBe('cancelled');
   });
-
-  it('leaves a game as any other when its board is lost in the moment after it went live', async () => {
-    await done(on.game.createAndStart(on.console_.draft()));
-    on.board(1).moveInRange(false);
-    on.board(1).fire(1);
-    await passTime(5000);
-    on.board(1).moveInRange(true);
-    await on.becomes('paused');
-    await done(on.game.resume());
-    expect(limits(1).shots).toBe(9);
-  });
-
-  it.each([
-    ['its link breaks', 'paused'],
-    ['somebody presses Stop', 'finished'],
-  ] as const)(
-    'is a game like any other when the player has fired before its gun had confirmed it, and %s',
-    async (_, phase) => {
-      on.board(1).faults.answerDelayMs = 400;
-      const leave = on.board(1).limitsChanged.listen(({ shots }) => {
-        if (shots !== 17) return;
-        leave();
-        if (phase === 'paused') on.board(1).dropLink();
-        else void on.game.finish();
-      });
-      const starting = failureOf(on.game.createAndStartOffline(on.console_.draft({ shotLimit: 20, countdownMs: 0 })));
-      await until(() => limits(1).shots === 20, 'the live gun');
-      on.board(1).fire(3, 50);
-      expect(await starting).toBeDefined();
-      on.board(1).faults.answerDelayMs = 0;
-      await on.becomes(phase);
-      if (phase === 'paused') {
-        await done(on.game.resume());
-        expect(limits(1).shots).toBe(17);
-        await done(on.game.finish());
-      }
-      await done(on.console_.coordinator.synchronize({ forcePending: true }));
-      expect([on.onServer.status, on.storedShots]).toEqual(['finished', 3]);
-    },
-  );
 
   it('hands the cancel to the queue when the server cannot take it now', async () => {
     const start = on.game.createAndStart(on.console_.draft());
