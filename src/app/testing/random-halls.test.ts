@@ -270,11 +270,12 @@ class Evening {
 
   /** Whoever stands there finds a Stop for each live gun, on one tablet at least. */
   private checkStops(): void {
-    const open = this.counters.filter(({ isOpen, tablet }) => isOpen && tablet.showsEquipment);
+    const open = this.counters.filter(({ isOpen }) => isOpen);
+    const isAnybodyInReach = open.some(({ tablet }) => tablet.showsEquipment && tablet.radio.adapter === 'on');
     for (const number of numbers) {
       const { shots, timeSeconds } = this.first.tablet.board(number).limits;
       const isLive = shots !== 0 && timeSeconds !== 0;
-      const isAttended = open.length === 0 || open.some((counter) => counter.offersStop(number));
+      const isAttended = !isAnybodyInReach || open.some((counter) => counter.offersStop(number));
       if (!isLive || isAttended) {
         this.liveSince.delete(number);
         continue;

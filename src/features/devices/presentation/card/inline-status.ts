@@ -25,6 +25,8 @@ export type InlineStatus = LaneStatus | 'firmware' | undefined;
 const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   pairing,
   ({ device }) => (isUpdating(device) ? 'firmware' : undefined),
+  // A live gun has its Stop, whatever game of this console waits for it.
+  elsewhere,
   stopOutstanding,
   hardwareRecovery,
   countdown,
@@ -34,7 +36,6 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   (card) => (card.notice?.tone === 'error' ? transient(card) : undefined),
   gameFailure,
   binding,
-  elsewhere,
   limitsFirmware,
   safetyStop,
   paused,
@@ -108,16 +109,15 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
 
 function awaited({ device, waitsForLanes }: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
   const detail = 'Игра сохранена · продолжим после подключения';
-  if (device.playedElsewhere) return { message: 'Плата занята игрой на другом планшете', detail };
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
   return { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' };
 }
 
 /** Where the server has a game of another console on the lane it can be ended from here. */
-function gameFailure({ gameError, device, onTakeOver }: CompactDeviceCardProps): InlineStatus {
+function gameFailure({ gameError, onTakeOver }: CompactDeviceCardProps): InlineStatus {
   const status = gameErrorStatus(gameError?.trim());
-  if (!status || status === 'firmware' || !onTakeOver || device.playedElsewhere) return status;
+  if (!status || status === 'firmware' || !onTakeOver) return status;
   return { ...status, detail: 'Осталась от другого планшета', action: { label: 'ЗАВЕРШИТЬ', run: onTakeOver } };
 }
 
@@ -169,13 +169,15 @@ function binding({ bindingBlockedReason }: CompactDeviceCardProps): InlineStatus
   return message ? { slot: 'binding', testId: 'device-binding-status', tone: 'warning', message } : undefined;
 }
 
-function elsewhere({ device, onTakeOver }: CompactDeviceCardProps): InlineStatus {
-  if (!device.playedElsewhere) return undefined;
+function elsewhere(card: CompactDeviceCardProps): InlineStatus {
+  const { device, bindingBlockedReason, awaitingHardwareRecovery, onTakeOver } = card;
+  if (!device.playedElsewhere || bindingBlockedReason) return undefined;
   return {
     slot: 'elsewhere',
     testId: 'lane-played-elsewhere-status',
     tone: 'info',
     message: playedElsewhereText,
+    ...(awaitingHardwareRecovery && { detail: 'Игра отсюда сохранена' }),
     action: onTakeOver && { label: 'ОСТАНОВИТЬ', run: onTakeOver },
   };
 }
