@@ -3,13 +3,12 @@ import { card, expect, tap, test } from './range';
 test("a technician looks through a location's boards, detaches one and brings it back", async ({ page, range }) => {
   await range.openConsole();
   await range.signIn('tech');
-  // A board held by nobody goes to the location where the console stands when it connects.
-  await expect(page.getByTestId('location-devices-loc_arena')).toContainText('4 привода', { timeout: 15_000 });
   await page.getByTestId('location-devices-loc_north').click();
   const registry = page.getByTestId('range-server-devices');
   await expect(registry.getByText('Привод на обслуживании.')).toBeVisible({ timeout: 15_000 });
   await page.getByRole('button', { name: 'Назад' }).click();
 
+  // A board held by nobody goes to the location where somebody works with the boards when it connects.
   await page.getByTestId('location-devices-loc_arena').click();
   await expect(registry.getByText('Готов')).toHaveCount(4, { timeout: 15_000 });
   const menu = page.getByTestId('server-device-menu-dev_1');
