@@ -115,7 +115,8 @@ export interface PairingAccess {
   triggerSecurity(timeoutMs: number): Promise<void>;
 }
 
-export type BoardLinkErrorKind = 'timeout' | 'disconnected' | 'rejected' | 'malformed';
+/** `unfit`: what the board tells does not fit into the packets on which it agrees. */
+export type BoardLinkErrorKind = 'timeout' | 'disconnected' | 'rejected' | 'malformed' | 'unfit';
 
 export class BoardLinkError extends Error {
   override readonly name = 'BoardLinkError';

@@ -27,7 +27,11 @@ export class Answers<A> {
 
   end(): void {
     this.ended = true;
-    this.question?.fail(new StateError('The link to the board is lost.'));
+    this.fail(new StateError('The link to the board is lost.'));
+  }
+
+  fail(error: Error): void {
+    this.question?.fail(error);
   }
 
   /** All answers to one question, up to the one that `isLast`. */

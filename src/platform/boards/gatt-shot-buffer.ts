@@ -6,6 +6,8 @@ import { Answers } from './answers';
 import { onBoard } from './board-errors';
 import { answerMs } from './board-services';
 
+/** Whoever agrees on no more than every device does sends so much at once, and the rest of an answer is lost. */
+const shortestPacket = 20;
 /** As many as a board sends for one request. */
 const shotsAtOnce = 64;
 /** Mostly the answer is there after a tenth of that. What the board has not told yet is gone with its battery. */
@@ -16,6 +18,7 @@ type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
 /** Asks for the shots that a board keeps. */
 export class GattShotBuffer implements ShotBuffer {
   private readonly request: GattCharacteristic;
+  private longest = 0;
   private readonly answers = new Answers<ShotAnswer>(({ number }) => number, 0x10000);
 
   constructor(request: GattCharacteristic) {
@@ -24,10 +27,14 @@ export class GattShotBuffer implements ShotBuffer {
 
   /** A damaged report is dropped: what it told is asked for again. */
   hear(value: Uint8Array): void {
+    this.longest = Math.max(this.longest, value.length);
     try {
       this.answers.hear(ShotAnswer.decode(value));
     } catch {
       // Whoever waits for it hears nothing, which is the truth.
+      if (this.longest === shortestPacket) {
+        this.answers.fail(new BoardLinkError('unfit', 'The board sends packets that are too short for its answers.'));
+      }
     }
   }
 

@@ -157,6 +157,16 @@ describe('finding boards', () => {
     expect([...tried]).toContain('connecting');
   });
 
+  it('says that a board does not fit whose answers are cut off', async () => {
+    const { radio } = range.board(1);
+    const report = radio.report.bind(radio);
+    vi.spyOn(radio, 'report').mockImplementation((characteristic, value) => report(characteristic, value.slice(0, 20)));
+    await range.fleet.start();
+    await range.ready(2, 3, 4);
+    const statusText = 'Плата не подходит: передаёт по Bluetooth слишком короткие пакеты';
+    expect(range.device(1)).toMatchObject({ phase: 'failed', statusText, serialNumber: 'PLX-0001' });
+  });
+
   it('gives the last link to a board of this location, not to one that belongs elsewhere', async () => {
     range = new SimulatedFleet({ links: 3 });
     range.board(1).switchPower(false);

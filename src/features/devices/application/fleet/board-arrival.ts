@@ -10,7 +10,7 @@ import {
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import { secureBoard } from './board-pairing';
-import { BoardSession, isLinkLost } from './board-session';
+import { BoardSession, isLinkLost, isUnfit } from './board-session';
 import { lookAfterIdle } from './board-use';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
@@ -29,6 +29,7 @@ export interface ArrivalParts {
 }
 
 const signalPollMs = 10_000;
+const unfitText = 'Плата не подходит: передаёт по Bluetooth слишком короткие пакеты';
 
 const capabilities: Readonly<Record<BoardConnection['limitsAccess'], KeloLimitsSafetyCapability>> = {
   readWrite: 'verifiedReadback',
@@ -69,6 +70,7 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
     keepWatch(fleet, parts, link, session);
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read ${link.id}`, error, logPrefix);
+    if (isUnfit(error)) link.update({ phase: 'failed', statusText: unfitText });
     session.hangUp();
   }
 }

@@ -91,6 +91,10 @@ export function isLinkLost(error: unknown): boolean {
   return error instanceof BoardLinkError && error.kind === 'disconnected';
 }
 
+export function isUnfit(error: unknown): boolean {
+  return error instanceof BoardLinkError && error.kind === 'unfit';
+}
+
 export function isUnanswered(error: unknown): boolean {
   return error instanceof BoardLinkError && error.kind === 'timeout';
 }

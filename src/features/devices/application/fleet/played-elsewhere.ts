@@ -11,7 +11,7 @@ import {
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
-import { type BoardSession, isLinkLost } from './board-session';
+import { type BoardSession, isLinkLost, isUnfit } from './board-session';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
 import { requireSafetyStop } from './safety-stop';
@@ -46,7 +46,7 @@ async function readMemory(session: BoardSession): Promise<ShotMemoryState | unde
   try {
     return shots ? await session.ask(() => shots.status()) : undefined;
   } catch (error) {
-    if (!session.open || isLinkLost(error)) throw error;
+    if (!session.open || isLinkLost(error) || isUnfit(error)) throw error;
     logFailure(`read the shot session of ${session.connection.id}`, error, logPrefix);
     return undefined;
   }
