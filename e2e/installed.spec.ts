@@ -3,10 +3,9 @@ import { renameSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { type BrowserContext, test as base, chromium, type Page } from '@playwright/test';
 import { type PreviewServer, preview } from 'vite';
-import { bleId } from '@/platform/ports';
 import { findChromium } from '../scripts/chromium.js';
 import { developmentTrustedKeysJson } from '../simulator/keys.ts';
-import { VirtualPeripheral } from './bluetooth/virtual-peripheral';
+import { VirtualBluetooth } from './bluetooth/virtual-peripheral';
 import { card, expect, password, tap } from './range';
 
 const servers = { KELO_API_ORIGIN: 'https://range.example', KELO_UPDATE_ORIGIN: 'https://update.example' };
@@ -21,7 +20,7 @@ class Tablet {
   address = '';
   private isOnline = true;
   private browser: BrowserContext | undefined;
-  private board: VirtualPeripheral | undefined;
+  private bluetooth: VirtualBluetooth | undefined;
 
   constructor(folder: string, rangeOrigin: string, world: string) {
     this.folder = folder;
@@ -82,7 +81,7 @@ class Tablet {
   }
 
   async startConsole(): Promise<Page> {
-    await this.board?.end();
+    await this.bluetooth?.end();
     await this.browser?.close();
     this.browser = await chromium.launchPersistentContext(`${this.folder}/profile`, {
       executablePath: findChromium(),
@@ -101,16 +100,15 @@ class Tablet {
       await route.fulfill({ response: answer, headers: allowed }).catch(() => undefined);
     });
     const [page = await this.browser.newPage()] = this.browser.pages();
-    const browser = this.browser.browser();
-    if (!browser) throw new Error('This browser has no radio.');
     const radio = `${this.rangeOrigin.replace('http', 'ws')}/__range/radio?world=${this.world}`;
-    this.board = await VirtualPeripheral.show(browser, page, radio, bleId('C4:5B:BE:00:00:01'), 'Kelo 1');
+    this.bluetooth = await VirtualBluetooth.of(this.browser, page, radio);
+    await this.bluetooth.show('C4:5B:BE:00:00:01', 'Kelo 1');
     await page.goto(this.address);
     return page;
   }
 
   async putAway(): Promise<void> {
-    await this.board?.end();
+    await this.bluetooth?.end();
     await this.browser?.close();
     await this.cutOff();
     rmSync(this.folder, { recursive: true, force: true });

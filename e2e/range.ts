@@ -1,4 +1,5 @@
 import { test as base, expect, type Locator, type Page } from '@playwright/test';
+import type { BoardState } from '../simulator/boards/control.ts';
 import type { HubState } from '../simulator/hub/control.ts';
 
 export const password = 'range-dev-2025';
@@ -22,9 +23,14 @@ export class Range {
     this.origin = origin;
   }
 
+  /** The same range before another page. */
+  at(page: Page): Range {
+    return new Range(page, this.world, this.origin);
+  }
+
   /** `radio`: the simulated one of the range, unless it is the browser's own. */
   async openConsole(radio?: 'browser'): Promise<void> {
-    await this.page.goto(`/?world=${this.world}${radio ? `&radio=${radio}` : ''}`);
+    await this.page.goto(`${this.origin}/?world=${this.world}${radio ? `&radio=${radio}` : ''}`);
   }
 
   async signIn(name: string, secret = password): Promise<void> {
@@ -37,9 +43,9 @@ export class Range {
     await this.control('POST', 'switches', switches);
   }
 
-  /** Fires, or turns anything else that a person could turn on the board: "PLX-0001" is number 1. */
-  async board(number: number, change: object): Promise<void> {
-    await this.control('POST', `boards/PLX-000${number}`, change);
+  /** Fires, or turns anything else that a person could turn on the board, and looks at it: "PLX-0001" is number 1. */
+  async board(number: number, change: object = {}): Promise<BoardState> {
+    return this.control('POST', `boards/PLX-000${number}`, change);
   }
 
   /** Turns anything that a person could turn on the location's hub. */

@@ -1,13 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Browser, CDPSession, Page } from '@playwright/test';
+import type { BrowserContext, CDPSession, Page } from '@playwright/test';
 import { WebSocket as NodeSocket } from 'ws';
 import { type BleId, bleId } from '@/platform/ports';
 import { findChromium } from '../../scripts/chromium.js';
-import type { AirCharacteristic, AirDevice, AirEvent } from '../../src/platform/sim/radio-air';
+import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest } from '../../src/platform/sim/radio-air';
 import { SocketAir } from '../../src/platform/sim/socket-air';
 import { test as rangeTest } from '../range';
 
-const address = '09:09:09:09:09:09';
 const connectionFailed = 14;
 
 interface Operation {
@@ -29,44 +28,49 @@ interface Shown extends AirCharacteristic {
  * A device of the simulated range, shown to a real Chromium as a peripheral of its own Bluetooth. Chromium's virtual
  * peripherals cannot notify: a read that is held until the device has something to say stands in for it.
  */
-export class VirtualPeripheral {
+class VirtualPeripheral {
   private readonly bluetooth: CDPSession;
   private readonly device: AirDevice;
+  /** The browser sends the next thing as soon as it has sent one that needs no answer. */
+  private lastOperation: Promise<unknown> = Promise.resolve();
   private readonly air: SocketAir;
+  /** As the browser knows it. */
+  readonly address: string;
   private shown: Shown[] = [];
+  /** All that the browser has ever been shown of it. */
+  private readonly own = new Set<string>();
   private over = false;
   /** Reads of an ended link that have not come yet, by characteristic. */
   private lastReads = new Set<string>();
 
-  private constructor(bluetooth: CDPSession, radioUrl: string, id: BleId) {
+  constructor(bluetooth: CDPSession, radioUrl: string, id: BleId) {
     this.bluetooth = bluetooth;
+    this.address = id;
     const open = () => new NodeSocket(radioUrl, { allowSynchronousEvents: false });
     this.air = new SocketAir(() => open() as unknown as WebSocket);
     this.device = this.air.device(id, (event) => this.hear(event));
-    bluetooth.on('BluetoothEmulation.gattOperationReceived' as never, (event: { type: string }) =>
-      this.attend(this.serveLink(event.type)),
-    );
-    bluetooth.on('BluetoothEmulation.characteristicOperationReceived' as never, (operation: Operation) =>
-      this.attend(this.serve(operation)),
-    );
+    bluetooth.on('BluetoothEmulation.gattOperationReceived' as never, (event: { address: string; type: string }) => {
+      if (event.address === this.address) this.attend(this.serveLink(event.type));
+    });
+    bluetooth.on('BluetoothEmulation.characteristicOperationReceived' as never, (operation: Operation) => {
+      if (this.own.has(operation.characteristicId)) this.attend(this.serve(operation));
+    });
+    this.air.scan((heard) => {
+      // While its page is loaded anew the browser has no Bluetooth.
+      if (heard.id === id) this.advertise(heard.names[0] ?? '').catch(() => undefined);
+    });
   }
 
-  static async show(browser: Browser, page: Page, radioUrl: string, id: BleId, name: string) {
-    const peripheral = new VirtualPeripheral(await browser.newBrowserCDPSession(), radioUrl, id);
-    await page.addInitScript(holdReadsForNotifications);
-    await peripheral.send('enable', { state: 'powered-on', leSupported: true });
-    const advertised = { address, name, manufacturerData: [], knownServiceUuids: [] };
-    await peripheral.send('simulatePreconnectedPeripheral', advertised);
-    await chooseFirstDevice(page);
-    return peripheral;
-  }
-
-  /** Comes before the browser's own end, or before its next page. */
-  async end(): Promise<void> {
+  end(): void {
     this.shown = [];
     this.over = true;
     this.air.close();
-    await this.send('disable', {});
+  }
+
+  private async advertise(name: string): Promise<void> {
+    const manufacturerData = [{ key: 1, data: 'AQ==' }];
+    const scanRecord = { name, uuids: [standard('180f')], appearance: 1, txPower: 1, manufacturerData };
+    await this.send('simulateAdvertisement', { entry: { deviceAddress: this.address, rssi: -50, scanRecord } });
   }
 
   /** The page goes with its browser: nobody is left to be told of a lost link or the answer that was on its way. */
@@ -85,10 +89,11 @@ export class VirtualPeripheral {
   private async serveLink(type: string): Promise<void> {
     if (type === 'connection') await this.connect();
     if (type === 'disconnection') await this.device.ask({ do: 'disconnect' });
-    await this.send('simulateGATTOperationResponse', { address, type, code: 0 });
+    await this.send('simulateGATTOperationResponse', { address: this.address, type, code: 0 });
   }
 
   private async connect(): Promise<void> {
+    const { address } = this;
     await this.device.ask({ do: 'connect' });
     await this.device.ask({ do: 'requestMtu', mtu: 185 });
     const found = await this.device.ask({ do: 'discover' });
@@ -100,6 +105,7 @@ export class VirtualPeripheral {
         const added = { serviceId, characteristicUuid: one.uuid, properties };
         const { characteristicId = '' } = await this.send('addCharacteristic', added);
         if (one.can.notify) await this.send('addDescriptor', { characteristicId, descriptorUuid: standard('2902') });
+        this.own.add(characteristicId);
         this.shown.push({ ...one, id: characteristicId, told: [], waiting: false, heard: false });
       }
     }
@@ -125,7 +131,7 @@ export class VirtualPeripheral {
     this.lastReads = new Set(heard.filter(({ waiting }) => !waiting).map(({ id }) => id));
     for (const { id, waiting } of heard) if (waiting) await this.answer(id, 'read', connectionFailed);
     for (let waits = 0; waits < 50 && (waits < 2 || this.lastReads.size > 0); waits += 1) await sleep(50);
-    await this.send('simulateGATTDisconnection', { address }).catch(() => undefined);
+    await this.send('simulateGATTDisconnection', { address: this.address }).catch(() => undefined);
   }
 
   // --- Its characteristics
@@ -143,15 +149,21 @@ export class VirtualPeripheral {
       if (type === 'read') return await this.serveRead(characteristic);
       if (type === 'write') {
         const value = new Uint8Array(Buffer.from(data ?? '', 'base64'));
-        await this.device.ask({ do: 'write', handle, value, answered: characteristic.can.write });
+        await this.operate({ do: 'write', handle, value, answered: characteristic.can.write });
       } else {
         characteristic.heard = type === 'subscribe-to-notifications';
-        await this.device.ask({ do: 'notify', handle, on: characteristic.heard });
+        await this.operate({ do: 'notify', handle, on: characteristic.heard });
       }
       await this.answer(characteristicId, type, 0);
     } catch {
       await this.answer(characteristicId, type, connectionFailed);
     }
+  }
+
+  private operate<R extends AirRequest>(request: R): Promise<AirAnswers[R['do']]> {
+    const answer = this.lastOperation.then(() => this.device.ask(request));
+    this.lastOperation = answer.catch(() => undefined);
+    return answer;
   }
 
   private async serveRead(characteristic: Shown): Promise<void> {
@@ -160,7 +172,7 @@ export class VirtualPeripheral {
       this.deliver(characteristic);
       return;
     }
-    const value = await this.device.ask({ do: 'read', handle: characteristic.handle });
+    const value = await this.operate({ do: 'read', handle: characteristic.handle });
     // One answer serves all open reads.
     characteristic.waiting = false;
     await this.answer(characteristic.id, 'read', 0, value);
@@ -183,16 +195,57 @@ export class VirtualPeripheral {
   }
 }
 
+/** The Bluetooth of one run of a browser, and the person at its chooser. */
+export class VirtualBluetooth {
+  private readonly session: CDPSession;
+  private readonly radioUrl: string;
+  private readonly peripherals: VirtualPeripheral[] = [];
+
+  private constructor(session: CDPSession, radioUrl: string) {
+    this.session = session;
+    this.radioUrl = radioUrl;
+  }
+
+  static async of(context: BrowserContext, page: Page, radioUrl: string): Promise<VirtualBluetooth> {
+    const session = await context.browser()?.newBrowserCDPSession();
+    if (!session) throw new Error('The browser has no Bluetooth to show.');
+    const bluetooth = new VirtualBluetooth(session, radioUrl);
+    await context.addInitScript(holdReadsForNotifications);
+    await bluetooth.send('enable', { state: 'powered-on', leSupported: true });
+    await chooseNewDevices(page);
+    return bluetooth;
+  }
+
+  /** A device of the range can be heard. */
+  bringNear(id: string): void {
+    this.peripherals.push(new VirtualPeripheral(this.session, this.radioUrl, bleId(id)));
+  }
+
+  /** The chooser lists it, too: it shows no device that only advertises. */
+  async show(id: string, name: string): Promise<void> {
+    if (this.peripherals.every((peripheral) => peripheral.address !== id)) this.bringNear(id);
+    const known = { address: id, name, manufacturerData: [], knownServiceUuids: [] };
+    await this.send('simulatePreconnectedPeripheral', known);
+  }
+
+  /** Comes before the browser's own end, and after that of the page that uses it: the browser would crash. */
+  async end(): Promise<void> {
+    for (const peripheral of this.peripherals) peripheral.end();
+    await this.send('disable', {});
+  }
+
+  private async send(method: string, parameters: object): Promise<void> {
+    await this.session.send(`BluetoothEmulation.${method}` as never, parameters as never);
+  }
+}
+
 /** The test's page finds this device of its range by the browser's own Bluetooth. */
 export const test = rangeTest.extend<{ showDevice: (id: string, name: string) => Promise<void> }>({
-  showDevice: async ({ page, browser, range }, use) => {
-    const shown: VirtualPeripheral[] = [];
-    await use(
-      async (id, name) => void shown.push(await VirtualPeripheral.show(browser, page, range.radioUrl, bleId(id), name)),
-    );
-    // The page first: the browser crashes when its Bluetooth goes while a page still uses it.
+  showDevice: async ({ page, context, range }, use) => {
+    const bluetooth = await VirtualBluetooth.of(context, page, range.radioUrl);
+    await use((id, name) => bluetooth.show(id, name));
     await page.close();
-    for (const peripheral of shown) await peripheral.end();
+    await bluetooth.end();
   },
 });
 
@@ -203,14 +256,16 @@ function standard(number: string): string {
 }
 
 /** In place of the person at the browser's chooser, which tells of each device that it finds. A second choice crashes it. */
-async function chooseFirstDevice(page: Page): Promise<void> {
+async function chooseNewDevices(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page);
   await session.send('DeviceAccess.enable');
   const answered = new Set<string>();
+  const chosen = new Set<string>();
   session.on('DeviceAccess.deviceRequestPrompted', async ({ id, devices }) => {
-    const [device] = devices;
+    const device = devices.find((found) => !chosen.has(found.id));
     if (!device || answered.has(id)) return;
     answered.add(id);
+    chosen.add(device.id);
     await session.send('DeviceAccess.selectPrompt', { id, deviceId: device.id });
   });
 }

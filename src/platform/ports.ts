@@ -214,7 +214,7 @@ export interface BleDevice {
   readonly mtu: number;
   /** Null: not known. */
   readonly services: readonly string[] | null;
-  /** One at a time for the whole radio. An urgent one comes first, and ends the try for a device that is not urgent. */
+  /** One at a time for the whole radio. An urgent one comes first; whoever does not answer soon makes room for the next. */
   connect(timeoutMs: number, isUrgent?: boolean): Promise<void>;
   disconnect(timeoutMs: number): Promise<void>;
   /** Once for each link. */

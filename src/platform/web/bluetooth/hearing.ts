@@ -1,6 +1,8 @@
 import type { BrowserAdvertisement, BrowserDevice } from './browser-bluetooth';
 
 const tryAgainMs = 10_000;
+/** Whoever is there is heard more often than that. */
+const silenceMs = 3000;
 
 /** Hears which of the chosen devices are there. */
 export class Hearing {
@@ -9,8 +11,7 @@ export class Hearing {
   private readonly watched = new Set<BrowserDevice>();
   private watching: AbortController | undefined;
   private begunAtMs = 0;
-  /** Somebody was heard since the watch began: it works. */
-  private works = false;
+  private heardAtMs = Number.NEGATIVE_INFINITY;
 
   constructor(heard: (device: BrowserDevice, advertisement: BrowserAdvertisement) => void) {
     this.heard = heard;
@@ -21,15 +22,15 @@ export class Hearing {
     this.devices.add(device);
     device.addEventListener('advertisementreceived', (event) => {
       if (!this.watching) return;
-      this.works = true;
+      this.heardAtMs = performance.now();
       this.heard(device, event as BrowserAdvertisement);
     });
     this.watch(device);
   }
 
-  /** A device that is silent is not there. */
+  /** Others are heard just now: a device that is silent is not there. */
   hears(device: BrowserDevice): boolean {
-    return this.works && this.watched.has(device);
+    return this.watched.has(device) && performance.now() - this.heardAtMs < silenceMs;
   }
 
   begin(): void {
@@ -47,16 +48,16 @@ export class Hearing {
     if (this.watching) this.begin();
   }
 
-  /** Now and then: a watch may have ended unnoticed. */
+  /** Nobody is heard who might be there: the watch may have ended unnoticed. */
   renewIfSilent(): void {
-    if (!this.works && performance.now() - this.begunAtMs >= tryAgainMs) this.renew();
+    if (performance.now() - Math.max(this.begunAtMs, this.heardAtMs) >= tryAgainMs) this.renew();
   }
 
   end(): void {
     this.watching?.abort();
     this.watching = undefined;
     this.watched.clear();
-    this.works = false;
+    this.heardAtMs = Number.NEGATIVE_INFINITY;
   }
 
   private watch(device: BrowserDevice): void {

@@ -278,30 +278,27 @@ describe("a browser's Bluetooth", () => {
       return { central, devices, endWatches, toldIn };
     }
 
-    it('hears who is there of those that were chosen before; until it hears anybody it tells of all', async () => {
+    it('hears who is there of those that were chosen before; while it hears nobody it tells of all', async () => {
       const { devices, toldIn } = await start();
       expect(await toldIn(2000)).toEqual(['one?', 'other?']);
-      devices[0]?.advertise();
-      expect(await toldIn(5000)).toEqual([]);
-      setTimeout(() => devices[1]?.advertise(), 10);
-      expect(await toldIn(5000)).toEqual(['other']);
+      const sounds = setInterval(() => devices[0]?.advertise(), 500);
+      await pass(500);
+      expect(await toldIn(5000)).toEqual(['one']);
+      clearInterval(sounds);
+      expect(await toldIn(5000)).toEqual(['one?', 'other?']);
     });
 
-    it('listens anew when another application had the focus, or a watch has ended unnoticed', async () => {
+    it.each([
+      ['another application had the focus', true, 600],
+      ['a watch has ended unnoticed', false, 11_000],
+    ])('listens anew when %s', async (_, isNoticed, withinMs) => {
       const { devices, endWatches, toldIn } = await start();
-      devices[0]?.advertise();
-      endWatches();
-      loseFocus();
-      expect(await toldIn(2000)).toEqual(['one?', 'other?']);
-      devices[0]?.advertise();
-      expect(await toldIn(2000)).toEqual([]);
-
-      loseFocus();
-      endWatches();
-      setTimeout(() => devices[0]?.advertise(), 11_500);
-      expect(await toldIn(11_000)).toEqual(['one?', 'other?']);
+      setInterval(() => devices[0]?.advertise(), 500);
       await pass(1000);
-      expect(await toldIn(3000)).toEqual([]);
+      endWatches();
+      if (isNoticed) loseFocus();
+      await pass(withinMs);
+      expect(await toldIn(3000)).toEqual(['one']);
     });
   });
 });

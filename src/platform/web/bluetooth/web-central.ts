@@ -7,6 +7,7 @@ import { hubGatt } from '@/platform/hub-wire/hub-gatt';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
 import { Hearing } from './hearing';
+import { rememberName } from './known-names';
 import { WebDevice } from './web-device';
 
 const TELL_EVERY_MS = 1000;
@@ -28,7 +29,7 @@ const boardName = /^kelo(?![ -]*target)/i;
 
 /**
  * A browser's Bluetooth. It does not search: a person chooses a device, and from then on the scan tells of it when it is
- * heard. As long as nobody is, the scan tells of every device that was chosen, whether it is there or not.
+ * heard. While nobody is, the scan tells of every device that was chosen, whether it is there or not.
  */
 export class WebCentral implements BleCentral {
   readonly searches = false;
@@ -143,6 +144,7 @@ export class WebCentral implements BleCentral {
   private adopt(native: BrowserDevice): WebDevice {
     const known = this.devices.get(native.id);
     if (known) return known;
+    if (this.bluetooth?.getDevices) rememberName(native);
     const device = new WebDevice(native, this.turns);
     this.devices.set(native.id, device);
     this.hearing.add(native);
@@ -151,10 +153,9 @@ export class WebCentral implements BleCentral {
 
   /** Those that would not be heard if they were there. */
   private assume(): void {
-    this.hearing.renewIfSilent();
-    for (const device of this.devices.values()) {
-      if (!this.hearing.hears(device.native)) this.tell(device, { isAssumed: true });
-    }
+    const away = [...this.devices.values()].filter(({ connected }) => !connected);
+    if (away.length > 0) this.hearing.renewIfSilent();
+    for (const device of away) if (!this.hearing.hears(device.native)) this.tell(device, { isAssumed: true });
   }
 
   private tell(device: WebDevice, heard: { name?: string; rssi?: number; isAssumed?: boolean }): void {

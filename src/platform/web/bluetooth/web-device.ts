@@ -12,6 +12,7 @@ import {
 } from '@/platform/ports';
 import { RadioLink, SMALLEST_MTU } from '@/platform/radio-link';
 import { type BrowserDevice, isNamed } from './browser-bluetooth';
+import { nameOf } from './known-names';
 import { WebCharacteristic } from './web-characteristic';
 
 /** A device that a person once chose for this console. */
@@ -31,7 +32,7 @@ export class WebDevice implements BleDevice {
   }
 
   get name(): string {
-    return this.native.name ?? '';
+    return nameOf(this.native);
   }
 
   get connected(): boolean {

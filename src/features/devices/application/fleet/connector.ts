@@ -9,21 +9,18 @@ const connectTimeoutMs = 10_000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 /** A gun that may be live is wanted back at once; only one that refuses again and again has to wait a little. */
 const liveRetryDelaysMs = [0, 0, 500, 1000];
+/** Whoever is there has a link by then: the next board is tried, and the radio gives up the one that does not answer. */
+const presentMs = 3000;
 const silentRetryMs = 30_000;
 const restartUs = 3e6;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
 
-interface Attempt {
-  readonly link: BoardLink;
-  readonly isUrgent: boolean;
-}
-
 /**
- * Decides which board is connected next: one at a time, as many as the radio holds, and only boards that are
- * heard, so that an absent board never keeps the radio from a present one. A board that may be armed goes first, and ends
- * the try for one that is not; when it is lost it is also tried unheard for a while, and finds its place still free.
+ * Decides which board is connected next, as many as the radio holds, and only boards that are heard, so that an absent
+ * board never keeps the radio from a present one. A board that may be armed goes first, and ends the try for one that is
+ * not; when it is lost it is also tried unheard for a while, and finds its place still free.
  */
 export class Connector {
   private readonly fleet: FleetContext;
@@ -31,7 +28,8 @@ export class Connector {
   private readonly queue: BoardLink[] = [];
   /** Lost boards whose delay is over, until they are heard. */
   private readonly silent = new Set<BoardLink>();
-  private attempt: Attempt | undefined;
+  /** The board whose link is being opened, as long as it may be there. */
+  private trying: BoardLink | undefined;
   private heldElsewhere: ReadonlySet<string> = new Set();
 
   constructor(fleet: FleetContext, linked: (link: BoardLink, connection: BoardConnection) => void) {
@@ -78,7 +76,7 @@ export class Connector {
       return;
     }
     this.silent.delete(link);
-    if (link.session || link.snapshot.phase === 'connecting') return;
+    if (link.session || isTried(link)) return;
     const waitsAt = this.queue.indexOf(link);
     if (waitsAt >= 0 && first) this.queue.splice(waitsAt, 1);
     if (waitsAt < 0 || first) this.queue.splice(first ? 0 : this.queue.length, 0, link);
@@ -138,30 +136,28 @@ export class Connector {
     if (!link || disposed || options.ble.adapter !== 'on') return;
     // One that has just lost its link is most likely there, also where the machine cannot tell.
     const isLikely = !link.isAssumed || link.connectFailures <= 1;
-    const attempt = { link, isUrgent: link.isChosen || (link.mayBeArmed && isLikely) };
-    if (this.attempt && (this.attempt.isUrgent || !attempt.isUrgent)) return;
+    const isUrgent = link.isChosen || (link.mayBeArmed && isLikely);
+    if (this.trying && !isUrgent) return;
     if (!this.hasPlaceFor(link)) {
       if (!this.isHeldElsewhere(link)) this.makePlace();
       return;
     }
     this.queue.splice(this.queue.indexOf(link), 1);
-    this.attempt = attempt;
+    this.trying = link;
     link.isChosen = false;
     link.update({ phase: 'connecting', statusText: undefined });
-    unawaited(
-      this.connect(attempt).finally(() => {
-        if (this.attempt === attempt) this.attempt = undefined;
-        this.connectNext();
-      }),
-      `connect ${link.id}`,
-      logPrefix,
-    );
+    const letNext = () => {
+      if (this.trying === link) this.trying = undefined;
+      this.connectNext();
+    };
+    this.fleet.schedule.after(presentMs, letNext);
+    unawaited(this.connect(link, isUrgent).finally(letNext), `connect ${link.id}`, logPrefix);
   }
 
   /** The last link of the radio is left to the target hub. */
   private hasPlaceFor(link: BoardLink): boolean {
     const others = [...this.fleet.links.values()].filter((other) => other !== link);
-    const taken = others.filter((other) => other.session || isAwaited(other)).length;
+    const taken = others.filter((other) => other.session || isTried(other) || isAwaited(other)).length;
     return taken < Math.max(this.fleet.options.boards.maxConnections - 1, 1);
   }
 
@@ -172,29 +168,17 @@ export class Connector {
     guests.find((guest) => !guest.mayBeArmed)?.session?.hangUp();
   }
 
-  private async connect(attempt: Attempt): Promise<void> {
-    const { link, isUrgent } = attempt;
+  private async connect(link: BoardLink, isUrgent: boolean): Promise<void> {
     let connection: BoardConnection;
     try {
       connection = await this.fleet.options.boards.connect(link.id, connectTimeoutMs, isUrgent);
     } catch (error) {
       logFailure(`connect ${link.id}`, error, logPrefix);
-      if (!this.fleet.disposed) this.failed(attempt);
+      if (!this.fleet.disposed) this.lost(link);
       return;
     }
     if (this.fleet.disposed) await connection.close();
     else this.linked(link, connection);
-  }
-
-  private failed(attempt: Attempt): void {
-    const { link } = attempt;
-    if (this.attempt === attempt) {
-      this.lost(link);
-      return;
-    }
-    // It has given way to another board, and nothing is known of it.
-    link.update({ phase: 'discovered' });
-    this.request(link);
   }
 
   private retry(link: BoardLink, lostAtUs: number): void {
@@ -211,6 +195,10 @@ export class Connector {
       if (this.silent.has(link)) this.request(link);
     });
   }
+}
+
+function isTried({ snapshot }: BoardLink): boolean {
+  return snapshot.phase === 'connecting';
 }
 
 function isAwaited(link: BoardLink): boolean {

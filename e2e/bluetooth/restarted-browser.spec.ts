@@ -1,0 +1,125 @@
+import type { BrowserContext, Page } from '@playwright/test';
+import { card, expect, type Range, tap } from '../range';
+import { bluetoothBrowser, test, VirtualBluetooth } from './virtual-peripheral';
+
+test.use({ launchOptions: bluetoothBrowser });
+test.setTimeout(180_000);
+test.skip(({ viewport }) => (viewport?.width ?? 0) < 600, 'The same radio serves both.');
+
+const first = 'C4:5B:BE:00:00:01';
+const slow = { timeout: 60_000 };
+
+/** A tablet whose browser is started again and again. `remembers`: it keeps the devices that were chosen. */
+class Tablet {
+  page!: Page;
+  bluetooth!: VirtualBluetooth;
+  private context!: BrowserContext;
+  private readonly range: Range;
+  private readonly launch: () => Promise<BrowserContext>;
+
+  constructor(range: Range, launch: () => Promise<BrowserContext>) {
+    this.range = range;
+    this.launch = launch;
+  }
+
+  async start(): Promise<void> {
+    this.context = await this.launch();
+    this.page = this.context.pages()[0] ?? (await this.context.newPage());
+    this.bluetooth = await VirtualBluetooth.of(this.context, this.page, this.range.radioUrl);
+  }
+
+  async open(): Promise<void> {
+    await this.range.at(this.page).openConsole('browser');
+  }
+
+  async showBoards(): Promise<void> {
+    await this.page.getByRole('tab', { name: 'Управление, 2 из 4' }).click(slow);
+  }
+
+  /** Something else is in front for a moment. */
+  async lookElsewhere(): Promise<void> {
+    const other = await this.context.newPage();
+    await other.bringToFront();
+    await other.waitForTimeout(1500);
+    await other.close();
+    await this.page.bringToFront();
+  }
+
+  async end(): Promise<void> {
+    await this.page.close();
+    await this.bluetooth.end();
+    await this.context.close();
+  }
+}
+
+const tabletTest = test.extend<{ remembers: boolean; tablet: Tablet }>({
+  remembers: [true, { option: true }],
+  tablet: async ({ playwright, range, remembers, viewport }, use, info) => {
+    const features = ['WebBluetooth', ...(remembers ? ['WebBluetoothNewPermissionsBackend'] : [])];
+    const options = { ...bluetoothBrowser, args: [`--enable-features=${features}`], viewport, locale: 'ru-RU' };
+    const profile = info.outputPath('profile');
+    const tablet = new Tablet(range, () => playwright.chromium.launchPersistentContext(profile, options));
+    await tablet.start();
+    await use(tablet);
+    await tablet.end();
+  },
+});
+
+for (const remembers of [true, false]) {
+  tabletTest.describe(remembers ? 'a browser that remembers its boards' : 'a browser that forgets its boards', () => {
+    tabletTest.use({ remembers });
+
+    tabletTest('is started again in the middle of a game, which goes on', async ({ tablet, range }) => {
+      await tablet.bluetooth.show(first, 'Kelo 1');
+      await tablet.open();
+      await range.at(tablet.page).signIn('operator');
+      await tablet.showBoards();
+      await tablet.page.getByTestId('choose-board').click();
+      await tap(card(tablet.page, 1).getByTestId('start-game-button'));
+      await expect(card(tablet.page, 1).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
+      await range.board(1, { fire: 3, intervalMs: 200 });
+      await expect(card(tablet.page, 1).getByText('17', { exact: true })).toBeVisible();
+
+      await tablet.end();
+      await range.board(1, { fire: 2, intervalMs: 200 });
+      await tablet.start();
+      if (remembers) tablet.bluetooth.bringNear(first);
+      else await tablet.bluetooth.show(first, 'Kelo 1');
+      await tablet.open();
+      await tablet.showBoards();
+      if (!remembers) await tablet.page.getByTestId('choose-board').click();
+      const lane = card(tablet.page, 1);
+      await expect(lane.getByText('15', { exact: true })).toBeVisible(slow);
+      await tap(lane.getByTestId('stop-game-button'));
+      await expect(lane.getByText('Игра завершена · результат сохранён')).toBeVisible(slow);
+    });
+  });
+}
+
+tabletTest(
+  'a live gun is blocked soon after its link has broken, whatever the tablet has shown before',
+  async ({ tablet, range }) => {
+    await tablet.bluetooth.show(first, 'Kelo 1');
+    await tablet.open();
+    await range.at(tablet.page).signIn('operator');
+    await tablet.showBoards();
+    await tablet.page.getByTestId('choose-board').click();
+    const lane = card(tablet.page, 1);
+    const isLive = async () => (await range.board(1)).shots > 0;
+    const breakLink = async () => {
+      await tap(lane.getByTestId(/^(start|resume)-game-button$/));
+      await expect.poll(isLive, slow).toBe(true);
+      await tablet.page.waitForTimeout(2000);
+      await range.board(1, { dropLink: true });
+      // The tablet takes up to four of them to notice.
+      await expect.poll(isLive, { timeout: 10_000, intervals: [100] }).toBe(false);
+    };
+
+    await tablet.bluetooth.show('C4:5B:BE:00:00:02', 'Kelo 2');
+    await tablet.page.getByTestId('choose-board').click();
+    await expect(card(tablet.page, 2).getByTestId('start-game-button')).toBeEnabled(slow);
+    await breakLink();
+    await tablet.lookElsewhere();
+    await breakLink();
+  },
+);
