@@ -137,14 +137,3 @@ it('a motor does not run on when its calibration takes longer than it may', asyn
   expect(await outcome(work, 150_000)).toBe('Автокалибровка не завершилась вовремя. Двигатель остановлен.');
   expect(drive.busy).toBe(false);
 });
-
-it('a motor does not run on when its calibration takes longer than it may', async () => {
-  const { drive } = console.range.target(2);
-  const perform = drive.perform.bind(drive);
-  vi.spyOn(drive, 'perform').mockImplementation((operation, work) =>
-    perform(operation, () => work(() => new Promise(() => {}))),
-  );
-  const work = console.controller.targets.hall.autoCalibrateTargetHall(2, () => {});
-  expect(await outcome(work, 150_000)).toBe('Автокалибровка не завершилась вовремя. Двигатель остановлен.');
-  expect(drive.busy).toBe(false);
-});
