@@ -107,8 +107,9 @@ export class Remainders {
     if (played.phase !== 'running' || boards.areLocked || nowMs - this.keptAtMs < keepEveryMs) return;
     this.keptAtMs = nowMs;
     const { stored: known = nothing } = this;
-    if (!stored.isBehind && !hasChanged(known, this.counted({ devices: known }))) return;
-    stored.changeUnawaited((state) => state.copyWith({ devices: this.counted(state) }));
+    const left = (state: Pick<RangeActiveGameRuntimeState, 'devices'>) => this.onOneClock(this.counted(state));
+    if (!stored.isBehind && !hasChanged(known, left({ devices: known }))) return;
+    stored.changeUnawaited((state) => state.copyWith({ devices: left(state) }));
   }
 
   /** The page was killed when all boards were live and nothing was noted of it yet. */
