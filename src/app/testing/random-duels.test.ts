@@ -37,6 +37,7 @@ class Duel {
   private isPlayed = false;
   private isEnded = false;
   private losses = 0;
+  private kills = 0;
   private lookedAt = 0;
   private isDark = false;
 
@@ -90,9 +91,11 @@ class Duel {
     for (const number of players) expect(fired[number]).toBeLessThanOrEqual(sold.shots);
     if (!this.isEnded && this.habit === 'shoot') expect(fired).toEqual({ 1: sold.shots, 2: sold.shots });
     if (!this.isEnded && this.habit === 'wait') {
-      const tolerance = 2500 + 3000 * this.losses;
-      expect(Math.abs(liveMs[1] - liveMs[2]), 'one has played longer').toBeLessThan(tolerance);
+      const tolerance = 2500 + 3000 * (this.losses + this.kills);
       expect(Math.max(liveMs[1], liveMs[2])).toBeLessThan(sold.seconds * 1000 + tolerance);
+      // A page that comes back waits for both guns before it takes one from its player.
+      const difference = Math.abs(liveMs[1] - liveMs[2]);
+      expect(difference, 'one has played longer').toBeLessThan(tolerance + 7000 * this.kills);
     }
     await this.begin('the internet is there', () => tablet.play({ outage: false, fail: {} }));
     await this.pass(120_000);
@@ -151,6 +154,7 @@ class Duel {
 
   private async killPage(): Promise<void> {
     this.isDark = true;
+    this.kills += 1;
     overlays.clear();
     await this.tablet.crash();
     this.isDark = false;

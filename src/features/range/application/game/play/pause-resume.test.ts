@@ -210,6 +210,17 @@ describe('a resume', () => {
     },
   );
 
+  it('is not needed for a duel whose last shot has fallen while it was being paused', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 5 });
+    await on.shoot(1, 5);
+    await on.shoot(2, 4);
+    const paused = on.game.pause();
+    expect(on.board(2).pullTrigger()).toBe(true);
+    await done(paused);
+    expect(on.game.phase).toBe('finished');
+    expect(on.storedShots).toBe(10);
+  });
+
   it('gives both players of a duel the same seconds, whoever has shot first', async () => {
     await on.start({ boards: [1, 2], shotLimit: 20, timeLimitMs: 60_000 });
     await on.shoot(1, 1);

@@ -6,6 +6,7 @@ import type { Instant } from '@/core/time/instant';
 import { unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameDeviceRuntimeState, RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import { blockAtOnce, blockForGood, restAfterFailedStop } from '../end/block-boards';
+import { finishAutomatically } from '../end/finish';
 import { recordTransition } from '../end/record-transition';
 import { type HardwareLane, type LaunchConfiguration, mayFire } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
@@ -15,6 +16,7 @@ import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetr
 import { armLaunch, requireHardwareArming, requireLeave } from '../start/launch';
 import { preflight } from '../start/preflight';
 import { detailWithStatus } from './detail-with-status';
+import { storedLimitsCompleteGame } from './lane-completion';
 import { settleCorrection } from './open-correction';
 
 const notPaused = 'Игра сейчас не находится на паузе.';
@@ -28,6 +30,14 @@ export async function pause(game: GameRuntime): Promise<void> {
     restAfterFailedStop(game);
     throw error;
   }
+  await endIfShotOut(game);
+}
+
+/** The last shots of a duel have fallen while it was being paused: nobody could go on. */
+async function endIfShotOut(game: GameRuntime): Promise<void> {
+  const { detail } = game.played;
+  if (!detail || detail.lanes.length === 1 || !storedLimitsCompleteGame(game, detail)) return;
+  await finishAutomatically(game, 'limits_reached');
 }
 
 /** Of a game that was stopped before it is stored. */
