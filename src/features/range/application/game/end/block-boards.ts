@@ -26,6 +26,7 @@ export function blockAtOnce(game: GameRuntime): void {
  * A stop or a pause has failed, and the guns are blocked, or are by the fleet as soon as they answer: nobody plays, so the
  * game waits with what its players have. One whose end was begun is ended then.
  */
-export function restAfterFailedStop({ played, boards, background }: GameRuntime): void {
-  if (played.phase === 'running' && boards.areLocked) background.emergencyStop('stop_failed');
+export function restAfterFailedStop({ played, boards, background, isEnding }: GameRuntime): void {
+  const waits = (played.phase === 'running' && boards.areLocked) || (played.phase === 'paused' && isEnding);
+  if (waits) background.emergencyStop('stop_failed');
 }

@@ -42,6 +42,17 @@ describe('a game whose board never returns', () => {
   });
 });
 
+it('a paused duel that somebody has ended while one gun was away is over when that is back, also without the server', async () => {
+  await on.startLocal({ boards: [1, 2], shotLimit: 5 });
+  await on.shoot(1, 2);
+  await done(on.game.pause());
+  on.board(2).moveInRange(false);
+  await passTime(2000);
+  expect(await failureOf(on.game.finish())).toBeDefined();
+  on.board(2).moveInRange(true);
+  await on.becomes('finished');
+});
+
 describe('a gun that unlocks itself when it is switched on', () => {
   const unlocked = { shots: 30, timeSeconds: 255 };
 
