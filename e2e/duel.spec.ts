@@ -22,6 +22,10 @@ test('an operator runs a duel and sees who won', async ({ page, range }) => {
   // Nobody gets to the list, where the same boards could be sold, before the duel has them.
   await page.getByRole('button', { name: 'Назад' }).click();
   await expect(page.getByText('ПРИГОТОВИТЬСЯ')).toBeVisible({ timeout: 15_000 });
+  // Somebody is still at the targets.
+  await page.getByTestId('call-off-duel-button').click();
+  await expect(page.getByText('Запуск игры отменён.')).toBeVisible();
+  await start.click();
 
   await expect(page.getByTestId('active-game-phase')).toHaveText('ИДЁТ', { timeout: 15_000 });
   // One after another: of two targets that fall together nobody could say whose they were.
