@@ -45,13 +45,21 @@ class MainThread {
   }
 }
 
-/** Taps the game button. The next picture must already show that something is done. */
+/** Taps the game button. It answers at once; a Stop goes to the gun first, which takes a moment at most. */
 async function tap(button: ElementHandle<HTMLElement>): Promise<void> {
-  const isShown = button.evaluate((element) => {
+  const unseenMs = button.evaluate((element) => {
+    const tappedAt = performance.now();
     element.click();
-    return new Promise((answer) => requestAnimationFrame(() => answer(element.getAttribute('aria-busy'))));
+    return new Promise<number>((answer) => {
+      const look = () => {
+        const ms = performance.now() - tappedAt;
+        if (element.getAttribute('aria-busy') === 'true' || ms > 1000) answer(ms);
+        else requestAnimationFrame(look);
+      };
+      requestAnimationFrame(look);
+    });
   });
-  expect(await isShown).toBe('true');
+  expect(await unseenMs).toBeLessThan(250);
 }
 
 /** Looked for before the tap: in a page that is slowed down that takes longer than the answer. */
