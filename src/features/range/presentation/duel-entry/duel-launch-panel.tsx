@@ -66,8 +66,11 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
         <Typography noWrap sx={{ fontWeight: 700 }}>
           {activeGame.lanes.length === 2 ? 'Активная дуэль' : 'Активная общая игра'}
         </Typography>
-        <Typography variant="body2" color="textSecondary">
-          {`${activeGame.game.title || 'Общий запуск'} · ${phaseLabels[phase]}`}
+        <Typography variant="body2" color="textSecondary" sx={{ display: 'flex', whiteSpace: 'pre' }}>
+          <Box component="span" sx={{ overflow: 'hidden', textOverflow: 'ellipsis' }}>
+            {activeGame.game.title || 'Общий запуск'}
+          </Box>
+          {` · ${phaseLabels[phase]}`}
         </Typography>
       </Box>
       <OpenInFullIcon color="primary" />
