@@ -7,6 +7,7 @@ test.setTimeout(180_000);
 test.skip(({ viewport }) => (viewport?.width ?? 0) < 600, 'The same radio serves both.');
 
 const first = 'C4:5B:BE:00:00:01';
+const hub = 'C4:5B:BE:00:10:01';
 const slow = { timeout: 60_000 };
 
 /** A tablet whose browser is started again and again. `remembers`: it keeps the devices that were chosen. */
@@ -34,6 +35,15 @@ class Tablet {
 
   async showBoards(): Promise<void> {
     await this.page.getByRole('tab', { name: 'Управление, 2 из 4' }).click(slow);
+  }
+
+  async chooseHub(): Promise<void> {
+    const screen = this.page.getByTestId('target-hub-screen');
+    await screen.getByRole('button', { name: 'Повторить', exact: true }).click(slow);
+  }
+
+  async openTarget(): Promise<void> {
+    await this.page.getByTestId('hub-target-1').getByRole('button').first().click(slow);
   }
 
   /** Something else is in front for a moment. */
@@ -92,6 +102,33 @@ for (const remembers of [true, false]) {
       await expect(lane.getByText('15', { exact: true })).toBeVisible(slow);
       await tap(lane.getByTestId('stop-game-button'));
       await expect(lane.getByText('Игра завершена · результат сохранён')).toBeVisible(slow);
+    });
+
+    tabletTest('is started again while a target moves, which can still be stopped', async ({ tablet, range }) => {
+      await tablet.bluetooth.show(hub, 'Kelo Target KTH-0001');
+      await tablet.open();
+      await range.at(tablet.page).signIn('tech');
+      await tablet.showBoards();
+      await tablet.chooseHub();
+      await tablet.openTarget();
+      await tablet.page.getByTestId('target-1-cycle').click(slow);
+      await tablet.page.getByLabel('Количество циклов').fill('1000');
+      await tap(tablet.page.getByTestId('target-1-cycle-start'));
+      const position = async () => (await range.hubs())[0]?.targets[0]?.position;
+      await expect.poll(position, slow).toBe('moving');
+
+      await tablet.end();
+      await tablet.start();
+      if (remembers) tablet.bluetooth.bringNear(hub);
+      else await tablet.bluetooth.show(hub, 'Kelo Target KTH-0001');
+      await tablet.open();
+      await tablet.showBoards();
+      if (!remembers) await tablet.chooseHub();
+      await tablet.openTarget();
+      await tablet.page.getByTestId('target-1-stop').click(slow);
+      await expect(tablet.page.getByTestId('target-1-raise')).toBeEnabled(slow);
+      await tablet.page.waitForTimeout(2000);
+      for (let look = 0; look < 20; look += 1) expect(await position()).not.toBe('moving');
     });
   });
 }

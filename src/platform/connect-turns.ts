@@ -5,9 +5,11 @@ import { StateError } from '@/core/errors';
 const presentMs = 3000;
 
 interface Turn {
+  readonly device: object;
   readonly isUrgent: boolean;
   readonly life: Lifetime;
   begin(): Promise<void>;
+  callOff(reason: Error): void;
 }
 
 /**
@@ -20,14 +22,28 @@ export class ConnectTurns {
   private isOverdue = false;
 
   /** `open` gives up when `life` ends. */
-  take<T>(open: (life: Lifetime) => Promise<T>, isUrgent = false): Promise<T> {
+  take<T>(device: object, open: (life: Lifetime) => Promise<T>, isUrgent = false): Promise<T> {
     return new Promise((resolve, reject) => {
       const life = new Lifetime();
       const begin = () => open(life).then(resolve, reject);
       const behind = isUrgent ? this.waiting.findIndex((turn) => !turn.isUrgent) : -1;
-      this.waiting.splice(behind < 0 ? this.waiting.length : behind, 0, { isUrgent, life, begin });
+      this.waiting.splice(behind < 0 ? this.waiting.length : behind, 0, {
+        device,
+        isUrgent,
+        life,
+        begin,
+        callOff: reject,
+      });
       this.next();
     });
+  }
+
+  /** Nobody wants the links any more that were still to be opened to the device. */
+  callOff(device: object): void {
+    for (const turn of this.waiting.filter((one) => one.device === device)) {
+      this.waiting.splice(this.waiting.indexOf(turn), 1);
+      turn.callOff(new StateError('The connect was called off.'));
+    }
   }
 
   private next(): void {

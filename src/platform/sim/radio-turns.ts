@@ -16,7 +16,7 @@ export class RadioTurns {
 
   /** Whoever opens a link holds its place until the release. */
   connect<T>(holder: object, open: (life: Lifetime) => Promise<T>, isUrgent?: boolean): Promise<T> {
-    return this.connecting.take(async (life) => {
+    const begin = async (life: Lifetime) => {
       if (!this.isOn()) throw new StateError('Bluetooth is not on.');
       if (this.holders.has(holder)) return open(life);
       if (this.holders.size >= this.maxLinks) throw new StateError('The radio holds no further link.');
@@ -27,7 +27,12 @@ export class RadioTurns {
         this.release(holder);
         throw error;
       }
-    }, isUrgent);
+    };
+    return this.connecting.take(holder, begin, isUrgent);
+  }
+
+  callOff(holder: object): void {
+    this.connecting.callOff(holder);
   }
 
   release(holder: object): void {

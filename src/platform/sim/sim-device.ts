@@ -100,6 +100,7 @@ export class SimDevice implements BleDevice {
 
   /** Also ends a connect that is still waiting for the device. */
   async disconnect(timeoutMs: number): Promise<void> {
+    this.turns.callOff(this);
     await withTimeout(this.air.ask({ do: 'disconnect' }), timeoutMs);
   }
 

@@ -45,6 +45,8 @@ export class WebCentral implements BleCentral {
   private state: BleAdapter;
   private isChoosing = false;
   private scan: ReturnType<typeof setInterval> | undefined;
+  /** Before it nobody can say that nothing was chosen. */
+  private recalled: Promise<void> | undefined;
 
   constructor(bluetooth: BrowserBluetooth | undefined) {
     this.bluetooth = bluetooth;
@@ -103,10 +105,12 @@ export class WebCentral implements BleCentral {
 
   async startScan(): Promise<void> {
     if (!this.bluetooth) throw noRadio();
-    if (this.scan) return;
-    this.scan = setInterval(() => this.assume(), TELL_EVERY_MS);
-    this.hearing.begin();
-    await this.recall(this.bluetooth);
+    if (!this.scan) {
+      this.scan = setInterval(() => this.assume(), TELL_EVERY_MS);
+      this.hearing.begin();
+      this.recalled = this.recall(this.bluetooth);
+    }
+    await this.recalled;
   }
 
   async stopScan(): Promise<void> {

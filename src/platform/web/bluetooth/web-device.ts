@@ -1,4 +1,4 @@
-import { withTimeout } from '@/core/async';
+import { type Lifetime, withTimeout } from '@/core/async';
 import { messageOf, StateError, UnsupportedError } from '@/core/errors';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import type { ConnectTurns } from '@/platform/connect-turns';
@@ -52,7 +52,7 @@ export class WebDevice implements BleDevice {
   }
 
   connect(timeoutMs: number, isUrgent?: boolean): Promise<void> {
-    return this.turns.take(async (life) => {
+    const begin = async (life: Lifetime) => {
       if (this.link) return;
       try {
         await life.run(() => withTimeout(this.native.gatt.connect(), timeoutMs));
@@ -65,10 +65,13 @@ export class WebDevice implements BleDevice {
       // Whoever has given it up may be connecting anew by then.
       const link = new RadioLink(() => link === this.link && this.hangUp());
       this.link = link;
-    }, isUrgent);
+    };
+    return this.turns.take(this, begin, isUrgent);
   }
 
+  /** Also calls off a connect that waits for its turn. */
   async disconnect(): Promise<void> {
+    this.turns.callOff(this);
     this.hangUp();
   }
 
