@@ -45,21 +45,13 @@ class MainThread {
   }
 }
 
-/** Taps the game button. It answers at once; a Stop goes to the gun first, which takes a moment at most. */
+/** Taps the game button. The next picture must already show that something is done. */
 async function tap(button: ElementHandle<HTMLElement>): Promise<void> {
-  const unseenMs = button.evaluate((element) => {
-    const tappedAt = performance.now();
+  const isShown = button.evaluate((element) => {
     element.click();
-    return new Promise<number>((answer) => {
-      const look = () => {
-        const ms = performance.now() - tappedAt;
-        if (element.getAttribute('aria-busy') === 'true' || ms > 1000) answer(ms);
-        else requestAnimationFrame(look);
-      };
-      requestAnimationFrame(look);
-    });
+    return new Promise((answer) => requestAnimationFrame(() => answer(element.getAttribute('aria-busy'))));
   });
-  expect(await unseenMs).toBeLessThan(250);
+  expect(await isShown).toBe('true');
 }
 
 /** Looked for before the tap: in a page that is slowed down that takes longer than the answer. */
