@@ -81,3 +81,15 @@ it('a duel that has ended without the server is over for the history and the sta
   });
   expect(await inStatistics()).toEqual([['finished', 20, 100_000]]);
 });
+
+it('a lane sells right after a duel whose end the server has not taken yet', async () => {
+  await start();
+  tablet.board(1).fire(3, 200);
+  await passTime(20_000);
+  // Its list names both lanes as busy from now on.
+  await done(tablet.location.operations.refresh());
+  tablet.play({ fail: { 'game.finish': { status: 503, times: 2 } } });
+  await done(duel().finish());
+  expect(tablet.buttonOf(1)).toMatchObject({ testId: 'start-game-button', isEnabled: true });
+  await tablet.playOn(1);
+});

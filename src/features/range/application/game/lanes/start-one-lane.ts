@@ -1,7 +1,7 @@
 import { conflict } from '@/core/api';
 import { hasCanonicalIdleLimits, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
-import type { RangeDeviceRecord } from '@/features/range/domain';
+import type { RangeDeviceRecord, RangeServerGameLane } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import { refuseStart } from '../start/start-refusals';
 import { commandBoard } from './board-command';
@@ -39,7 +39,7 @@ async function startNow(lanes: LanesContext, boardId: BleId, profile: GameProfil
     throw refuseStart('notAllowed');
   }
   const { device, isLocal, rechecksBusyDevice } = await plan(lanes, boardId);
-  requireReady(lanes, device, rechecksBusyDevice);
+  if (!isLocal || !(await isLastEndUntold(lanes, device))) requireReady(lanes, device, rechecksBusyDevice);
   const game = lanes.games.ofLane(device.id);
   // Every return of the connection looks for games of before; a customer does not wait for another tap because of it.
   for (const one of [game, lanes.games.duel]) {
@@ -91,6 +91,20 @@ function requireRoad(lanes: LanesContext, device: RangeDeviceRecord): boolean {
   const { isGranted, reason } = offlinePermission(lanes, device);
   if (isGranted || isOnlineUsable(lanes)) return isGranted;
   throw refuseStart('needsInternetOnce', { text: reason });
+}
+
+/** The server keeps the lane only because it does not know yet that the last game there is over. */
+async function isLastEndUntold({ games, collaborators }: LanesContext, device: RangeDeviceRecord): Promise<boolean> {
+  if (device.readyForGame || !games.outbox) return false;
+  const isPlayedThere = ({ deviceId }: RangeServerGameLane) => deviceId === device.id;
+  const last = games.all.filter(
+    ({ phase, activeGame }) => phase === 'finished' && activeGame?.lanes.some(isPlayedThere),
+  );
+  for (const { activeGame } of last) {
+    const gameId = activeGame?.game.id ?? '';
+    if (await games.outbox.hasPendingTransition({ ...collaborators.operations.scope, gameId })) return true;
+  }
+  return false;
 }
 
 function requireReady(lanes: LanesContext, device: RangeDeviceRecord, rechecksBusyDevice: boolean): void {
