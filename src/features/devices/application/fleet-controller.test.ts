@@ -285,7 +285,6 @@ describe('settings of a board', () => {
     });
     range.board(1).faults.loseWrites = 1;
     const saving = outcome(range.fleet.setInitialShots(id, 30));
-    expect(await outcome(range.fleet.stopGame(id))).toBe('Команда для этой платы уже выполняется');
     await passTime(5000);
     expect(await saving).toBe('Настройка не сохранена. Проверьте подключение и попробуйте ещё раз.');
     expect(range.device(1).initialShots).toMatchObject({ phase: 'failed', value: 12 });

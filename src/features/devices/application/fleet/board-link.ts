@@ -52,7 +52,7 @@ export class BoardLink {
   private readonly changed: () => void;
   private blocks = 0;
   private view: KeloDeviceSnapshot;
-  private running: 'arm' | 'stop' | 'other' | undefined;
+  private isCommanded = false;
 
   constructor({
     snapshot,
@@ -88,7 +88,7 @@ export class BoardLink {
   }
 
   get busy(): boolean {
-    return this.running !== undefined || this.blocking.busy;
+    return this.isCommanded || this.blocking.busy;
   }
 
   /** By what was last read of it; before that, by what this console remembers from before its restart. */
@@ -137,15 +137,21 @@ export class BoardLink {
     this.changed();
   }
 
-  /** One command that changes limits at a time; a second one is refused, not queued. */
+  /** One command that changes limits at a time; a second one is refused, not queued. Only a stop passes it. */
   async command<T>(work: () => Promise<T>): Promise<T> {
-    return this.alone('other', work);
+    if (this.isCommanded) throw commandRunning();
+    this.isCommanded = true;
+    try {
+      return await work();
+    } finally {
+      this.isCommanded = false;
+    }
   }
 
   /** A command after which the board may shoot. A stop does not wait for its end. */
   async arm<T>(work: () => Promise<T>): Promise<T> {
     if (this.blocking.busy) throw commandRunning();
-    return this.alone('arm', async () => {
+    return this.command(async () => {
       this.update({ isArming: true });
       try {
         await this.rememberArming();
@@ -163,19 +169,9 @@ export class BoardLink {
     if (this.blocks !== blocks || this.blocking.busy || this.view.requiresSafetyStop) throw commandRunning();
   }
 
-  /** Whoever else wants it stopped shares the stop that runs. */
+  /** Nothing refuses it, and whoever else wants it shares the one that runs. */
   async stop<T>(work: () => Promise<T>): Promise<T> {
-    return this.running === 'arm' || this.running === 'stop' ? work() : this.alone('stop', work);
-  }
-
-  private async alone<T>(command: 'arm' | 'stop' | 'other', work: () => Promise<T>): Promise<T> {
-    if (this.running) throw commandRunning();
-    this.running = command;
-    try {
-      return await work();
-    } finally {
-      this.running = undefined;
-    }
+    return this.isCommanded ? work() : this.command(work);
   }
 }
 

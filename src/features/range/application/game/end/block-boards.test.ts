@@ -49,6 +49,19 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     await ending;
   });
 
+  it('while a setting of the board is being saved', async () => {
+    await on.start();
+    on.board(1).faults.loseWrites = 1;
+    const { fleet } = on.console_.boards;
+    const saving = failureOf(fleet.setInitialShots(on.console_.boards.id(1), 5));
+    await passTime(100);
+    const ending = on.game[wish]();
+    await passTime(1500);
+    expect(on.board(1).limits).toEqual(blocked);
+    await done(ending);
+    await saving;
+  });
+
   it('and a lost command is made up for over the next link', async () => {
     await on.start();
     on.board(1).faults.loseWrites = 1;
