@@ -44,6 +44,34 @@ it('can stop the board when its console is gone, and finds it free once it was s
   expect(other.device(1)).toMatchObject({ hasCanonicalIdleLimits: true, playedElsewhere: false });
 });
 
+it.each([650, 800, 1000])('stops the gun of a console that is gone though the link breaks after %i ms', async (ms) => {
+  playing.fleet.dispose();
+  await passTime(2000);
+  other.board(1).faults.answerDelayMs = 100;
+  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  await passTime(ms);
+  other.board(1).dropLink();
+  await passTime(5000);
+  expect(other.board(1).limits.shots).toBe(0);
+  await passTime(15_000);
+  expect(await takingOver).toBe('done');
+});
+
+it('owes no stop to a gun that came too late for it', async () => {
+  playing.radio.switchAdapter('off');
+  await passTime(900);
+  playing.radio.switchAdapter('on');
+  await playing.ready(1);
+  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  await passTime(12_000);
+  other.board(1).faults.answerDelayMs = 400;
+  playing.fleet.dispose();
+  await passTime(30_000);
+  expect(await takingOver).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
+  expect(other.device(1)).toMatchObject({ playedElsewhere: true, requiresSafetyStop: false });
+  expect(other.board(1).limits.shots).toBe(20);
+});
+
 it('takes a board that was switched on with some shots for a free one', async () => {
   playing.fleet.dispose();
   playing.board(1).initialShots = 30;

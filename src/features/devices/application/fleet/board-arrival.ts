@@ -46,6 +46,7 @@ export function welcomeBoard(
 ): void {
   const session = new BoardSession(connection);
   link.session = session;
+  link.leftAloneMs = undefined;
   connection.onClosed(() => {
     session.end();
     if (link.session !== session) return;

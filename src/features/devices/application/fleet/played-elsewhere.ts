@@ -29,14 +29,15 @@ const failuresOfTaken = 2;
  * cut off its game.
  */
 export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  link.leftAloneMs = undefined;
   if (session.connection.limitsAccess === 'readWrite' && !link.isWantedStopped) {
     const memory = await readMemory(session);
     if (isOurs(fleet, link, memory)) {
       if (fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
     } else link.leftAloneMs = await leftAloneMs(fleet, link, session, memory);
   }
-  link.update({ playedElsewhere: link.leftAloneMs === playedMs });
+  const playedElsewhere = link.leftAloneMs === playedMs;
+  // A stop that nobody waits for any more is not due here.
+  link.update({ playedElsewhere, ...(playedElsewhere && { requiresSafetyStop: false }) });
   return link.leftAloneMs !== undefined;
 }
 
