@@ -236,6 +236,11 @@ export class MultiKeloFleetController extends KeloFleetController {
     if (!link || !(await standsBlocked(link))) this.blockWhenReached(deviceId);
   }
 
+  /** The same for one that was not heard since the console's start: it may come back after the next one. */
+  blockWhenFound(serialNumber: string): void {
+    this.context.options.armedBoards.abandonUnheard(serialNumber);
+  }
+
   /** Nobody looks after the armed boards any more: the fleet blocks them, also those that it reaches later. */
   async abandonArmedBoards(): Promise<void> {
     const { armedBoards } = this.context.options;

@@ -118,6 +118,12 @@ export class ArmedBoards {
     this.change(board, { ...known, state: 'abandoned', ...(session !== undefined && { session }) });
   }
 
+  /** The same of one that was not heard since the console's start. */
+  abandonUnheard(serialNumber: string): void {
+    const known = this.boards.get(serialKey(serialNumber) ?? '');
+    if (known) this.abandon({ id: known.heardAs, serialNumber }, undefined);
+  }
+
   /** Nobody plays with them any more. */
   async abandonAll(): Promise<void> {
     await this.load();

@@ -24,6 +24,7 @@ export type GameFleet = Pick<
   | 'startGame'
   | 'stopGame'
   | 'blockWhenReached'
+  | 'blockWhenFound'
   | 'ensureBlocked'
   | 'takeOver'
   | 'isHeard'

@@ -212,6 +212,7 @@ export class GameBoards {
       return board !== undefined;
     };
     if (block()) return;
+    this.fleet.blockWhenFound(serialNumber);
     const leave = this.fleet.listen(() => {
       if (block()) leave();
     });

@@ -42,6 +42,18 @@ describe('a game whose board never returns', () => {
   });
 });
 
+it('a gun that was not heard when its game ended is blocked after the next restart, too', async () => {
+  await on.startLocal();
+  await on.shoot(1, 3);
+  on.board(1).moveInRange(false);
+  await on.becomes('error');
+  await on.restart();
+  await done(on.game.finishWithoutBoards());
+  await on.restart();
+  on.board(1).moveInRange(true);
+  await until(() => on.board(1).limits.shots === 0, 'the blocked board');
+});
+
 it('a paused duel that somebody has ended while one gun was away is over when that is back, also without the server', async () => {
   await on.startLocal({ boards: [1, 2], shotLimit: 5 });
   await on.shoot(1, 2);
