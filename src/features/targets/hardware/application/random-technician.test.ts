@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { refusal } from '@/core/api';
 import { hexUpper } from '@/core/bytes';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
-import { weathers } from '@/platform/sim/weather';
+import { type Weather, weathers } from '@/platform/sim/weather';
 import type { BoardPlace } from '../../application/target-management-controller';
 import type { UntoldPlaces } from '../../application/untold-places';
 import { placesOf } from '../../testing/told-places';
@@ -104,9 +104,9 @@ class Evening {
     this.random = random;
   }
 
-  async begin(): Promise<void> {
+  async begin(weather: Weather): Promise<void> {
     this.console = await ConsoleHub.open({
-      weather: weathers.ordinary,
+      weather,
       placing: async (board) => this.places?.note(board),
     });
     for (const board of hung(this.console.range)) this.server.set(hexUpper(board.uid), this.recordOf(board));
@@ -175,14 +175,31 @@ class Evening {
     }
     expect([controller.demonstration.isRunning, ...hung(range).map(({ drive }) => drive.busy)]).not.toContain(true);
     await this.console.until(() => controller.targets.withTrialSettings.length === 0, 30_000);
-    if (controller.places.unfinishedShelf) expect(await outcome(controller.places.finishShelf())).toBeUndefined();
-    await this.requireTruth();
+    await this.finishShelf();
+  }
+
+  /** Only a link that was dead before, without the console knowing, asks for a second press. */
+  private async finishShelf(): Promise<void> {
+    const { link, places } = this.console.controller;
+    for (let presses = 0; presses < 2 && places.unfinishedShelf; presses += 1) {
+      const end = await this.press((hub) => hub.places.finishShelf());
+      if (link.phase === 'ready') expect(end).toBeUndefined();
+      await this.requireTruth();
+    }
+    expect(places.unfinishedShelf).toBeUndefined();
+  }
+
+  /** While the console itself finishes something that was broken off, which takes a moment, the button is refused. */
+  private async press(deed: Deed): Promise<unknown> {
+    const { controller } = this.console;
+    await this.console.until(() => controller.targets.busyAddress === undefined);
+    return outcome(deed(controller), 600_000);
   }
 
   /** A link that was made in the storm may break once more. */
   async finish(deed: Deed): Promise<void> {
     for (let tries = 1; ; tries += 1) {
-      const end = await outcome(deed(this.console.controller), 600_000);
+      const end = await this.press(deed);
       this.log.push(`again: ${typeof end === 'string' ? end : 'done'}`);
       await this.requireTruth();
       await this.tidyUp();
@@ -215,7 +232,7 @@ it.each(seedsToPlay({ usual: 4 }))(
     hearLog();
     const random = new SeedRandom(seed);
     const evening = new Evening(random);
-    await evening.begin();
+    await evening.begin({ ...weathers.ordinary, random: new SeedRandom(seed) });
     try {
       for (let round = 0; round < 6; round += 1) {
         const { range } = evening.console;
