@@ -70,6 +70,32 @@ it.each(Object.keys(situations))('a moving target stands still within a second w
   expect(console.audits.filter(({ kind }) => kind === 'stop')).toMatchObject([{ address: 80, result: 'completed' }]);
 });
 
+it('whoever presses Stop again and again while the hub tells what it noted alone breaks nothing off', async () => {
+  const { controller, range } = console;
+  const { bus, radio } = range.hub;
+  const [noted, heard] = [vi.fn(), vi.fn()];
+  bus.noted.listen(noted);
+  controller.journal.movements.listen(heard);
+  await outcome(controller.targets.commands.runTargetCycles(80, 3000));
+  radio.dropLink();
+  await console.until(() => controller.link.session === undefined);
+  for (let round = 0; round < 8; round += 1) {
+    for (const { drive } of bus.targets.slice(0, 79)) {
+      drive.hit();
+      drive.raised = true;
+    }
+  }
+  await console.until(() => controller.link.session !== undefined);
+  await vi.advanceTimersByTimeAsync(500);
+  const stop = () => controller.targets.commands.runTargetCommand(80, 19).catch(() => undefined);
+  const presses = setInterval(stop, 500);
+  await console.until(() => controller.link.phase === 'ready');
+  clearInterval(presses);
+  expect(range.target(80).drive.busy).toBe(false);
+  expect(noted.mock.calls.length).toBeGreaterThan(500);
+  await console.until(() => heard.mock.calls.length === noted.mock.calls.length);
+});
+
 it('a movement that still waits for its turn does not begin after the stop', async () => {
   const { controller, range } = console;
   const { drive } = range.target(80);

@@ -2,6 +2,8 @@ import { type Lifetime, SerialQueue, sleep } from '@/core/async';
 import type { TargetHubTransport } from '../transport/target-hub-transport';
 
 const lookEveryMs = 25;
+/** A hub that says so much at once has more to tell. */
+const telling = { events: 4, withinMs: 100 };
 
 interface Patience {
   /** So long the hub may take to confirm a piece. */
@@ -10,48 +12,67 @@ interface Patience {
   readonly isUrgent?: boolean | undefined;
 }
 
+type Transport = Pick<TargetHubTransport, 'writeCommand' | 'giveUpLink' | 'eventNotifications'>;
+
 /**
  * Brings messages to the hub. One may be written beside a question that waits for its answer, but its pieces travel
  * together, and the radio carries one at a time: the next leaves when the hub has confirmed the last.
  */
 export class MessageWriter {
-  private readonly transport: Pick<TargetHubTransport, 'writeCommand' | 'giveUpLink'>;
+  private readonly transport: Transport;
   private readonly turns = new SerialQueue();
   /** Of the piece that is under way. */
   private sentAtMs: number | undefined;
+  /** When the last events came. */
+  private readonly heardAtMs: number[] = [];
 
-  constructor(transport: Pick<TargetHubTransport, 'writeCommand' | 'giveUpLink'>) {
+  constructor(transport: Transport) {
     this.transport = transport;
+    transport.eventNotifications.listen(() => {
+      this.heardAtMs.push(performance.now());
+      if (this.heardAtMs.length > telling.events) this.heardAtMs.shift();
+    });
   }
 
   /** `pieces` is called when the message's turn has come. */
   async write(life: Lifetime, pieces: () => readonly Uint8Array[], { timeoutMs, isUrgent }: Patience): Promise<void> {
-    let isWritten = false;
-    const written = this.turns
-      .run(async () => {
-        for (const piece of pieces()) await life.run(() => this.send(piece, timeoutMs));
-      })
-      .finally(() => {
-        isWritten = true;
-      });
-    if (isUrgent) void this.clearTheWay(() => isWritten, timeoutMs);
-    return written;
+    const send = (piece: Uint8Array) => life.run(() => this.send(piece));
+    const written = this.turns.run(async () => {
+      for (const piece of pieces()) await this.insistOn(send(piece), timeoutMs);
+    });
+    return isUrgent ? this.insistOn(written, timeoutMs) : written;
   }
 
-  private async send(piece: Uint8Array, withinMs: number): Promise<void> {
+  private async send(piece: Uint8Array): Promise<void> {
     const sentAtMs = performance.now();
     this.sentAtMs = sentAtMs;
     try {
-      await this.transport.writeCommand(piece, withinMs);
+      await this.transport.writeCommand(piece);
     } finally {
       if (this.sentAtMs === sentAtMs) this.sentAtMs = undefined;
     }
   }
 
   /** Whoever has sent a piece that is lost may have more time to find that out. */
-  private async clearTheWay(isWritten: () => boolean, patienceMs: number): Promise<void> {
-    const isLost = () => performance.now() - (this.sentAtMs ?? Number.POSITIVE_INFINITY) >= patienceMs;
-    while (!isWritten() && !isLost()) await sleep(lookEveryMs);
-    if (!isWritten()) this.transport.giveUpLink();
+  private insistOn(written: Promise<void>, patienceMs: number): Promise<void> {
+    let isOver = false;
+    const clearTheWay = async () => {
+      while (!isOver && !this.isLost(patienceMs)) await sleep(lookEveryMs);
+      if (!isOver) this.transport.giveUpLink();
+    };
+    void clearTheWay();
+    return written.finally(() => {
+      isOver = true;
+    });
+  }
+
+  /**
+   * The hub confirms a piece after everything that it was telling by then. It must not be cut short: what it believes to
+   * have told it does not tell again over the next link, and hits would be missing.
+   */
+  private isLost(patienceMs: number): boolean {
+    const nowMs = performance.now();
+    const isSilent = nowMs - (this.heardAtMs.at(-telling.events) ?? Number.NEGATIVE_INFINITY) >= telling.withinMs;
+    return isSilent && nowMs - (this.sentAtMs ?? Number.POSITIVE_INFINITY) >= patienceMs;
   }
 }

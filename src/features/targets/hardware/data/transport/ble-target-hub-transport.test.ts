@@ -44,10 +44,10 @@ describe('the way to a hub', () => {
     expect(await outcome(Promise.all(attempts))).toEqual([connected, connected]);
 
     expect([transport.maximumWriteLength, transport.maximumFastOtaPayloadLength]).toEqual([182, 178]);
-    await outcome(transport.writeCommand(Uint8Array.of(5), 1000));
+    await outcome(transport.writeCommand(Uint8Array.of(5)));
     expect(hub.written).toEqual([Uint8Array.of(5)]);
     expect(await outcome(transport.readLastEvent())).toEqual(Uint8Array.of(1, 2));
-    await expect(transport.writeCommand(new Uint8Array(183), 1000)).rejects.toMatchObject({ argument: 'value.length' });
+    await expect(transport.writeCommand(new Uint8Array(183))).rejects.toMatchObject({ argument: 'value.length' });
     await expect(transport.writeFastOtaChunk(new Uint8Array(179), 0)).rejects.toMatchObject({
       argument: 'bytes.length',
     });
@@ -64,7 +64,7 @@ describe('the way to a hub', () => {
     hub.dropLink();
     await vi.advanceTimersByTimeAsync(10);
     expect([lost.mock.calls.length, transport.maximumWriteLength]).toEqual([1, 20]);
-    await expect(transport.writeCommand(Uint8Array.of(1), 1000)).rejects.toThrow('Target Hub is not ready');
+    await expect(transport.writeCommand(Uint8Array.of(1))).rejects.toThrow('Target Hub is not ready');
 
     await central.stopScan();
     expect(await outcome(transport.connect(), 500)).toEqual(connected);

@@ -218,12 +218,12 @@ export class BleTargetHubTransport implements TargetHubTransport {
     return this.answered(this.gatt.event.read(operationMs));
   }
 
-  async writeCommand(fragment: Uint8Array, withinMs: number): Promise<void> {
+  async writeCommand(fragment: Uint8Array): Promise<void> {
     const { command } = this.gatt;
     requireInRange(fragment.length, 0, this.maximumWriteLength, 'value.length');
     const { link } = this;
     try {
-      await command.write(fragment, command.can.write, withinMs);
+      await command.write(fragment, command.can.write, operationMs);
     } catch (error) {
       // The hub takes every command: the link is broken, whatever the radio calls it.
       if (link === this.link) this.giveUpLink();

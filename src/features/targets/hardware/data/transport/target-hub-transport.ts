@@ -42,7 +42,7 @@ export interface TargetHubTransport {
   /** The most that one write carries. */
   readonly maximumWriteLength: number;
   /** Completes when the hub has confirmed it. */
-  writeCommand(fragment: Uint8Array, withinMs: number): Promise<void>;
+  writeCommand(fragment: Uint8Array): Promise<void>;
   /** Something sent over the link is lost: only another one helps. */
   giveUpLink(): void;
   /** 0 where the hub has no fast channel. */
