@@ -57,11 +57,27 @@ it.each([650, 800, 1000])('stops the gun of a console that is gone though the li
   expect(await takingOver).toBe('done');
 });
 
-it('owes no stop to a gun that came too late for it', async () => {
+/** The other console has heard the gun, and its own has it again. */
+async function loseForAMoment(): Promise<void> {
   playing.radio.switchAdapter('off');
   await passTime(900);
   playing.radio.switchAdapter('on');
   await playing.ready(1);
+}
+
+it('owes no stop after two people have wanted one that was not possible', async () => {
+  await loseForAMoment();
+  const first = outcome(other.fleet.takeOver(other.id(1)));
+  await passTime(5000);
+  const second = outcome(other.fleet.takeOver(other.id(1)));
+  await passTime(20_000);
+  expect(await first).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
+  expect(await second).toBe(await first);
+  expect(other.device(1).requiresSafetyStop).toBe(false);
+});
+
+it('owes no stop to a gun that came too late for it', async () => {
+  await loseForAMoment();
   const takingOver = outcome(other.fleet.takeOver(other.id(1)));
   await passTime(12_000);
   other.board(1).faults.answerDelayMs = 400;

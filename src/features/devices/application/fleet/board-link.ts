@@ -48,6 +48,7 @@ export class BoardLink {
   /** Reads of the shot memory, one after another. */
   readonly reading = new SerialQueue();
   readonly blocking = new SingleFlight<void>();
+  readonly takingOver = new SingleFlight<void>();
   private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
   private blocks = 0;

@@ -103,9 +103,16 @@ function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemorySta
   return found !== undefined && found !== link.knownSession;
 }
 
-/** The operator wants the board stopped though another console plays on it. Possible only while that one has no link. */
+/**
+ * The operator wants the board stopped though another console plays on it. Possible only while that one has no link.
+ * Whoever asks meanwhile shares the attempt.
+ */
 export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
+  return link.takingOver.run(() => takeOverNow(fleet, connector, link));
+}
+
+async function takeOverNow(fleet: FleetContext, connector: Connector, link: BoardLink): Promise<void> {
   const wasDue = link.snapshot.requiresSafetyStop;
   link.isWantedStopped = true;
   requireSafetyStop(link);
