@@ -16,6 +16,8 @@ interface StopRule {
    * never begun, unless a player alone on his lane has fired: then as `paused`.
    */
   readonly leaves: 'paused' | 'over' | 'cancelled';
+  /** How a game that it ends before its time is recorded; as one that ran out where nothing is given. */
+  readonly endedAs?: string;
   /** What is tried once the game's boards are ready again, when the boards could not be closed. */
   readonly retry: 'stop' | 'settleRestored' | 'goOn';
   /** Why it stands; nothing where the card shows it. */
@@ -62,7 +64,7 @@ export const stopRules = {
 
   // The page was killed in the middle of a start, or a resume failed and its boards could not be blocked then.
   start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
-  start_called_off: { ...gameTrouble, leaves: 'over' },
+  start_called_off: { ...gameTrouble, leaves: 'over', endedAs: 'manual' },
   resume_rollback_pending: gameTrouble,
 
   // A game of an earlier run waits for its boards.

@@ -86,10 +86,12 @@ export class Remainders {
 
   /** On disk before the boards get their limits: one may be armed, and shoot, before another one refuses. */
   async beginLaunch(launch: LaunchConfiguration): Promise<void> {
-    const givenShots = new Map([...launchedStates(launch)].map(([id, { remainingShots }]) => [id, remainingShots]));
+    const given = [...launchedStates(launch)];
+    const givenShots = new Map(given.map(([id, { remainingShots }]) => [id, remainingShots]));
+    const givenSeconds = new Map(given.map(([id, { remainingTimeSeconds }]) => [id, remainingTimeSeconds]));
     const { stored, captures } = this.sources;
     const firedBefore = new Map([...givenShots.keys()].map((id) => [id, captures.recordedShots(id)]));
-    await stored.change((state) => state.copyWith({ givenShots, firedBefore }));
+    await stored.change((state) => state.copyWith({ givenShots, givenSeconds, firedBefore }));
   }
 
   /** A pause before the boards' first word goes on with the limits that were just written. */
@@ -115,6 +117,11 @@ export class Remainders {
   /** The page was killed when all boards were live and nothing was noted of it yet. */
   keepStarted(): Promise<void> {
     return this.sources.stored.change((state) => state.copyWith({ devices: this.shown }));
+  }
+
+  /** The same, but its boards are live no longer: its players have what they were given, less what they have fired. */
+  keepGiven(): Promise<void> {
+    return this.sources.stored.change((state) => state.copyWith({ devices: givenStates(state) }));
   }
 
   /** What was known of each lane, less what its board has counted since. */
@@ -230,6 +237,14 @@ function launchedStates({ lanes, bleIdsByDevice }: LaunchConfiguration): DeviceS
     [...bleIdsByDevice].flatMap(([deviceId, bleId]) => {
       const lane = lanes.find((candidate) => candidate.bleId === bleId);
       return lane ? [[deviceId, laneStateOf(lane)] as const] : [];
+    }),
+  );
+}
+
+function givenStates({ givenShots, givenSeconds }: RangeActiveGameRuntimeState): DeviceStates {
+  return new Map(
+    [...givenSeconds].map(([deviceId, timeSeconds]) => {
+      return [deviceId, laneStateOf({ shots: givenShots.get(deviceId) ?? unlimited, timeSeconds })] as const;
     }),
   );
 }

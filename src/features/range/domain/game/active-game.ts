@@ -35,7 +35,9 @@ export class RangeActiveGameRuntimeState extends record({
   devices: withDefault(byDevice<RangeActiveGameDeviceRuntimeState>(), new Map()),
   /** The shots with which the boards were last armed, and those that were added since. */
   givenShots: withDefault(byDevice<number>(), new Map()),
-  /** Those that each lane had fired by then. */
+  /** The seconds with which they were last armed. */
+  givenSeconds: withDefault(byDevice<number>(), new Map()),
+  /** The shots that each lane had fired by then. */
   firedBefore: withDefault(byDevice<number>(), new Map()),
   /** Its board may have been given these, and no record tells of it yet. */
   openCorrection: kept<RangeLimitAllowanceAdjustment | undefined>(),

@@ -101,7 +101,8 @@ async function leaveStopped(
     await endGame(game, { status: 'cancelled', reason: startRollback });
   } else if (game.begunEnd) await endGame(game, game.begunEnd);
   else if (isComplete || isWantedOver || game.stored.isLaunchOpen || GameStatus.isBeforeStart(detail.game.status)) {
-    await endGame(game, { status: 'finished', reason: 'recovered_limit' });
+    const { endedAs = 'recovered_limit' } = stopRule(reason);
+    await endGame(game, { status: 'finished', reason: isComplete ? 'recovered_limit' : endedAs });
   } else await pauseStoppedGame(game, reason, wasInDoubt);
 }
 
@@ -118,6 +119,7 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail): Promise<
   if (!allKnown) throw resumeLimitsUnavailable();
   // A board that was without power has lost what was not read yet; the game goes on with what is known of it.
   await closeSourceShots(game, { proven, mayLoseShots: true });
+  if (game.stored.isLaunchOpen && (await hasFiredAlone(game, detail))) await game.remainders.keepGiven();
   await game.remainders.keepFired();
 }
 

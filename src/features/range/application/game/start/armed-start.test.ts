@@ -61,6 +61,6 @@ it.each([
       await done(on.game.finish());
     }
     await done(on.console_.coordinator.synchronize({ forcePending: true }));
-    expect([on.onServer.status, on.storedShots]).toEqual(['finished', 3]);
+    expect([on.onServer.status, on.onServer.endReason, on.storedShots]).toEqual(['finished', 'manual', 3]);
   },
 );

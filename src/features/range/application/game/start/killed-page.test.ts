@@ -113,12 +113,26 @@ it.each([
   expect(on.onServer.status).toBe('cancelled');
 });
 
-it('a game whose page was killed in the moment in which its gun went live is paused and paid as any other', async () => {
+async function beKilledWhenLive(): Promise<void> {
   on.board(1).limitsChanged.listen(({ shots }) => {
     if (shots === 20 && !on.console_.isKilled) on.console_.killAfter(1);
   });
   void on.game.createAndStart(on.console_.draft({ shotLimit: 20, countdownMs: 0 }));
   await until(() => on.console_.isKilled, 'the death of the page');
+}
+
+it('whoever has fired goes on with the rest though his gun was blocked before anything was noted of his game', async () => {
+  await beKilledWhenLive();
+  await on.shoot(1, 6);
+  on.board(1).writeLimits(blocked, false);
+  await on.restart(1);
+  await on.becomes('paused');
+  await done(on.game.resume());
+  expect(on.board(1).limits.shots).toBe(14);
+});
+
+it('a game whose page was killed in the moment in which its gun went live is paused and paid as any other', async () => {
+  await beKilledWhenLive();
   await on.restart(1);
   await on.becomes('running');
   await on.shoot(1, 6);
