@@ -101,7 +101,8 @@ for (const remembers of [true, false]) {
       const lane = card(tablet.page, 1);
       await expect(lane.getByText('15', { exact: true })).toBeVisible(slow);
       await tap(lane.getByTestId('stop-game-button'));
-      await expect(lane.getByText('Игра завершена · результат сохранён')).toBeVisible(slow);
+      await expect(lane.getByTestId('start-game-button')).toBeEnabled(slow);
+      expect((await range.board(1)).shots).toBe(0);
     });
 
     tabletTest('is started again while a target moves, which can still be stopped', async ({ tablet, range }) => {
