@@ -40,6 +40,7 @@ class VirtualPeripheral {
   /** All that the browser has ever been shown of it. */
   private readonly own = new Set<string>();
   private over = false;
+  private isListed = false;
   /** Reads of an ended link that have not come yet, by characteristic. */
   private lastReads = new Set<string>();
 
@@ -67,10 +68,19 @@ class VirtualPeripheral {
     this.air.close();
   }
 
+  /** The chooser shows it, too: it lists no device that only advertises. */
+  async list(name: string): Promise<void> {
+    this.isListed = true;
+    const known = { address: this.address, name, manufacturerData: [], knownServiceUuids: [] };
+    await this.send('simulatePreconnectedPeripheral', known);
+  }
+
   private async advertise(name: string): Promise<void> {
     const manufacturerData = [{ key: 1, data: 'AQ==' }];
     const scanRecord = { name, uuids: [standard('180f')], appearance: 1, txPower: 1, manufacturerData };
-    await this.send('simulateAdvertisement', { entry: { deviceAddress: this.address, rssi: -50, scanRecord } });
+    const heard = this.send('simulateAdvertisement', { entry: { deviceAddress: this.address, rssi: -50, scanRecord } });
+    // With every advertisement that it hears, this Bluetooth forgets the name of the device.
+    await Promise.all([heard, this.isListed && this.list(name)]);
   }
 
   /** The page goes with its browser: nobody is left to be told of a lost link or the answer that was on its way. */
@@ -217,15 +227,16 @@ export class VirtualBluetooth {
   }
 
   /** A device of the range can be heard. */
-  bringNear(id: string): void {
-    this.peripherals.push(new VirtualPeripheral(this.session, this.radioUrl, bleId(id)));
+  bringNear(id: string): VirtualPeripheral {
+    const peripheral = new VirtualPeripheral(this.session, this.radioUrl, bleId(id));
+    this.peripherals.push(peripheral);
+    return peripheral;
   }
 
-  /** The chooser lists it, too: it shows no device that only advertises. */
+  /** A person can choose it. */
   async show(id: string, name: string): Promise<void> {
-    if (this.peripherals.every((peripheral) => peripheral.address !== id)) this.bringNear(id);
-    const known = { address: id, name, manufacturerData: [], knownServiceUuids: [] };
-    await this.send('simulatePreconnectedPeripheral', known);
+    const near = this.peripherals.find(({ address }) => address === id) ?? this.bringNear(id);
+    await near.list(name);
   }
 
   /** Comes before the browser's own end, and after that of the page that uses it: the browser would crash. */

@@ -211,6 +211,24 @@ describe("a browser's Bluetooth", () => {
     }
   });
 
+  it.each([
+    ['board', 'Kelo', []],
+    ['targetHub', 'Kelo Target', [hubGatt.service]],
+  ] as const)('takes a %s without a name for what it was chosen as', async (kind, name, services) => {
+    const names = new Map<string, string>();
+    const getItem = (key: string) => names.get(key) ?? null;
+    vi.stubGlobal('localStorage', { getItem, setItem: (key: string, value: string) => names.set(key, value) });
+    const { bluetooth, central } = await prepare();
+    Object.assign(bluetooth.device, { name: null });
+    const heard = vi.fn();
+    central.onAdvertisement(heard);
+    await central.startScan();
+    await central.chooseDevice(kind);
+    expect(heard).toHaveBeenCalledWith(expect.objectContaining({ names: [name], services }));
+    await central.stopScan();
+    vi.unstubAllGlobals();
+  });
+
   it('goes on when the person chooses nothing', async () => {
     const { bluetooth, central } = await prepare();
     bluetooth.requestDevice.mockRejectedValue(new DOMException('User cancelled.', 'NotFoundError'));

@@ -7,7 +7,7 @@ import { hubGatt } from '@/platform/hub-wire/hub-gatt';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId } from '@/platform/ports';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
 import { Hearing } from './hearing';
-import { rememberName } from './known-names';
+import { nameOf, rememberName } from './known-names';
 import { WebDevice } from './web-device';
 
 const TELL_EVERY_MS = 1000;
@@ -25,6 +25,8 @@ const choices = {
     optionalServices: [hubGatt.service, hubGatt.deviceInformation],
   },
 } as const;
+/** Of a device that was chosen as one, where the browser tells no name. */
+const kindNames = { board: 'Kelo', targetHub: 'Kelo Target' } as const;
 const boardName = /^kelo(?![ -]*target)/i;
 
 /**
@@ -79,6 +81,7 @@ export class WebCentral implements BleCentral {
     try {
       const native = await this.choose(this.bluetooth, kind);
       const device = this.adopt(native);
+      if (!nameOf(native)) rememberName({ id: native.id, name: kindNames[kind] });
       if (this.scan) this.tell(device, {});
       return device.id;
     } catch (error) {
