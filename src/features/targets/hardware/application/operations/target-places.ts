@@ -50,7 +50,6 @@ export class TargetPlaces {
    * nowhere. Whoever was hung by hand since is no part of it any more.
    */
   private begun: readonly PlacedBoard[] = [];
-  private isNumbering = false;
 
   constructor(hub: HubParts, { commands, settings }: { commands: QuickCommands; settings: TargetSettings }) {
     this.hub = hub;
@@ -219,7 +218,7 @@ export class TargetPlaces {
 
   /** Of a shelf whose numbering broke off and has left targets without a place. */
   get unfinishedShelf(): TargetPlacement | undefined {
-    if (this.isNumbering || this.hub.connection.phase !== 'ready') return undefined;
+    if (this.hub.traffic.isOccupied('numbering') || this.hub.connection.phase !== 'ready') return undefined;
     return this.unfinished.find(({ address, placement }) => placement && !this.hub.nodes.get(address)?.placement)
       ?.placement;
   }
@@ -227,6 +226,7 @@ export class TargetPlaces {
   /** Gives its targets the places that they were to have. */
   async finishShelf(): Promise<void> {
     this.requireHub();
+    this.hub.traffic.requireFree();
     await this.number(this.unfinished);
   }
 
@@ -248,7 +248,8 @@ export class TargetPlaces {
   private async number(shelf: readonly PlacedBoard[]): Promise<void> {
     const before = shelf.map((board) => ({ ...board, placement: this.requireTarget(board.address).placement }));
     const left = this.begun;
-    this.isNumbering = true;
+    // Whoever captured the shelf may have the hub already.
+    const release = this.hub.traffic.occupy('numbering');
     try {
       await this.keep(shelf);
       await this.rewrite(shelf).catch(async (error) => {
@@ -256,7 +257,7 @@ export class TargetPlaces {
       });
       await this.keep([]);
     } finally {
-      this.isNumbering = false;
+      release();
     }
   }
 
