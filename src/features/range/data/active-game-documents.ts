@@ -157,6 +157,7 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       open_correction: state.openCorrection?.toJson(),
       shots_before_correction: state.shotsBeforeCorrection,
       is_correction_given: state.isCorrectionGiven || undefined,
+      board_behind: state.boardBehind,
       shared_time_ends_at: ifSet(state.sharedTimeEndsAt, formatUtc),
     } satisfies Written<typeof RangeActiveGameRuntimeState>,
   }),
@@ -175,6 +176,7 @@ export const runtimeDocument: ActiveGameDocument<RangeActiveGameRuntimeState> = 
       openCorrection: ifSet(f.objectOpt('open_correction')?.json, RangeLimitAllowanceAdjustment.fromJson),
       shotsBeforeCorrection: f.intOpt('shots_before_correction'),
       isCorrectionGiven: f.flagOpt('is_correction_given'),
+      boardBehind: f.textOpt('board_behind'),
       sharedTimeEndsAt: f.timeOpt('shared_time_ends_at'),
     } satisfies Record<keyof InitOf<typeof RangeActiveGameRuntimeState>, unknown>);
   },

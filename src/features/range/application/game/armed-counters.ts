@@ -117,7 +117,8 @@ export class ArmedCounters {
   private leftOn(deviceId: string, before: LaneState): LaneState {
     const followed = this.followed.get(deviceId);
     if (!followed) return before;
-    const seen = followed.isOver ? undefined : this.believed(deviceId, followed, before);
+    const isBehind = this.sources.stored.state?.boardBehind === deviceId;
+    const seen = followed.isOver || isBehind ? undefined : this.believed(deviceId, followed, before);
     return this.lessFired(deviceId, less(before, seen));
   }
 
@@ -143,14 +144,9 @@ export class ArmedCounters {
     const left = this.left(known);
     this.unsettled = false;
     for (const deviceId of this.followed.keys()) {
-      if (this.sources.captures.isRead(deviceId)) this.disregard(deviceId);
+      if (this.sources.captures.isRead(deviceId)) this.followed.set(deviceId, { isDoubted: true, isOver: true });
     }
     return left;
-  }
-
-  /** Its player was given more than the board has taken. */
-  disregard(deviceId: string): void {
-    this.followed.set(deviceId, { isDoubted: true, isOver: true });
   }
 
   /** By the shots that are stored: a board may run out of everything while nobody can see it. */

@@ -91,7 +91,7 @@ export class Remainders {
     const givenSeconds = new Map(given.map(([id, { remainingTimeSeconds }]) => [id, remainingTimeSeconds]));
     const { stored, captures } = this.sources;
     const firedBefore = new Map([...givenShots.keys()].map((id) => [id, captures.recordedShots(id)]));
-    await stored.change((state) => state.copyWith({ givenShots, givenSeconds, firedBefore }));
+    await stored.change((state) => state.copyWith({ givenShots, givenSeconds, firedBefore, boardBehind: undefined }));
   }
 
   /** A pause before the boards' first word goes on with the limits that were just written. */
@@ -168,11 +168,14 @@ export class Remainders {
       change,
       after,
       recordedAs,
+      isBoardBehind = false,
     }: {
       readonly change: { readonly shots: number };
       readonly after: KeloLimitsSnapshot;
       /** Word for word, since a record is known again by that; as it was opened when nothing else is known. */
       readonly recordedAs?: RangeLimitAllowanceAdjustment;
+      /** The board has not taken it and is blocked: the player gets it with the next resume. */
+      readonly isBoardBehind?: boolean;
     },
   ): Promise<void> {
     const correction = { shots: change.shots, becomes: () => laneStateOf(after) };
@@ -180,6 +183,7 @@ export class Remainders {
       corrected(state, serverDeviceId, correction).copyWith({
         openCorrection: recordedAs ?? state.openCorrection,
         isCorrectionGiven: true,
+        ...(isBoardBehind && { boardBehind: serverDeviceId, boardsLocked: true }),
       }),
     );
   }

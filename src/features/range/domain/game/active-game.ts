@@ -45,6 +45,8 @@ export class RangeActiveGameRuntimeState extends record({
   shotsBeforeCorrection: kept<number | undefined>(),
   /** The board has confirmed it. */
   isCorrectionGiven: withDefault(kept<boolean>(), false),
+  /** The lane whose player was given more than its board has taken: he has more left than the board shows. */
+  boardBehind: kept<string | undefined>(),
   /** When the time of a duel is over, unless somebody stops it. Its boards count from their first shots on. */
   sharedTimeEndsAt: kept<Instant | undefined>(),
 }) {

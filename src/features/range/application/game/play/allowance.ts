@@ -110,8 +110,7 @@ async function raiseBoard(
       game.boards.countAsLocked();
       // Its time for corrections would be over with the game: the player goes on with what he was meant to get.
       if (isRunOut(left) && !isRunOut(wanted.after)) {
-        game.counters.disregard(found.lane.deviceId);
-        await recordOrStop(game, found, adjustment, wanted);
+        await recordOrStop(game, found, adjustment, { ...wanted, isBoardBehind: true });
         game.correction.close();
       }
       game.background.emergencyStop('correction_failed');
@@ -154,7 +153,7 @@ async function recordOrStop(
   game: GameRuntime,
   found: AllowanceLane,
   adjustment: RangeLimitAllowanceAdjustment,
-  result: KeloLimitAllowanceAdjustmentResult,
+  result: KeloLimitAllowanceAdjustmentResult & { readonly isBoardBehind?: boolean },
 ): Promise<void> {
   const { boards, remainders } = game;
   const { deviceId } = found.lane;
