@@ -111,6 +111,24 @@ it('a numbering that broke off is finished without those that were hung elsewher
   expect(controller.places.unfinishedShelf).toBeUndefined();
 });
 
+it('a target without power while a broken numbering is finished gets its place when it answers again', async () => {
+  const { controller, range } = console;
+  range.hub.radio.faults.answerDelayMs = 60;
+  const placements = new Map([3, 1, 2].map((address, index) => [address, at(1, 1, index + 1)]));
+  const numbering = outcome(controller.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements }));
+  await console.until(() => range.target(3).location?.position === 1);
+  range.hub.radio.dropLink();
+  range.target(2).switchPower(false);
+  await numbering;
+  await console.until(() => controller.link.phase === 'ready' && !controller.targets.nodes.get(2)?.online);
+  expect(await outcome(controller.places.finishShelf())).toBeUndefined();
+  expect([3, 1].map(placeOf)).toEqual(['1:1:1', '1:1:2']);
+  range.target(2).switchPower(true);
+  await console.until(() => controller.places.unfinishedShelf?.key === '1:1:3');
+  expect(await outcome(controller.places.finishShelf())).toBeUndefined();
+  expect([3, 1, 2].map(placeOf)).toEqual(['1:1:1', '1:1:2', '1:1:3']);
+});
+
 it('raises no more targets for a numbering once somebody has stopped one', async () => {
   const { controller, range } = console;
   for (const address of [1, 2, 3, 4, 5]) await outcome(controller.targets.commands.runTargetCommand(address, 17));

@@ -223,11 +223,12 @@ export class TargetPlaces {
       ?.placement;
   }
 
-  /** Gives its targets the places that they were to have. */
+  /** Gives its targets the places that they were to have. Those that do not answer stay to be finished later. */
   async finishShelf(): Promise<void> {
     this.requireHub();
     this.hub.traffic.requireFree();
-    await this.number(this.unfinished);
+    const absent = this.begun.filter(({ uid }) => !this.hub.nodes.answering(uid));
+    await this.number(this.unfinished, absent);
   }
 
   /** Those that answer, where they answer now. A place that somebody else's board has taken since is lost to them. */
@@ -245,17 +246,17 @@ export class TargetPlaces {
     });
   }
 
-  private async number(shelf: readonly PlacedBoard[]): Promise<void> {
+  private async number(shelf: readonly PlacedBoard[], absent: readonly PlacedBoard[] = []): Promise<void> {
     const before = shelf.map((board) => ({ ...board, placement: this.requireTarget(board.address).placement }));
     const left = this.begun;
     // Whoever captured the shelf may have the hub already.
     const release = this.hub.traffic.occupy('numbering');
     try {
-      await this.keep(shelf);
+      await this.keep([...shelf, ...absent]);
       await this.rewrite(shelf).catch(async (error) => {
         throw await this.undone(error, before, left);
       });
-      await this.keep([]);
+      await this.keep(absent);
     } finally {
       release();
     }
