@@ -118,6 +118,24 @@ describe('adding shots and seconds to a running game', () => {
     expect([on.storedShots, on.onServer.adjustments]).toMatchObject([8, [{ shotsAmount: 3 }]]);
   });
 
+  it.each([3, 5, 6, 7, 8, 9])(
+    'gives a lane that had run out what is on record though its gun hears nothing and the page is killed after %i answers',
+    async (answers) => {
+      await on.start({ shotLimit: 5, timeLimitMs: 90_000 });
+      await on.shoot(1, 5);
+      await until(() => on.game.shotCorrectionWindow !== undefined, 'the correction window');
+      on.board(1).faults.loseWrites = 99;
+      on.console_.killAfter(answers);
+      void add(3).catch(() => undefined);
+      await passTime(2000);
+      on.board(1).faults.loseWrites = 0;
+      await on.restart(1);
+      await passTime(20_000);
+      await done(on.console_.outbox.synchronize());
+      expect(on.game.leftForServerDevice('dev_1')?.shots ?? 0).toBe(3 * on.onServer.adjustments.length);
+    },
+  );
+
   it('gives nothing to a board that was blocked before a restart: it would keep none of the shots', async () => {
     await on.start({ shotLimit: 5 });
     await on.shoot(1, 5);
