@@ -57,3 +57,23 @@ it('breaks links in a storm', async () => {
   await vi.advanceTimersByTimeAsync(weathers.storm.linkLastsMs[1] + weathers.storm.silentMs[1]);
   expect(device.connected).toBe(false);
 });
+
+it('does not take the late end of a lost link for that of the next one', async () => {
+  const peripheral = trialPeripheral();
+  const weather: Weather = { ...weathers.ordinary, silentMs: [1000, 1000] };
+  const air = new RangeAir(
+    new BoardYard([]),
+    () => [peripheral],
+    () => weather,
+  );
+  const device = (await listeningRadio(air)).device(trialId);
+  const first = device.connect(9000).catch(() => 'lost');
+  await vi.advanceTimersByTimeAsync(1);
+  peripheral.dropLink();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(await first).toBe('lost');
+  const second = device.connect(9000);
+  await vi.advanceTimersByTimeAsync(2000);
+  await second;
+  expect(device.connected).toBe(true);
+});

@@ -63,6 +63,8 @@ export class TabletLink implements AirDevice {
       if (!device?.takesLinks) return;
       clearInterval(timer);
       this.calling = undefined;
+      // One that was lost unnoticed: its end, told later, would pass for that of the new link.
+      this.session?.hangUp();
       const session = new Session(device, this.hear, this.weather(), () => {
         if (this.session === session) this.session = undefined;
       });
