@@ -52,7 +52,7 @@ export abstract class KeloFleetController extends ChangeNotifier {
 
 const recentlyHeardUs = 30e6;
 const justHeardUs = 3e6;
-const letGoAfterMs = 90_000;
+const letGoAfterMs = 30_000;
 
 /**
  * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
