@@ -4,7 +4,7 @@ import { logFailure, unawaited } from '@/core/log';
 import { createWebPlatform } from '@/platform/web';
 import { keepOnTablet } from '@/platform/web/installation';
 import { becomeOnlyWindow } from '@/platform/web/only-window';
-import { loadDatabaseEngine } from '@/platform/web/sqlite';
+import { loadDatabaseEngine } from '@/platform/web/storage/sqlite';
 
 const sessionKnownWithinMs = 300;
 const loadAgainAfterMs = 2000;

@@ -4,7 +4,7 @@ import type { Unsubscribe } from '@/core/state';
 import { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
-import { BoardClocks } from '@/features/devices/application/fleet/board-clock';
+import { BoardClocks } from '@/features/devices/application/fleet/shots/board-clock';
 import { ArmedBoards } from '@/features/devices/data/armed-boards';
 import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';

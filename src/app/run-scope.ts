@@ -2,7 +2,7 @@ import type { SerialQueue } from '@/core/async';
 import type { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
-import type { BoardClocks } from '@/features/devices/application/fleet/board-clock';
+import type { BoardClocks } from '@/features/devices/application/fleet/shots/board-clock';
 import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';

@@ -4,8 +4,8 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
-import { useOverlay } from './overlay-host';
-import { overlays } from './overlays';
+import { useOverlay } from './overlays/overlay-host';
+import { overlays } from './overlays/overlays';
 
 export interface PageProps {
   readonly testId?: string;

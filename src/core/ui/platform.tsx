@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, useRef } from 'react';
 import type { Platform } from '@/platform/ports';
-import { overlays } from './overlays';
+import { overlays } from './overlays/overlays';
 
 /** The machine as screens may use it: links, files, the camera. The radio belongs to controllers. */
 export type ScreenPlatform = Omit<Platform, 'ble' | 'boards'>;

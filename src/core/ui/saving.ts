@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useAlive } from './hooks';
 import { operatorText } from './operator-text';
-import { useOverlay } from './overlay-host';
+import { useOverlay } from './overlays/overlay-host';
 
 export interface Saving {
   /** Saves; the sheet or dialog closes with true only after success, and stays locked meanwhile. */

@@ -1,19 +1,19 @@
 import type { BoardConnector } from '@/platform/board-connection';
 import type { BleCentral, Platform } from '@/platform/ports';
 import { webAppInfo, webLinks, webNetwork, webPermissions } from './application';
-import { WebAudioOutput } from './audio';
 import { browserBluetooth } from './bluetooth/browser-bluetooth';
 import { WebCentral } from './bluetooth/web-central';
 import { WebClock } from './clock';
-import { webFilePicker } from './file-picker';
 import { createFetchClient, type OriginMap } from './http';
 import { ownFiles } from './installation';
 import { WebLifecycle } from './lifecycle';
-import { WebMicrophone } from './microphone';
-import { createWebPreferences } from './preferences';
-import { webQrCamera } from './qr-camera';
-import { WebSecureStore } from './secure-store';
-import { webSqlite } from './sqlite';
+import { WebAudioOutput } from './media/audio';
+import { webFilePicker } from './media/file-picker';
+import { WebMicrophone } from './media/microphone';
+import { webQrCamera } from './media/qr-camera';
+import { createWebPreferences } from './storage/preferences';
+import { WebSecureStore } from './storage/secure-store';
+import { webSqlite } from './storage/sqlite';
 
 /** Eight lanes and the target hub. A tablet whose radio holds fewer refuses the rest. */
 const links = 9;

@@ -14,10 +14,7 @@ import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
 import { BoardPreferences } from '../data/board-preferences';
 import { LeftShots } from '../data/left-shots';
-import { keepBluetoothAvailable } from './fleet/auto-off';
-import { renameBluetoothDevice } from './fleet/bluetooth-name';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
-import { ServerTimeline } from './fleet/board-clock';
 import type { BoardLink } from './fleet/board-link';
 import { type BoardsInPlay, BoardUse } from './fleet/board-use';
 import { Connector } from './fleet/connector';
@@ -25,13 +22,16 @@ import { anyUpdating, type FleetContext, logPrefix, type MultiKeloFleetOptions }
 import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import { FleetScan } from './fleet/fleet-scan';
-import { type StartGameRequest, startGame, stopGame } from './fleet/game-limits';
-import { refreshInitialShots, setInitialShots } from './fleet/initial-shots';
-import { LaneNumbers } from './fleet/lane-numbers';
-import { addLimitAllowance } from './fleet/limit-allowance';
+import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
+import { addLimitAllowance } from './fleet/limits/limit-allowance';
+import { requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { takeOver } from './fleet/played-elsewhere';
-import { requireSafetyStop, standsBlocked } from './fleet/safety-stop';
 import { Schedule } from './fleet/schedule';
+import { keepBluetoothAvailable } from './fleet/settings/auto-off';
+import { renameBluetoothDevice } from './fleet/settings/bluetooth-name';
+import { refreshInitialShots, setInitialShots } from './fleet/settings/initial-shots';
+import { LaneNumbers } from './fleet/settings/lane-numbers';
+import { ServerTimeline } from './fleet/shots/board-clock';
 import {
   abandonCapture,
   confirmShot,
@@ -40,7 +40,7 @@ import {
   finishCapture,
   type PrepareSourceShotCaptureRequest,
   prepareCapture,
-} from './fleet/shot-capture';
+} from './fleet/shots/shot-capture';
 
 export type { MultiKeloFleetOptions, PrepareSourceShotCaptureRequest, StartGameRequest };
 

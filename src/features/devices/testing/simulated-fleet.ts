@@ -17,7 +17,7 @@ import { SimCentral } from '@/platform/sim/sim-central';
 import { type Weather, weathers } from '@/platform/sim/weather';
 import { weatheredPreferences } from '@/platform/sim/weathered-storage';
 import { EquipmentMaintenanceGate } from '../application/equipment-maintenance-gate';
-import { BoardClocks } from '../application/fleet/board-clock';
+import { BoardClocks } from '../application/fleet/shots/board-clock';
 import { MultiKeloFleetController } from '../application/fleet-controller';
 import { ArmedBoards } from '../data/armed-boards';
 

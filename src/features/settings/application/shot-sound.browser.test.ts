@@ -4,7 +4,7 @@ import { Broadcast } from '@/core/state';
 import type { KeloShotLimitDecreaseEvent } from '@/features/devices/domain';
 import { bleId } from '@/platform/ports';
 import { createMemoryPlatform } from '@/platform/sim/memory';
-import { WebAudioOutput } from '@/platform/web/audio';
+import { WebAudioOutput } from '@/platform/web/media/audio';
 import { RangeShotSoundController } from './shot-sound-controller';
 
 it('eight lanes that fire as fast as they can are heard within 50 ms', async () => {

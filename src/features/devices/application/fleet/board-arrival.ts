@@ -16,10 +16,10 @@ import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
 import { recogniseInstalled } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
-import type { LaneNumbers } from './lane-numbers';
+import { recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
-import { recoverSafety } from './safety-stop';
-import { probeShotMemory, readReportedShots, watchShotMemory } from './shot-reading';
+import type { LaneNumbers } from './settings/lane-numbers';
+import { probeShotMemory, readReportedShots, watchShotMemory } from './shots/shot-reading';
 import { refreshStatistics } from './statistics';
 
 export interface ArrivalParts {

@@ -4,10 +4,10 @@ import { StateError } from '@/core/errors';
 import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
-import type { BoardClock } from './board-clock';
 import type { BoardSession } from './board-session';
-import { LimitsFollower } from './limits-follower';
-import { ShotJournal } from './shot-journal';
+import { LimitsFollower } from './limits/limits-follower';
+import type { BoardClock } from './shots/board-clock';
+import { ShotJournal } from './shots/shot-journal';
 
 /** Everything that the fleet holds of one board, also while it is away. */
 export class BoardLink {

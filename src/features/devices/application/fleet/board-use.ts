@@ -4,7 +4,7 @@ import { blockedLimits, isUpdating, serialKey, showsZero } from '@/features/devi
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { type FleetContext, logPrefix } from './context';
-import { readMemoryStatus, sessionOf } from './shot-reading';
+import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 
 const lookMs = 1000;
 const offeredMs = 5000;

@@ -11,10 +11,10 @@ import type { BleCentral, BleId, Clock, OpenPreferences } from '@/platform/ports
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
-import type { BoardClocks, ServerTimeline } from './board-clock';
 import type { BoardLink } from './board-link';
 import type { BoardUse } from './board-use';
 import type { Schedule } from './schedule';
+import type { BoardClocks, ServerTimeline } from './shots/board-clock';
 
 export interface MultiKeloFleetOptions {
   readonly ble: BleCentral;

@@ -8,7 +8,7 @@ import { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
-import type { LaneNumbers } from './lane-numbers';
+import type { LaneNumbers } from './settings/lane-numbers';
 
 /** Android silently gives nothing to an application that starts five scans within 30 s. */
 const scanRetryMs = 10_000;

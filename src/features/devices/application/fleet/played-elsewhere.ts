@@ -14,8 +14,8 @@ import type { BoardLink } from './board-link';
 import { type BoardSession, isLinkLost, isUnfit } from './board-session';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
-import { requireSafetyStop } from './safety-stop';
-import { sessionOf } from './shot-reading';
+import { requireSafetyStop } from './limits/safety-stop';
+import { sessionOf } from './shots/shot-reading';
 
 const takeOverMs = 15_000;
 const playedMs = 30_000;

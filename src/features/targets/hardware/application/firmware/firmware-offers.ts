@@ -6,7 +6,7 @@ import type { TargetHubSession } from '../../data/client/hub-session';
 import { TargetCatalogVersion, type TargetFirmwareCatalog, type TargetFirmwareRelease } from '../../domain';
 import { logPrefix } from '../hub/hub-connection';
 import type { HubParts } from '../hub/hub-parts';
-import { hasUid } from '../hub/target-hydration';
+import { hasUid } from '../hub/inventory/target-hydration';
 
 const checkEveryMs = 300_000;
 const lookAgainEveryMs = 60_000;

@@ -1,7 +1,7 @@
 import type { TargetHubSession } from '../../data/client/hub-session';
 import { TargetHubBusyException, TargetHubException, TargetHubSessionEndedException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
-import { hasUid } from '../hub/target-hydration';
+import { hasUid } from '../hub/inventory/target-hydration';
 
 const changed = 'Подключение, плата или версия изменились. Повторите обновление';
 

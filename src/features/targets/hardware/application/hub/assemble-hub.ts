@@ -13,13 +13,13 @@ import { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubParts } from './hub-parts';
 import { HubTraffic } from './hub-traffic';
+import { TargetHydration } from './inventory/target-hydration';
+import { TargetInventory } from './inventory/target-inventory';
+import { TargetNodes } from './inventory/target-nodes';
+import { TargetReader } from './inventory/target-reader';
 import { JournalMarks } from './journal-marks';
 import { OperationDoor } from './operation-door';
-import { TargetHydration } from './target-hydration';
-import { TargetInventory } from './target-inventory';
 import { TargetJournal } from './target-journal';
-import { TargetNodes } from './target-nodes';
-import { TargetReader } from './target-reader';
 
 /** Makes the hub's parts, and says who is woken when its link opens, is ready, and ends. `changed`: something shows. */
 export function assembleHub(options: TargetHubOptions, changed: () => void) {

@@ -9,7 +9,7 @@ import {
 import type { TargetHubEvent } from '../../domain';
 import { logPrefix } from './hub-connection';
 import type { HubParts } from './hub-parts';
-import { hasUid } from './target-hydration';
+import { hasUid } from './inventory/target-hydration';
 import { TargetJournal } from './target-journal';
 
 const scanRunning = 1;

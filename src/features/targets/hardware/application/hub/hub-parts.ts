@@ -3,12 +3,12 @@ import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubTraffic } from './hub-traffic';
+import type { TargetInventory } from './inventory/target-inventory';
+import type { TargetNodes } from './inventory/target-nodes';
+import type { TargetReader } from './inventory/target-reader';
 import type { JournalMarks } from './journal-marks';
 import type { OperationDoor } from './operation-door';
-import type { TargetInventory } from './target-inventory';
 import type { TargetJournal } from './target-journal';
-import type { TargetNodes } from './target-nodes';
-import type { TargetReader } from './target-reader';
 
 /** What the hub is made of. Each part alone changes its own state; procedures call their verbs. */
 export interface HubParts {

@@ -1,8 +1,8 @@
 import { SingleFlight } from '@/core/async';
 import { hubCapabilities, inventoryFlags, type TargetInventoryRecord } from '@/platform/hub-wire';
 import type { HubConnection } from './hub-connection';
+import type { TargetNodes } from './inventory/target-nodes';
 import { busDelayUs } from './target-journal';
-import type { TargetNodes } from './target-nodes';
 
 const complete = 2;
 const toldOf = inventoryFlags.online | inventoryFlags.journalCaughtUp;

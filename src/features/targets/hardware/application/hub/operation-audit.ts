@@ -8,7 +8,7 @@ import {
   type TargetPlacement,
 } from '../../domain';
 import type { HubConnection } from './hub-connection';
-import type { TargetNodes } from './target-nodes';
+import type { TargetNodes } from './inventory/target-nodes';
 
 const longestMessage = 255;
 

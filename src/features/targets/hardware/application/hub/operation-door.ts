@@ -4,9 +4,9 @@ import { type HubOccupation, TargetHubBusyException, TargetHubException } from '
 import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
 import type { HubTraffic, Release } from './hub-traffic';
+import type { TargetInventory } from './inventory/target-inventory';
+import type { TargetNodes } from './inventory/target-nodes';
 import { type AuditedOperation, OperationAudit } from './operation-audit';
-import type { TargetInventory } from './target-inventory';
-import type { TargetNodes } from './target-nodes';
 
 interface DoorParts {
   readonly connection: HubConnection;

@@ -1,7 +1,7 @@
 import type { TargetHubSession } from '../../data/client/hub-session';
 import { TargetHubException, type TargetNode } from '../../domain';
 import type { HubParts } from './hub-parts';
-import { hasUid } from './target-hydration';
+import { hasUid } from './inventory/target-hydration';
 
 /** The board at an address as somebody chose it: nothing meant for it ever reaches another one. */
 export interface PinnedTarget {

@@ -6,8 +6,8 @@ import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client
 import { doubtOf, type TargetHubEvent, type TargetNode, TimedTargetTransition } from '../../domain';
 import type { HubClock } from './hub-clock';
 import type { HubConnection } from './hub-connection';
-import { hasUid } from './target-hydration';
-import type { TargetNodes } from './target-nodes';
+import { hasUid } from './inventory/target-hydration';
+import type { TargetNodes } from './inventory/target-nodes';
 
 const mostWaiting = 8192;
 const mostKeys = 8192;

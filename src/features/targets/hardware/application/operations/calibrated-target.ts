@@ -3,7 +3,7 @@ import { logFailure } from '@/core/log';
 import { targetCommands } from '@/platform/hub-wire';
 import { TargetHubException, TargetStatus } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
-import { isPassing } from '../hub/target-reader';
+import { isPassing } from '../hub/inventory/target-reader';
 import type { QuickCommands } from './quick-commands';
 import { SettingsTarget } from './target-settings';
 

@@ -3,8 +3,8 @@ import { CycleCount, type TestLeds, targetCommands } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../data/client/hub-session';
 import type { TargetLighting, TargetNode, TargetOperationAuditKind } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import { lightingAfter } from '../hub/inventory/target-nodes';
 import { haveStopped } from '../hub/link/stop-order';
-import { lightingAfter } from '../hub/target-nodes';
 
 /** The commands that a target's buttons send: raise 16, lower 17, stop 19, clear fault 20. */
 export type TargetButtonCommand = 16 | 17 | 19 | 20;

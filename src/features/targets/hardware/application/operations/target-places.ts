@@ -11,8 +11,8 @@ import {
   type TargetStatus,
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import { hasUid } from '../hub/inventory/target-hydration';
 import { type PinnedTarget, pinTarget } from '../hub/pinned-target';
-import { hasUid } from '../hub/target-hydration';
 import type { QuickCommands } from './quick-commands';
 import { TargetAddresses } from './target-addresses';
 import { requireStructurePlace } from './target-numbers';

@@ -2,7 +2,7 @@ import type { TargetHubSession } from '../../../data/client/hub-session';
 import type { HubNews } from '../hub-news';
 import type { TargetHubOptions } from '../hub-options';
 import type { HubTraffic } from '../hub-traffic';
-import type { TargetNodes } from '../target-nodes';
+import type { TargetNodes } from '../inventory/target-nodes';
 
 /** One thing to be done with a new session before it is of use. */
 interface ArrivalStep {

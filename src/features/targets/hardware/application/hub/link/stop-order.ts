@@ -2,7 +2,7 @@ import { delayAt, sleep } from '@/core/async';
 import type { TargetHubSession } from '../../../data/client/hub-session';
 import { TargetCommandException } from '../../../domain';
 import type { HubConnection } from '../hub-connection';
-import { isPassing } from '../target-reader';
+import { isPassing } from '../inventory/target-reader';
 
 /**
  * How long each try waits. The first is shorter than what a target may move on for, and longer than a hub usually takes;

@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import type { BleId } from '@/platform/ports';
-import { type FleetContext, knownBoard } from './context';
+import { type FleetContext, knownBoard } from '../context';
 
 /** Keeps a board of this location from switching its Bluetooth off by itself. */
 export async function keepBluetoothAvailable(fleet: FleetContext, deviceId: BleId): Promise<void> {

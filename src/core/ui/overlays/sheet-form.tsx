@@ -4,14 +4,14 @@ import Button from '@mui/material/Button';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import { type FocusEvent, type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from 'react';
-import { ProgressButton } from './buttons';
-import { StatusBanner } from './cards';
-import { FormFields } from './form-fields';
-import { hideKeyboard, useKeyboardShown } from './hooks';
+import { ProgressButton } from '../buttons';
+import { StatusBanner } from '../cards';
+import { FormFields } from '../form-fields';
+import { hideKeyboard, useKeyboardShown } from '../hooks';
+import { type Saving, useSaving } from '../saving';
+import { useTextScale } from '../text-scale';
 import { useOverlay } from './overlay-host';
-import { type Saving, useSaving } from './saving';
 import { Sheet } from './sheet';
-import { useTextScale } from './text-scale';
 
 export interface SheetFormTestIds {
   readonly sheet?: string;

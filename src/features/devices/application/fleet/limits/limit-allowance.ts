@@ -6,7 +6,7 @@ import {
   unlimited,
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import { type FleetContext, knownBoard } from './context';
+import { type FleetContext, knownBoard } from '../context';
 import { limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { requireSafetyStop } from './safety-stop';
 

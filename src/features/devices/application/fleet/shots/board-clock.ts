@@ -2,7 +2,7 @@ import { BoundedMap } from '@/core/async';
 import { DeviceClock, type TimeSpan } from '@/core/time/device-clock';
 import { type Instant, instantFromUs } from '@/core/time/instant';
 import { maxClockUncertaintyUs } from '@/features/devices/domain';
-import type { MultiKeloFleetOptions } from './context';
+import type { MultiKeloFleetOptions } from '../context';
 
 /** What two quartz clocks may drift apart. */
 const driftRate = 50e-6;

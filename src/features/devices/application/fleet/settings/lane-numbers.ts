@@ -2,9 +2,9 @@ import { ArgumentError, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import { type BoardPreferences, isLaneNumber } from '../../data/board-preferences';
-import type { BoardLink } from './board-link';
-import { type FleetContext, knownBoard } from './context';
+import { type BoardPreferences, isLaneNumber } from '../../../data/board-preferences';
+import type { BoardLink } from '../board-link';
+import { type FleetContext, knownBoard } from '../context';
 
 /** Lane numbers as the operator gave them on this console. */
 export class LaneNumbers {

@@ -1,8 +1,8 @@
 import { instantFromMs } from '@/core/time/instant';
 import { inventoryFlags, type TargetInventoryRecord, uidLength } from '@/platform/hub-wire';
-import type { TargetHubSession } from '../../data/client/hub-session';
-import { TargetCommandException, TargetIdentity, type TargetNode, type TargetStatus } from '../../domain';
-import type { HubTraffic } from './hub-traffic';
+import type { TargetHubSession } from '../../../data/client/hub-session';
+import { TargetCommandException, TargetIdentity, type TargetNode, type TargetStatus } from '../../../domain';
+import type { HubTraffic } from '../hub-traffic';
 import { lightingAfter, type Observation, type TargetNodes } from './target-nodes';
 import { placementOf, type TargetReader } from './target-reader';
 

@@ -4,10 +4,10 @@ import { logLine, unawaited } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { ShotBuffer } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
-import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
-import { type FleetContext, knownBoard, logPrefix } from './context';
-import { blockBoard } from './safety-stop';
+import type { BoardLink } from '../board-link';
+import type { BoardSession } from '../board-session';
+import { type FleetContext, knownBoard, logPrefix } from '../context';
+import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
   probeShotMemory,

@@ -7,8 +7,8 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactElement, type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { colours, smallPrint } from '@/core/theme/app-theme';
+import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown, useSteady } from '../hooks';
 import { useDragDown } from './drag-down';
-import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown, useSteady } from './hooks';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
 

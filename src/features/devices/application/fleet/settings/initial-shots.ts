@@ -4,9 +4,9 @@ import type { KeloInitialShotsSettingSnapshot } from '@/features/devices/domain'
 import { compareFirmwareVersions } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
-import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
-import { anyUpdating, type FleetContext, knownBoard } from './context';
+import type { BoardLink } from '../board-link';
+import type { BoardSession } from '../board-session';
+import { anyUpdating, type FleetContext, knownBoard } from '../context';
 
 const firstFirmware = '10.6.1';
 

@@ -1,8 +1,8 @@
 import { messageOf, StateError } from '@/core/errors';
 import { isBlocked, type KeloLimitsSnapshot } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
-import type { BoardLink } from './board-link';
-import { type BoardSession, isLinkLost, isUnanswered } from './board-session';
+import type { BoardLink } from '../board-link';
+import { type BoardSession, isLinkLost, isUnanswered } from '../board-session';
 
 /** A gun may be live that nobody knows to be: without an answer by then its link is given up. */
 const confirmedMs = 1000;

@@ -1,5 +1,5 @@
 import { inventoryFlags, type TargetInventoryRecord } from '@/platform/hub-wire';
-import type { TargetHubSession } from '../../data/client/hub-session';
+import type { TargetHubSession } from '../../../data/client/hub-session';
 import { fingerprintOf, type TargetHydration } from './target-hydration';
 import type { Observation, TargetNodes } from './target-nodes';
 

@@ -1,10 +1,10 @@
 import { unawaited } from '@/core/log';
 import { instantFromMs } from '@/core/time/instant';
 import { targetCommands } from '@/platform/hub-wire';
-import type { TargetHubSession } from '../../data/client/hub-session';
-import { TargetIdentity, type TargetNode, type TargetStatus } from '../../domain';
+import type { TargetHubSession } from '../../../data/client/hub-session';
+import { TargetIdentity, type TargetNode, type TargetStatus } from '../../../domain';
+import { logPrefix } from '../hub-connection';
 import type { InventoryParts } from './fleet-inventory';
-import { logPrefix } from './hub-connection';
 import { lightingAfter } from './target-nodes';
 import type { TargetReader } from './target-reader';
 

@@ -1,10 +1,10 @@
 import { sleep } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { type TargetGatewayStatus, TargetLocation, TargetSerialNumber, targetCommands } from '@/platform/hub-wire';
-import type { CommandOptions, TargetHubSession } from '../../data/client/hub-session';
-import { TargetCommandException, TargetIdentity, TargetPlacement, TargetStatus } from '../../domain';
-import type { HubConnection } from './hub-connection';
-import type { TargetPlacements } from './hub-options';
+import type { CommandOptions, TargetHubSession } from '../../../data/client/hub-session';
+import { TargetCommandException, TargetIdentity, TargetPlacement, TargetStatus } from '../../../domain';
+import type { HubConnection } from '../hub-connection';
+import type { TargetPlacements } from '../hub-options';
 
 const infoWaitsMs = [0, 120, 300];
 

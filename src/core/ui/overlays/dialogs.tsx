@@ -5,12 +5,12 @@ import DialogActions from '@mui/material/DialogActions';
 import DialogContent from '@mui/material/DialogContent';
 import DialogTitle from '@mui/material/DialogTitle';
 import type { FormEvent, ReactElement, ReactNode } from 'react';
-import { ProgressButton } from './buttons';
-import { FormFields } from './form-fields';
-import { useSteady } from './hooks';
+import { ProgressButton } from '../buttons';
+import { FormFields } from '../form-fields';
+import { useSteady } from '../hooks';
+import { type Saving, useSaving } from '../saving';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs, openSheet } from './overlays';
-import { type Saving, useSaving } from './saving';
 
 export interface DialogFrameProps {
   readonly testId?: string;

@@ -3,9 +3,9 @@ import { FormatError, StateError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import { KeloDeviceFilter, nameOfOtherEquipment } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import type { BoardSession } from './board-session';
-import { isLinkLost, isUnanswered } from './board-session';
-import { anyUpdating, type FleetContext, knownBoard } from './context';
+import type { BoardSession } from '../board-session';
+import { isLinkLost, isUnanswered } from '../board-session';
+import { anyUpdating, type FleetContext, knownBoard } from '../context';
 
 const longestSuffix = 14;
 const longestNameBytes = 20;

@@ -1,5 +1,5 @@
 import { instantFromMs } from '@/core/time/instant';
-import type { TargetNode, TargetStatus } from '../../domain';
+import type { TargetNode, TargetStatus } from '../../../domain';
 
 /** The latest look at a target. What an earlier one finds out late is dropped. */
 export type Observation = object;

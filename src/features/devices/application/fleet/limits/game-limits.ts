@@ -8,9 +8,9 @@ import {
   unlimited,
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
-import { anyUpdating, becomes, type FleetContext, knownBoard } from './context';
+import type { BoardLink } from '../board-link';
+import type { BoardSession } from '../board-session';
+import { anyUpdating, becomes, type FleetContext, knownBoard } from '../context';
 import { endsLink, limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { blockBoard, requireSafetyStop } from './safety-stop';
 

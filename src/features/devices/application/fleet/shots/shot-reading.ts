@@ -12,10 +12,10 @@ import {
   shotSourceFromWire,
 } from '@/features/devices/domain';
 import { BoardLinkError, type BufferedShot, type ShotBuffer, type ShotMemoryState } from '@/platform/board-connection';
-import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
-import type { FleetContext } from './context';
-import { logPrefix } from './context';
+import type { BoardLink } from '../board-link';
+import type { BoardSession } from '../board-session';
+import type { FleetContext } from '../context';
+import { logPrefix } from '../context';
 
 const pollMs = 500;
 /** So that the questions do not always leave right after a tick of the radio. */

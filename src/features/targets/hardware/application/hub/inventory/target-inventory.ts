@@ -1,10 +1,10 @@
 import { FormatError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { hubCapabilities, type TargetInventoryRecord } from '@/platform/hub-wire';
-import type { TargetHubSession } from '../../data/client/hub-session';
-import { TargetHubException } from '../../domain';
+import type { TargetHubSession } from '../../../data/client/hub-session';
+import { TargetHubException } from '../../../domain';
+import { logPrefix } from '../hub-connection';
 import { FleetInventory, type InventoryParts } from './fleet-inventory';
-import { logPrefix } from './hub-connection';
 import { RelayInventory } from './relay-inventory';
 import type { TargetReader } from './target-reader';
 

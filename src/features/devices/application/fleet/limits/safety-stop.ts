@@ -1,11 +1,11 @@
 import { logFailure, unawaited } from '@/core/log';
 import { blockedLimits, isBlocked } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
-import type { BoardLink } from './board-link';
-import { type BoardSession, isLinkLost } from './board-session';
-import { logPrefix } from './context';
+import type { BoardLink } from '../board-link';
+import { type BoardSession, isLinkLost } from '../board-session';
+import { logPrefix } from '../context';
+import { refreshStatistics } from '../statistics';
 import { UnconfirmedLimitsError, writeLimits } from './limits-write';
-import { refreshStatistics } from './statistics';
 
 const retryMs = 2000;
 
