@@ -2,13 +2,14 @@ import type { BlePairingCompleted, BlePairingRecoveryIssue } from '@/core/blueto
 import { logFailure } from '@/core/log';
 import { Broadcast, ChangeNotifier } from '@/core/state';
 import type { TimeSpan } from '@/core/time/device-clock';
-import type {
-  KeloDeviceSnapshot,
-  KeloLimitAllowanceAdjustmentResult,
-  KeloLimitAllowanceChange,
-  KeloShotLimitDecreaseEvent,
-  KeloSourceShotCapture,
-  KeloSourceShotEvent,
+import {
+  type KeloDeviceSnapshot,
+  type KeloLimitAllowanceAdjustmentResult,
+  type KeloLimitAllowanceChange,
+  type KeloShotLimitDecreaseEvent,
+  type KeloSourceShotCapture,
+  type KeloSourceShotEvent,
+  serialKey,
 } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
@@ -228,17 +229,26 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /**
+   * For a board whose game is about to be over, heard or not. Completes when it is on disk: whoever starts the console
+   * next finds no game, and blocks the board all the same.
+   */
+  async blockAfterRestart(serialNumber: string): Promise<void> {
+    const { armedBoards } = this.context.options;
+    const isMeant = ({ snapshot }: BoardLink) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
+    const link = [...this.links.values()].findLast(isMeant);
+    if (link) link.abandon();
+    else armedBoards.abandonUnheard(serialNumber);
+    await armedBoards.settled();
+  }
+
+  /**
    * For a board whose game is over. It is asked once more: one that was switched off meanwhile may unlock itself when it
    * is switched on, and the radio notices only after seconds that it has gone.
    */
   async ensureBlocked(deviceId: BleId): Promise<void> {
     const link = this.links.get(deviceId);
-    if (!link || !(await standsBlocked(link))) this.blockWhenReached(deviceId);
-  }
-
-  /** The same for one that was not heard since the console's start: it may come back after the next one. */
-  blockWhenFound(serialNumber: string): void {
-    this.context.options.armedBoards.abandonUnheard(serialNumber);
+    if (link && (await standsBlocked(link))) link.settle();
+    else this.blockWhenReached(deviceId);
   }
 
   /** Nobody looks after the armed boards any more: the fleet blocks them, also those that it reaches later. */

@@ -118,6 +118,11 @@ export class ArmedBoards {
     this.change(board, { ...known, state: 'abandoned', ...(session !== undefined && { session }) });
   }
 
+  /** Completes when all that was said of the boards is on disk. */
+  async settled(): Promise<void> {
+    await this.store();
+  }
+
   /** The same of one that was not heard since the console's start. */
   abandonUnheard(serialNumber: string): void {
     const known = this.boards.get(serialKey(serialNumber) ?? '');

@@ -127,6 +127,11 @@ export class BoardLink {
     this.armedBoards.abandon(this.view, this.knownSession);
   }
 
+  /** It was seen blocked after its game: whatever it allows when it is switched on from now on is meant so. */
+  settle(): void {
+    if (this.armedBoards.isAbandoned(this.view)) this.armedBoards.block(this.view);
+  }
+
   /** Another console has begun a game of its own on it: whatever was due here is settled. */
   leaveToOthers(): void {
     this.armedBoards.leave(this.view);

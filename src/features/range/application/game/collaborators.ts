@@ -24,7 +24,7 @@ export type GameFleet = Pick<
   | 'startGame'
   | 'stopGame'
   | 'blockWhenReached'
-  | 'blockWhenFound'
+  | 'blockAfterRestart'
   | 'ensureBlocked'
   | 'takeOver'
   | 'isHeard'

@@ -199,6 +199,20 @@ export class GameBoards {
     this.blocked = true;
   }
 
+  /** Before its end is recorded: a page that is killed then leaves no game that would look after its boards. */
+  async release(): Promise<void> {
+    await Promise.all(this.lanes.map(({ serialNumber }) => this.releaseBoard(serialNumber)));
+  }
+
+  /** On a full tablet the fleet goes on trying. */
+  private async releaseBoard(serialNumber: string): Promise<void> {
+    try {
+      await this.fleet.blockAfterRestart(serialNumber);
+    } catch (error) {
+      logFailure('remember that a board is to be blocked', error);
+    }
+  }
+
   /** The game is over: whoever plays there next, its boards stand blocked, or are blocked as soon as they are back. */
   leave(): void {
     for (const { serialNumber } of this.lanes) this.ensureBlocked(serialNumber);
@@ -212,7 +226,6 @@ export class GameBoards {
       return board !== undefined;
     };
     if (block()) return;
-    this.fleet.blockWhenFound(serialNumber);
     const leave = this.fleet.listen(() => {
       if (block()) leave();
     });

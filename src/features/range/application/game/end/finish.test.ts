@@ -101,6 +101,23 @@ describe('a gun that unlocks itself when it is switched on', () => {
     expect(on.board(1).limits).toEqual(blocked);
   });
 
+  it('is blocked by the next run when the page dies right after the end of its local game was recorded', async () => {
+    on.board(1).initialShots = unlocked.shots;
+    await on.startLocal();
+    await on.shoot(1, 3);
+    const { coordinator } = on.console_;
+    const record = coordinator.finishGame.bind(coordinator);
+    vi.spyOn(coordinator, 'finishGame').mockImplementation(async (end) => {
+      on.console_.killAfter(1);
+      return record(end);
+    });
+    void on.game.finish();
+    await until(() => on.console_.isKilled, 'the death of the page');
+    await changeBattery(() => on.restart());
+    expect(on.game.hasActiveGame).toBe(false);
+    expect(on.board(1).limits).toEqual(blocked);
+  });
+
   it('is left to its owner when nobody plays with it', async () => {
     on.board(1).initialShots = unlocked.shots;
     await on.start();

@@ -86,6 +86,7 @@ export async function endGame(game: GameRuntime, end: GameEnd, by: EndedBy = 're
       else await closeGame(game, { proven, mayLoseShots: by === 'operator' });
       await settleCorrection(game);
       const hasResult = end.status === 'cancelled' || (await wasPlayed(game, detail));
+      await game.boards.release();
       const ended = game.played.require();
       await leaveGame(game, await recordEnd(game, ended, hasResult ? end : unplayed(detail, end, by)));
     }),

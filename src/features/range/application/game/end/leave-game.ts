@@ -4,6 +4,7 @@ import type { GameRuntime } from '../game-runtime';
 
 /** The game has ended and its end is recorded. It goes on showing its result; a restart no longer finds it. */
 export async function leaveGame(game: GameRuntime, ended: RangeGameDetail): Promise<void> {
+  await game.boards.release();
   game.played.end(ended);
   game.boards.leave();
   game.ends.recorded();

@@ -97,6 +97,7 @@ async function blockLaunchedBoards(game: GameRuntime, launch: LaunchConfiguratio
   game.correction.close();
   if (launch) await boards.tryStop(boardsOf(launch));
   if (captures.areStoring) await tryReadShots(game);
+  if (launch) await boards.release();
   captures.abandon();
 }
 
