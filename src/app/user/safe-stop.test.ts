@@ -2,12 +2,11 @@ import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from '../testing/whole-console';
-import type { OpeningStore } from './opening-store';
 import { needsSafetyStop, stopForLogout } from './safe-stop';
+import type { ServerContact } from './server-contact';
 
 let tablet: WholeConsole;
 
@@ -171,7 +170,7 @@ it.each([
 });
 
 it('does not delete an account whose records still wait for the server', async () => {
-  const { outbox } = tablet.user as unknown as { outbox: OpeningStore<RangeOutboxService> };
+  const { outbox } = (tablet.user as unknown as { server: ServerContact }).server;
   tablet.play({ fail: { 'target.state.batch': { status: 503, code: 'temporary_failure' } } });
   const body = { ...tablet.location.operations.scope.toParameters(), events: [{ client_event_id: 'state-1' }] };
   const eventAt = tablet.application.session.serverClock.nowUtc();

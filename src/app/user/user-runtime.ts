@@ -1,13 +1,10 @@
-import { SingleFlight, withTimeout } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
-import { RangeAccessPolicy } from '@/features/auth/domain';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
-import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
-import { WaitingGames } from '@/features/offline/application/waiting-games';
+import type { WaitingGames } from '@/features/offline/application/waiting-games';
 import { RangeOfflineScope } from '@/features/offline/domain';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { runtimeKey } from '@/features/range/domain';
@@ -17,10 +14,9 @@ import type { RangeLocation } from '@/features/workspace/domain';
 import { CurrentLocation, type Place } from '../location/current-location';
 import { closedTexts, LocationClosed } from '../location/location-closed';
 import { LocationRuntime } from '../location/location-runtime';
-import { openLocation, requireOpenable, showSignedDevices } from '../location/open-location';
+import { openLocation, requireOpenable } from '../location/open-location';
 import type { RunScope } from '../run-scope';
 import { EquipmentUse } from './equipment-use';
-import { OpeningStore } from './opening-store';
 import {
   gamesNotDelivered,
   hasGames,
@@ -30,9 +26,8 @@ import {
   stopForLogout,
   stopSafely,
 } from './safe-stop';
-import { createFleet, openOffline, openOutbox } from './user-parts';
-
-const handOverWithinMs = 5000;
+import { ServerContact } from './server-contact';
+import { createFleet } from './user-parts';
 
 /** Everything that lives as long as one person is signed in. */
 export class UserRuntime extends ChangeNotifier {
@@ -43,11 +38,8 @@ export class UserRuntime extends ChangeNotifier {
   readonly location: CurrentLocation<LocationRuntime>;
   readonly shotSound: RangeShotSoundController;
   readonly updates: RangeAppUpdateController;
-  readonly waitingGames: WaitingGames;
   private readonly run: RunScope;
-  private readonly outbox: OpeningStore<RangeOutboxService>;
-  private readonly offline: OpeningStore<RangeOfflineCoordinator>;
-  private readonly refreshes = new SingleFlight<void>();
+  private readonly server: ServerContact;
   private offlineScope: RangeOfflineScope | undefined;
   private openable: RangeOfflineScope | undefined;
   private hasBegun = false;
@@ -67,21 +59,6 @@ export class UserRuntime extends ChangeNotifier {
     const followUse = () => this.fleet.serve(this.equipmentUse.isWanted);
     followUse();
     this.equipmentUse.listen(followUse);
-    this.outbox = new OpeningStore(
-      'the queue towards the server',
-      () => openOutbox(run),
-      (outbox) => this.attachOutbox(outbox),
-    );
-    this.offline = new OpeningStore('the durable storage of offline games', () =>
-      openOffline(run, () => this.requireOfflineScope()),
-    );
-    this.waitingGames = new WaitingGames({
-      platform,
-      user: () => session.user,
-      now: () => session.serverClock.nowUtc(),
-      isServerThere: () => session.state === 'signedIn',
-      sources: () => [this.offline.current, this.outbox.current],
-    });
     this.location = new CurrentLocation<LocationRuntime>(
       {
         open: (place, signal) => this.openLocation(place, signal),
@@ -90,11 +67,23 @@ export class UserRuntime extends ChangeNotifier {
       },
       platform.clock,
     );
+    this.server = new ServerContact({
+      run,
+      workspace: this.workspace,
+      location: this.location,
+      scope: () => this.requireOfflineScope(),
+      hasEnded: () => this.hasEnded,
+      refreshed: () => this.resumeBinding(),
+    });
     this.workspace.locationChangeGuard = async (next) => {
-      const offline = this.offline.current;
+      const offline = this.server.offline.current;
       if (next && offline) await requireOpenable(session, offline, new RangeOfflineScope(next));
       await stopForLocationChange(this.equipment);
     };
+  }
+
+  get waitingGames(): WaitingGames {
+    return this.server.waitingGames;
   }
 
   /** The person signs out: everything is being stopped for that. */
@@ -107,20 +96,32 @@ export class UserRuntime extends ChangeNotifier {
     const { updateOffers } = this.run;
     updateOffers.askWhen(
       () => this.hasTimeForQuestions,
-      () => this.handOver(),
+      () => this.server.handOver(),
     );
     this.listen(updateOffers.consider);
     this.workspace.listen(() => this.followWorkspace());
     // Every location needs it, whichever it will be.
-    unawaited(this.offline.open(), 'open the offline games');
+    unawaited(this.server.offline.open(), 'open the offline games');
     unawaited(this.workspace.initialize(), 'load the workspace');
+  }
+
+  /** Looks for the server. When it is there, it gets everything that waits, and the console is refreshed. */
+  reconnect(): Promise<void> {
+    return this.server.reconnect();
+  }
+
+  /** The console comes back to the foreground. */
+  async resume(): Promise<void> {
+    if (this.hasBegun) await this.fleet.resume();
+    this.location.runtime?.targets.resume();
+    await this.reconnect();
   }
 
   /** Stops whatever may be armed, then everything else. Fails when a database cannot be closed. */
   async end(reason: StopReason): Promise<void> {
     this.hasEnded = true;
     await this.location.goTo(undefined, reason);
-    const closed = Promise.all([this.outbox.close(), this.offline.close(), this.waitingGames.close()]);
+    const closed = this.server.close();
     for (const part of [this.location, this.workspace, this.fleet, this.equipmentUse]) part.dispose();
     await closed;
     this.dispose();
@@ -151,7 +152,7 @@ export class UserRuntime extends ChangeNotifier {
     if (place) this.begin();
     else if (needsPlace(this.workspace)) {
       // Whoever has lost every place may still have games for the server.
-      unawaited(this.outbox.open(), 'open the queue towards the server');
+      unawaited(this.server.outbox.open(), 'open the queue towards the server');
     }
     unawaited(this.location.goTo(place, 'scope_access_lost'), 'change the location');
     this.resumeBinding();
@@ -171,7 +172,7 @@ export class UserRuntime extends ChangeNotifier {
 
   /** Boards are looked for as soon as it is known where the person works. */
   private begin(): void {
-    unawaited(this.outbox.open(), 'open the queue towards the server');
+    unawaited(this.server.outbox.open(), 'open the queue towards the server');
     if (this.hasBegun) return;
     this.hasBegun = true;
     this.fleet.pairingCompletedEvents.listen(this.run.pairingNotices.add);
@@ -180,7 +181,7 @@ export class UserRuntime extends ChangeNotifier {
 
   private async openLocation(place: Place, signal: AbortSignal): Promise<LocationRuntime> {
     this.offlineScope = new RangeOfflineScope(place);
-    const offline = await this.offline.open();
+    const offline = await this.server.offline.open();
     signal.throwIfAborted();
     if (!offline) throw new LocationClosed(closedTexts.noStorage);
     try {
@@ -206,9 +207,9 @@ export class UserRuntime extends ChangeNotifier {
       fleet,
       equipmentUse,
       offline,
-      outbox: this.outbox.current,
+      outbox: this.server.outbox.current,
       reconnect: () => this.reconnect(),
-      refreshAfterChange: () => this.refreshAfterChange(),
+      refreshAfterChange: () => this.server.refreshAfterChange(),
     });
   }
 
@@ -238,109 +239,6 @@ export class UserRuntime extends ChangeNotifier {
     return this.offlineScope;
   }
 
-  // --- Server
-
-  /** Looks for the server. When it is there, it gets everything that waits, and the console is refreshed. */
-  async reconnect(): Promise<void> {
-    const outbox = this.outbox.current;
-    if (outbox) return outbox.resume();
-    if (!(await this.run.session.revalidate())) return;
-    await this.handOverGames({ forcePending: true }).catch((error) => logFailure('synchronize offline games', error));
-    await this.refresh();
-  }
-
-  /** The console comes back to the foreground. */
-  async resume(): Promise<void> {
-    if (this.hasBegun) await this.fleet.resume();
-    this.location.runtime?.targets.resume();
-    await this.reconnect();
-  }
-
-  private attachOutbox(outbox: RangeOutboxService): void {
-    outbox.attachOnlineSynchronizationHooks(
-      () => this.refresh(),
-      async (contact) => {
-        // After an outage everything is read anew, rights and prices included.
-        if (!contact.forcePending) await this.lookForChanges();
-        await this.handOverGames(contact);
-      },
-    );
-    this.location.runtime?.attachOutbox(outbox);
-    unawaited(outbox.resume(), 'synchronize the reconnect queues');
-  }
-
-  /** Others change them at any time, and nobody tells a counter at which nothing happens. */
-  private async lookForChanges(): Promise<void> {
-    const games = this.location.runtime?.gameProfiles;
-    if (games) unawaited(games.refreshFromServer(), 'ask for the prices of the games');
-    await this.lookForRights();
-  }
-
-  /** Whoever reads that he may not play need not find out by himself that he may again. */
-  private async lookForRights(): Promise<void> {
-    const { session } = this.run;
-    const operations = this.location.runtime?.operations;
-    if (!operations || operations.canOperateGames || session.state !== 'signedIn') return;
-    await session.revalidate();
-    if (operations.canOperateGames) unawaited(this.reconnect(), 'begin with the rights that came back');
-  }
-
-  private async handOverGames(contact: { readonly forcePending: boolean }): Promise<void> {
-    const offline = this.offline.current;
-    if (!offline) return;
-    if (this.run.session.state === 'signedIn' && this.location.isSettled) {
-      await offline.endLeftGames((scope) => this.isClosed(scope));
-    }
-    await offline.synchronizeAll(contact);
-    if (!this.location.place) await this.waitingGames.lookForOwn();
-  }
-
-  /** The person has no access any more, and has left the place. */
-  private isClosed({ organizationId, locationId }: RangeOfflineScope): boolean {
-    const { user } = this.run.session;
-    if (!user || this.location.place?.locationId === locationId) return false;
-    return !new RangeAccessPolicy(user).canSeeLocation(organizationId, locationId);
-  }
-
-  private refresh(): Promise<void> {
-    return this.refreshes.run(() => this.refreshNow());
-  }
-
-  private async refreshNow(): Promise<void> {
-    if (this.hasEnded) return;
-    // Right after a sign-in: the location that is being opened refreshes everything when it begins.
-    if (!this.location.runtime && this.workspace.state === 'ready') return;
-    await this.workspace.retry();
-    const location = this.location.runtime;
-    if (!location) return;
-    await this.refreshOfflineAccess(location);
-    if (this.location.runtime !== location) return;
-    await location.refresh();
-    this.resumeBinding();
-    await location.autoBinder.retry();
-  }
-
-  private async refreshAfterChange(): Promise<void> {
-    const location = this.location.runtime;
-    if (!location) return;
-    location.hasFreshOfflineAccess = false;
-    await Promise.all([this.workspace.retry(), this.refreshOfflineAccess(location)]);
-  }
-
-  /** The location goes on under the access that it has when there is no newer one. */
-  private async refreshOfflineAccess(location: LocationRuntime): Promise<void> {
-    const offline = this.offline.current;
-    const { operations, hasFreshOfflineAccess } = location;
-    location.hasFreshOfflineAccess = false;
-    if (!offline || hasFreshOfflineAccess || this.run.session.state === 'signedInOffline') return;
-    try {
-      await offline.refreshBootstrap(this.requireOfflineScope());
-      if (this.location.runtime === location) await showSignedDevices(operations, offline);
-    } catch (error) {
-      logFailure('refresh the signed offline snapshot', error);
-    }
-  }
-
   // --- Signing out
 
   /** Refused, with the operator's reason, while a board cannot be blocked. */
@@ -352,10 +250,10 @@ export class UserRuntime extends ChangeNotifier {
     try {
       await stopForLogout(this.equipment);
       // What does not reach the server now waits on this tablet until the same person signs in here again.
-      if (await this.isServerThere()) {
-        await this.handOver().catch((error) => logFailure('hand over before a sign-out', error));
+      if (await this.server.isServerThere()) {
+        await this.server.handOver().catch((error) => logFailure('hand over before a sign-out', error));
       }
-      if (this.offlineScope) await this.offline.current?.deactivateBootstrapOnLogout(this.offlineScope);
+      if (this.offlineScope) await this.server.offline.current?.deactivateBootstrapOnLogout(this.offlineScope);
       await this.run.session.logout();
     } finally {
       this.loggingOut = false;
@@ -368,25 +266,8 @@ export class UserRuntime extends ChangeNotifier {
   /** Whatever this tablet still keeps for the person is erased with the account: the server must have it before. */
   async deleteAccount(password: string): Promise<void> {
     requireNoGames(this.equipment);
-    if (!(await this.handOver())) throw gamesNotDelivered();
+    if (!(await this.server.handOver())) throw gamesNotDelivered();
     await this.run.session.deleteAccount(password);
-  }
-
-  /** After an outage it may be back before anybody has noticed. */
-  private async isServerThere(): Promise<boolean> {
-    const { session } = this.run;
-    return session.state === 'signedIn' || withTimeout(session.revalidate(), handOverWithinMs).catch(() => false);
-  }
-
-  /** False: games or shots of this tablet still wait. */
-  private handOver(): Promise<boolean> {
-    const deliver = async () => {
-      const games = await this.offline.current?.synchronizeAll({ forcePending: true });
-      const outbox = this.outbox.current;
-      await outbox?.synchronize();
-      return !games?.postponed && !(await outbox?.isWaiting());
-    };
-    return withTimeout(deliver(), handOverWithinMs);
   }
 }
 
