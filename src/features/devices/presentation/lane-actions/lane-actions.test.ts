@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { messageOf, StateError } from '@/core/errors';
 import { type ConfirmQuestion, overlays, showSnack } from '@/core/ui';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
@@ -173,20 +174,23 @@ function button(number: number): GameControl {
   return gameControl({ ...shown, ...new ListActions(list).allowed(card(number).id, may) });
 }
 
+const addFive = (_: DeviceList, board: KeloDeviceSnapshot) =>
+  answering(addLimitAllowance(list, board), { shots: 5, timeSeconds: 0 });
+
 it.each([
   ['start', startDefaultGame, ['Запуск отменён', 'Игра не началась на рубеже 1']],
   ['resume', resumeGame, ['Игра завершена · результат сохранён', 'Игра остановлена на рубеже 1']],
+  ['top-up', addFive, ['Игра завершена · результат сохранён', 'Игра остановлена на рубеже 1']],
 ])(
   'a gun has its Stop as soon as it may fire, also while the %s still waits for its answer',
   async (name, arm, texts) => {
+    if (name !== 'start') await start(1);
     if (name === 'resume') {
-      await start(1);
       await done(list.laneGames.gameForDevice(card(1))?.pause() ?? expect.fail());
     }
     hardware(1).faults.answerDelayMs = 400;
     const arming = arm(list, card(1));
-    await until(() => hardware(1).limits.shots > 0, 'the live gun');
-    expect(list.laneGames.isArming(card(1))).toBe(true);
+    await until(() => hardware(1).limits.shots > 0 && list.laneGames.isArming(card(1)), 'the live gun');
     expect(button(1)).toMatchObject({ testId: 'stop-game-button', isEnabled: true, busyAction: undefined });
     button(1).onTap?.();
     await passTime(450);
@@ -197,6 +201,24 @@ it.each([
     expect(told(1)).toEqual(texts);
   },
 );
+
+it('a Stop calls a start off at whatever moment it comes, and says so', async () => {
+  hardware(1).faults.answerDelayMs = 40;
+  for (let moment = 0; moment < 240; moment += 20) {
+    const starting = startDefaultGame(list, card(1));
+    await passTime(moment);
+    const { onTap } = button(1);
+    if (!onTap) {
+      await done(starting);
+      await done(stopGame(list, card(1)));
+      continue;
+    }
+    onTap();
+    await done(starting);
+    await until(() => !list.state.isBusy(card(1).id), 'the stop');
+    expect(told(1), `after ${moment} ms`).toEqual(['Запуск отменён', 'Игра не началась на рубеже 1']);
+  }
+});
 
 /** The question on the screen. */
 function question(): ConfirmQuestion {

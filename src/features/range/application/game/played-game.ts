@@ -79,7 +79,7 @@ export class PlayedGame {
     return this.shown.isPauseRequested;
   }
 
-  /** Its guns go live just now: a start or a resume, which can still be stopped. */
+  /** A start, a resume or a correction lets its guns fire just now, and can still be stopped. */
   get isArming(): boolean {
     return this.shown.isArming;
   }

@@ -9,8 +9,8 @@ import type { LanesContext } from './lanes-context';
 /** Ends the lane's game, or blocks a board that holds limits without a known game. */
 export function stopLane(lanes: LanesContext, boardId: BleId): Promise<void> {
   const board = lanes.board(boardId);
-  // The start or the resume is still the board's command, and gives way.
-  if (board && isArming(lanes, board)) return stopNow(lanes, boardId);
+  // Whatever lets the gun fire is still the board's command, and gives way.
+  if (board && (isArming(lanes, board) || lanes.gameOf(board)?.isLaunchGivenUp)) return stopNow(lanes, boardId);
   return commandBoard(lanes, boardId, () => stopNow(lanes, boardId), { evenWhileHalted: true });
 }
 

@@ -29,7 +29,7 @@ export interface RangeGameLimitMaximums {
 /** Gives the lane of a running game more shots or seconds: on the board first, then on record. */
 export async function addLimitAllowance(game: GameRuntime, change: KeloLimitAllowanceChange): Promise<void> {
   try {
-    await game.commands.schedule(() => addNow(game, change));
+    await game.commands.schedule(() => game.played.arming(() => addNow(game, change)));
   } finally {
     if (!game.disposed) game.background.checkLimits();
   }
