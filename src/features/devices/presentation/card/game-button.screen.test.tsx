@@ -31,14 +31,14 @@ afterEach(() => {
 });
 
 /** A finger on the button for so long. */
-function press(container: HTMLElement, ms: number): void {
+function press(container: HTMLElement, ms: number, at = 1000): void {
   const button = container.querySelector('button') as HTMLElement;
   const send = (event: Event, timeStamp: number) =>
     button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
-  send(new PointerEvent('pointerdown', { bubbles: true }), 1000);
+  send(new PointerEvent('pointerdown', { bubbles: true }), at);
   vi.advanceTimersByTime(ms);
-  send(new PointerEvent('pointerup', { bubbles: true }), 1000 + ms);
-  send(new MouseEvent('click', { bubbles: true, detail: 1 }), 1000 + ms);
+  send(new PointerEvent('pointerup', { bubbles: true }), at + ms);
+  send(new MouseEvent('click', { bubbles: true, detail: 1 }), at + ms);
 }
 
 it.each([
@@ -132,6 +132,17 @@ it('Play that was Stop a moment ago ignores the finger that meant Stop', async (
   await rerender(<GameButton control={play} />);
   press(container, 100);
   expect(onTap).toHaveBeenCalledTimes(1);
+});
+
+it('the second tap of a double one on Play does not stop the game', async () => {
+  const onStop = vi.fn();
+  const { container, rerender } = await render(<GameButton control={play} />);
+  press(container, 60);
+  await rerender(<GameButton control={{ ...stop, onTap: onStop }} />);
+  press(container, 60, 1300);
+  expect([onTap.mock.calls.length, onStop.mock.calls.length]).toEqual([1, 0]);
+  press(container, 60, 1500);
+  expect(onStop).toHaveBeenCalledTimes(1);
 });
 
 it('the key for the context menu does what a hold does', async () => {

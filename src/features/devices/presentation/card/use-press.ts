@@ -3,6 +3,8 @@ import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useR
 /** One that stays longer wanted to hold, and one that leaves before `holdMs` let go too early: neither is a tap. */
 const longestTapMs = 300;
 export const holdMs = 500;
+/** Whoever taps twice out of habit meant the first tap: the second one does not stop what that has just started. */
+const doubleTapMs = 400;
 /** A finger that moves farther scrolls the list. */
 const slack = 12;
 
@@ -32,6 +34,7 @@ interface Finger {
 /** Tells a tap from a hold, also of Enter and the space bar. The key for the context menu holds at once. */
 export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
   const finger = useRef<Finger>(undefined);
+  const lastTap = useRef<{ readonly meaning: string; readonly at: number }>(undefined);
   const [isHolding, setHolding] = useState(false);
   const newestHold = useRef(onHold);
   useEffect(() => {
@@ -50,10 +53,12 @@ export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
     clearTimeout(finger.current?.timer);
     setHolding(false);
   };
+  const isSecondTap = (at: number) =>
+    lastTap.current !== undefined && lastTap.current.meaning !== meaning && at - lastTap.current.at < doubleTapMs;
   const press = (mayHold: boolean, at: Pick<Finger, 'downAt' | 'x' | 'y' | 'isKey'>) => {
     release();
     const timer = mayHold ? setTimeout(holdNow, holdMs) : undefined;
-    finger.current = { ...at, meaning, isDeaf, timer, isUp: false };
+    finger.current = { ...at, meaning, isDeaf: isDeaf || isSecondTap(at.downAt), timer, isUp: false };
     setHolding(mayHold);
   };
   const lift = () => {
@@ -62,8 +67,9 @@ export function usePress({ meaning, isDeaf, onTap, onHold, onNeither }: Press) {
   };
   const decide = (pressed: Finger, upAt: number) => {
     if (pressed.isDeaf || pressed.meaning !== meaning) return;
-    if (onHold === undefined || upAt - pressed.downAt < longestTapMs) onTap();
-    else onNeither();
+    if (onHold !== undefined && upAt - pressed.downAt >= longestTapMs) return onNeither();
+    lastTap.current = { meaning, at: upAt };
+    onTap();
   };
   const mayHold = onHold !== undefined && !isDeaf;
   const handlers = {
