@@ -2,7 +2,6 @@ import { cabinetsOf } from '@sim/server/targets/targets';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { resultOf } from '@/features/range/presentation/games/game-result';
 import { duelOutcome, missingHits } from '@/features/range/presentation/games/game-texts';
 import { done } from '@/features/range/testing/game-tablet';
@@ -28,24 +27,6 @@ async function ready(): Promise<void> {
   for (const board of [1, 2]) await tablet.seen(board);
 }
 
-async function shoot(board: number, address?: number): Promise<void> {
-  expect(tablet.board(board).pullTrigger()).toBe(true);
-  const target = tablet.hub?.bus.targets.find((each) => each.address === address);
-  setTimeout(() => target?.drive.hit(), 30);
-  await passTime(1500);
-}
-
-async function beginDuel(
-  shotLimit: number,
-  start: 'createAndStart' | 'createAndStartOffline' = 'createAndStart',
-): Promise<void> {
-  const { orchestrator } = tablet.location;
-  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
-  const rules = new GameRuleOverrides({ shotLimit });
-  void orchestrator[start](new RangeGameDraft({ clientRequestId: `duel-${Date.now()}`, rules, lanes }));
-  await until(() => !tablet.isBlocked(1) && !tablet.isBlocked(2) && orchestrator.phase === 'running', 'a duel');
-}
-
 async function end(): Promise<string> {
   const { orchestrator } = tablet.location;
   await until(() => orchestrator.phase === 'finished', 'the end of the duel');
@@ -69,9 +50,9 @@ it('a duel that was played without the server has its winner when the server kno
   await atWork();
   tablet.play({ outage: true });
   await passTime(30_000);
-  await beginDuel(1, 'createAndStartOffline');
-  await shoot(1, 1);
-  await shoot(2);
+  await tablet.playDuel(1, 'createAndStartOffline');
+  await tablet.shoot(1, 1);
+  await tablet.shoot(2);
   await end();
   tablet.play({ outage: false });
   expect(await final()).toEqual([expect.stringMatching(/ победил · 1 очков$/)]);
@@ -80,11 +61,11 @@ it('a duel that was played without the server has its winner when the server kno
 it('nobody is named, and no draw, while the location is being read when the last hit is counted', async () => {
   await atWork();
   tablet.weather = { ...weathers.ordinary, answerMs: [150, 150] };
-  await beginDuel(2);
-  await shoot(1, 1);
-  await shoot(1, 2);
-  await shoot(2, 3);
-  await shoot(2);
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(1, 2);
+  await tablet.shoot(2, 3);
+  await tablet.shoot(2);
   const id = await end();
   const { hits, operations } = tablet.location;
   while (hits.isCounting(id)) {
@@ -97,11 +78,11 @@ it('nobody is named, and no draw, while the location is being read when the last
 
 it('a duel whose hub was away says that hits were not counted, also after a restart', async () => {
   await atWork();
-  await beginDuel(2);
-  await shoot(1, 1);
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
   tablet.hub?.switchPower(false);
-  await shoot(1, 2);
-  for (const address of [3, 4]) await shoot(2, address);
+  await tablet.shoot(1, 2);
+  for (const address of [3, 4]) await tablet.shoot(2, address);
   const id = await end();
   const said = ['Победитель не определён', 'Target Hub был не на связи: попадания не засчитаны.'];
   expect(await final()).toEqual(said);
@@ -116,17 +97,17 @@ it('a duel without a standing target says so before it begins, and names nobody'
   expect(toHit.count).toEqual({ standing: 5, all: 5 });
   for (const { drive } of tablet.hub?.bus.targets ?? []) drive.hit();
   await until(() => toHit.count?.standing === 0, 'targets that lie');
-  await beginDuel(1);
-  await shoot(1, 1);
-  await shoot(2, 2);
+  await tablet.playDuel(1);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(2, 2);
   const nobodyCould = ['Победитель не определён', 'Попасть было нельзя: ни одна мишень не стояла.'];
   expect(await final()).toEqual(nobodyCould);
 
-  await beginDuel(1);
+  await tablet.playDuel(1);
   tablet.hub?.bus.targets[0]?.drive.raise();
   await until(() => toHit.count?.standing === 1, 'a target that stands');
-  await shoot(1, 1);
-  await shoot(2, 2);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(2, 2);
   expect(await final()).toEqual(['Привод 1 победил · 1 очков']);
 });
 
@@ -138,21 +119,21 @@ it('a duel at a location without targets names nobody, also after a restart', as
   await tablet.atLocation('loc_arena');
   for (const board of [1, 2]) await tablet.seen(board);
   await until(() => tablet.location.targets.toHit.count?.all === 0, 'the structure');
-  await beginDuel(1);
+  await tablet.playDuel(1);
   await tablet.crash();
   await tablet.atLocation('loc_arena');
   await until(() => tablet.location.orchestrator.phase === 'running', 'the duel');
-  for (const board of [1, 2]) await shoot(board);
+  for (const board of [1, 2]) await tablet.shoot(board);
   expect(await final()).toEqual(['Победитель не определён', 'Попасть было нельзя: ни одна мишень не стояла.']);
 });
 
 it('a hit that either player may have made decides nothing, and is told of', async () => {
   await atWork();
-  await beginDuel(2);
+  await tablet.playDuel(2);
   expect(tablet.board(2).pullTrigger()).toBe(true);
-  await shoot(1, 1);
-  await shoot(1, 2);
-  await shoot(2);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(1, 2);
+  await tablet.shoot(2);
   expect(await final()).toEqual([
     'Победитель не определён',
     'Не засчитано: 1 попадание. Выстрелы были почти одновременно.',
@@ -170,11 +151,11 @@ it('hits at a new location count as soon as somebody is there who may place its 
   await tablet.signIn('operator');
   await tablet.atLocation('loc_arena');
   await ready();
-  await beginDuel(2);
-  await shoot(1, 1);
-  await shoot(1, 2);
-  await shoot(2, 5);
-  await shoot(2);
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(1, 2);
+  await tablet.shoot(2, 5);
+  await tablet.shoot(2);
   const id = await end();
   await until(() => !tablet.location.hits.isCounting(id), 'the result');
   const reason = 'Ещё не засчитано: 3 попадания. Сервер не знает места мишени.';

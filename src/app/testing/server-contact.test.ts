@@ -2,12 +2,7 @@ import { catalogueOf } from '@sim/server/games/presets';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
-import {
-  GameRuleOverrides,
-  type RangeDeviceResolution,
-  RangeGameDraft,
-  RangeGameLaneDraft,
-} from '@/features/range/domain';
+import type { RangeDeviceResolution } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from './whole-console';
 
@@ -36,13 +31,8 @@ it('lets a board that a person brought here play without the server at once', as
 });
 
 it('goes on with a duel of an earlier run while the server is away, and when it is back', async () => {
-  for (const board of [1, 2]) await tablet.seen(board);
-  const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
-  const rules = new GameRuleOverrides({ shotLimit: 10 });
-  void tablet.location.orchestrator.createAndStart(new RangeGameDraft({ clientRequestId: 'duel', rules, lanes }));
+  await tablet.playDuel(10);
   const phase = () => tablet.location.orchestrator.phase;
-  await until(() => phase() === 'running', 'a running duel');
-
   tablet.play({ outage: true });
   await tablet.crash();
   await until(() => tablet.screen === 'shell' && phase() === 'running', 'the duel that goes on');

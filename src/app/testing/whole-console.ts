@@ -16,8 +16,9 @@ import { cardState } from '@/features/devices/presentation/device-list/card-stat
 import type { DeviceList } from '@/features/devices/presentation/device-list/device-list';
 import { DeviceListState } from '@/features/devices/presentation/device-list/device-list-state';
 import { listedDevices } from '@/features/devices/presentation/device-list/merge-devices';
-import { timerClock, until } from '@/features/devices/testing/simulated-fleet';
+import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { KillableSqlite } from '@/features/offline/testing/killable-sqlite';
+import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import { KillablePage } from '@/features/range/testing/killable-page';
 import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
@@ -32,6 +33,8 @@ import type { LocationRuntime } from '../location/location-runtime';
 import { RangeWork } from '../range-work';
 import { presentScreen } from '../screens/present-screen';
 import type { UserRuntime } from '../user/user-runtime';
+
+const bulletMs = 30;
 
 /** The console from its root on, at a range of its own unless it stands beside another one. Goes with the timers of the test. */
 export class WholeConsole {
@@ -187,6 +190,27 @@ export class WholeConsole {
     const profile = gameProfiles.defaultProfile;
     if (!profile || !gameProfiles.hasPrice(profile)) throw new Error('The location sells no games yet.');
     await done(laneGames.start(board, profile));
+  }
+
+  /** On the lanes of boards 1 and 2, until both are live. */
+  async playDuel(
+    shotLimit: number,
+    start: 'createAndStart' | 'createAndStartOffline' = 'createAndStart',
+  ): Promise<void> {
+    for (const number of [1, 2]) await this.seen(number);
+    const { orchestrator } = this.location;
+    const lanes = ['dev_1', 'dev_2'].map((deviceId) => new RangeGameLaneDraft({ deviceId }));
+    const rules = new GameRuleOverrides({ shotLimit });
+    void orchestrator[start](new RangeGameDraft({ clientRequestId: `duel-${Date.now()}`, rules, lanes }));
+    await until(() => !this.isBlocked(1) && !this.isBlocked(2) && orchestrator.phase === 'running', 'a duel');
+  }
+
+  /** At a target, by its address, or at nothing. */
+  async shoot(number: number, address?: number): Promise<void> {
+    if (!this.board(number).pullTrigger()) throw new Error(`Gun ${number} does not shoot.`);
+    const target = this.hub?.bus.targets.find((each) => each.address === address);
+    setTimeout(() => target?.drive.hit(), bulletMs);
+    await passTime(1500);
   }
 
   /** Fair unless a test brings its own. Links keep the one in which they began. */

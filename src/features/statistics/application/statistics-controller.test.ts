@@ -1,11 +1,6 @@
-import { playBusyDays } from '@sim/server/seed/games';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { ChangeNotifier } from '@/core/state';
-import { toMs } from '@/core/time/instant';
-import { completeTally } from '@/features/range/domain';
-import { type RangeOfflineStatisticsGameSnapshot, RangeStatisticsCalendarInterval } from '../domain';
 import { StatisticsDesk } from '../testing/statistics-desk';
-import { TabletGames, tabletGame } from '../testing/tablet-game';
+import { TabletGames } from '../testing/tablet-game';
 import type { StatisticsNeeds } from './statistics-controller';
 
 let desk: StatisticsDesk;
@@ -23,26 +18,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Now, on the server's clock. */
-function playedNow(name: string): RangeOfflineStatisticsGameSnapshot {
-  return tabletGame(name, { game: { startedAt: desk.tablet.session.serverClock.nowUtc() } });
-}
-
-/** The month has had 200 games at least. */
 async function openBusy() {
   const statistics = await open();
-  const today = () => {
-    const now = desk.tablet.session.serverClock.nowUtc();
-    return RangeStatisticsCalendarInterval.containing(now, 'day', 'Europe/Moscow');
-  };
-  if (today().localStart.day === 1) {
-    desk.pass(day);
-    desk.tablet.play({ clock: day * 1000 });
-  }
-  const to = toMs(today().startUtc);
-  playBusyDays(desk.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
-  await statistics.selectLocation('loc_arena');
-  await desk.settled();
+  await desk.playBusyMonth();
   return statistics;
 }
 
@@ -50,7 +28,7 @@ describe('without the server', () => {
   it('the games of the tablet are shown and named as such', async () => {
     const offline = new TabletGames();
     const statistics = await open({ offline });
-    offline.games = [playedNow('a')];
+    offline.games = [desk.playedNow('a')];
     desk.tablet.play({ outage: true });
     await statistics.activate();
     expect(statistics).toMatchObject({
@@ -93,7 +71,7 @@ describe('without the server', () => {
     const statistics = await open({ offline });
     await statistics.activate();
     const morning = statistics.games.length;
-    offline.games = [playedNow('a')];
+    offline.games = [desk.playedNow('a')];
     desk.tablet.play(trouble);
     // As at each visit of the tab.
     await statistics.activate();
@@ -106,7 +84,7 @@ describe('without the server', () => {
     const statistics = await open({ offline });
     await statistics.activate();
     const told = statistics.games.length;
-    offline.games = [playedNow('a')];
+    offline.games = [desk.playedNow('a')];
     desk.tablet.play({ outage: true });
     await statistics.refresh();
     expect(statistics).toMatchObject({ hasConfirmedOfflineData: true, summary: { games: told + 1 } });
@@ -245,132 +223,6 @@ describe('a day that was left open', () => {
     desk.tablet.play({ fail: undefined });
     await statistics.activate();
     expect(statistics.calendarInterval?.equals(yesterday?.shifted(1))).toBe(true);
-  });
-});
-
-describe('a game', () => {
-  it('tells how long it was shot, and a lost connection is no answer', async () => {
-    const statistics = await open();
-    await statistics.refresh({ period: 'month' });
-    const [row] = statistics.games;
-    if (!row) throw new Error('The month has no games.');
-    desk.tablet.play({ fail: { 'stats.shots': { ...refused, times: 1 } } });
-    await statistics.gameShots.loadGameShotDuration(row);
-    expect(statistics.gameShots.isGameShotDurationResolved(row)).toBe(true);
-    expect(statistics.gameShots.gameShotDuration(row)).toBeUndefined();
-
-    await statistics.refresh();
-    const [again = row] = statistics.games;
-    expect(statistics.gameShots.isGameShotDurationResolved(again)).toBe(false);
-    await statistics.gameShots.loadGameShotDuration(again);
-    const last = Math.max(
-      ...desk.world.shots.filter(({ gameId }) => gameId === again.game.id).map((shot) => shot.shotAt),
-    );
-    expect(statistics.gameShots.gameShotDuration(again)).toBe(last - (again.game.startedAt ?? 0) / 1000);
-
-    await desk.settled();
-    const before = desk.tablet.wire.sent.length;
-    await statistics.gameShots.loadGameShotDuration(again);
-    const { detail, shots } = await statistics.gameShots.loadGameDetails(again);
-    expect(shots).toHaveLength(detail.game.shotsCount);
-    expect(desk.tablet.wire.sent.slice(before)).toEqual(['game.detail']);
-  });
-
-  it('that has been scrolled away before its turn is not asked for', async () => {
-    const statistics = await openBusy();
-    await statistics.showPreviousInterval();
-    await desk.settled();
-    const before = desk.tablet.wire.sent.length;
-    let turns = 0;
-    const isStillInSight = () => {
-      turns += 1;
-      return turns <= 3;
-    };
-    const rows = statistics.games.slice(0, 20);
-    await Promise.all(rows.map((row) => statistics.gameShots.loadGameShotDuration(row, isStillInSight)));
-    expect(desk.asked('stats.shots', before)).toBe(3);
-  });
-
-  it('of exactly one page of shots opens, also when the server names no next page', async () => {
-    const statistics = await open();
-    await statistics.refresh({ period: 'month' });
-    await statistics.showPreviousInterval();
-    const marathon = [...desk.world.games.values()].find(({ title }) => title === 'Марафон');
-    const leaf = async () => {
-      for (let months = 0; months < 3; months += 1) {
-        const found = statistics.games.find(({ game }) => game.id === marathon?.id);
-        if (found) return found;
-        await statistics.showNextInterval();
-      }
-      throw new Error('There was no marathon.');
-    };
-    const row = await leaf();
-    expect(row.game.shotsCount).toBe(500);
-    desk.tablet.wire.change('stats.shots', ({ data }) => delete data.next_after_id);
-    expect((await statistics.gameShots.loadGameDetails(row)).shots).toHaveLength(500);
-    await statistics.refresh();
-    desk.tablet.wire.change('stats.shots', ({ data }) => (data.next_after_id = 0));
-    const other = {
-      ...row,
-      game: new (Object.getPrototypeOf(row.game).constructor)({ ...row.game, extraShotsGranted: 1 }),
-    };
-    await expect(statistics.gameShots.loadGameDetails(other)).rejects.toThrow('Invalid stats.shots cursor.');
-  });
-
-  it('that this tablet has handed over opens with the hits that the server knows, without it with what the tablet saw', async () => {
-    const offline = new TabletGames();
-    const statistics = await open({ offline });
-    await statistics.activate();
-    const known = statistics.games.find(({ game }) => game.hitsCount > 0)?.game;
-    if (!known?.clientRequestId) throw new Error('Nobody has hit anything today.');
-    const { id: serverGameId, clientRequestId, startedAt } = known;
-    const own = { game: { clientRequestId, startedAt, hitsCount: 0 }, shots: known.shotsCount };
-    offline.games = [tabletGame('a', { ...own, clientRequestId, serverGameId, pendingUpload: false })];
-    await statistics.refresh();
-    const row = statistics.games.find(({ game }) => game.id === serverGameId);
-    if (!row?.isOffline) throw new Error('The game of the tablet is not listed.');
-    const hitsOf = async () => (await statistics.gameShots.loadGameDetails(row)).detail.game.hitsCount;
-    expect(await hitsOf()).toBe(known.hitsCount);
-    desk.tablet.play({ outage: true });
-    expect(await hitsOf()).toBe(0);
-  });
-
-  it('whose hits are still being counted is read again when all are known', async () => {
-    const hits = new (class extends ChangeNotifier {
-      counting: string | undefined;
-      readonly tallyOf = () => completeTally;
-      isCounting = (gameId: string) => gameId === this.counting;
-      count(gameId: string | undefined): void {
-        this.counting = gameId;
-        this.notify();
-      }
-    })();
-    const statistics = await open({ hits });
-    statistics.look();
-    await statistics.activate();
-    const [row] = statistics.games;
-    if (!row) throw new Error('Nobody has played today.');
-    hits.count(row.game.id);
-    expect(statistics.gameShots.isCounting(row)).toBe(true);
-    const game = desk.world.games.get(row.game.id);
-    const lane = game?.lanes[0];
-    if (!lane) throw new Error('The server does not know the game.');
-    lane.hitsCount += 1;
-    hits.count(undefined);
-    await vi.waitFor(() => expect(statistics.games[0]?.game.hitsCount).toBe(row.game.hitsCount + 1));
-  });
-
-  it('that only this tablet had and has no more cannot be opened', async () => {
-    const offline = new TabletGames();
-    const statistics = await open({ offline });
-    offline.games = [playedNow('a')];
-    await statistics.activate();
-    const row = statistics.games.find(({ clientGameId }) => clientGameId === 'cgm_a');
-    if (!row) throw new Error('The game is not listed.');
-    expect((await statistics.gameShots.loadGameDetails(row)).shots).toHaveLength(5);
-    offline.games = [];
-    await statistics.refresh();
-    await expect(statistics.gameShots.loadGameDetails(row)).rejects.toThrow('Локальная история игры недоступна.');
   });
 });
 

@@ -12,7 +12,7 @@ import {
   mergeOfflineShots,
   type RangeOfflineStatisticsSource,
   type RangeShotStatistic,
-  RangeStatisticsCalendarInterval,
+  type RangeStatisticsCalendarInterval,
   type RangeStatisticsCalendarPeriod,
   type RangeStatisticsGame,
   type RangeStatisticsSummary,
@@ -261,7 +261,7 @@ export class RangeStatisticsController extends ChangeNotifier {
   private async run(load: Load): Promise<void> {
     let question: StatisticsQuestion | undefined;
     try {
-      question = this.questionOf(load.wish);
+      question = this.places.questionOf(load.wish, this.now());
       if (question) await this.fetch(load, question);
     } catch (error) {
       if (this.isCurrent(load)) this.fail(load, error, question);
@@ -346,18 +346,6 @@ export class RangeStatisticsController extends ChangeNotifier {
     return this.session.serverClock.nowUtc();
   }
 
-  /** Fails with a FormatError when the location has no known time zone. */
-  private questionOf({ locationId, period, interval }: Wish): StatisticsQuestion | undefined {
-    const place = this.places.at(locationId);
-    if (!place) return undefined;
-    const { timeZone, ...where } = place;
-    const isUsable = interval?.period === period && interval.timeZone === timeZone.trim();
-    return {
-      ...where,
-      interval: isUsable ? interval : RangeStatisticsCalendarInterval.containing(this.now(), period, timeZone),
-    };
-  }
-
   // --- Leafing
 
   get canNavigateToPreviousInterval(): boolean {
@@ -386,7 +374,7 @@ export class RangeStatisticsController extends ChangeNotifier {
     const interval = this.leafable?.shifted(step);
     if (!interval || this.disposed) return;
     const wish = { locationId: this.places.orFirst(this.locationId), period: interval.period, interval };
-    const question = this.questionOf(wish);
+    const question = this.places.questionOf(wish, this.now());
     const known = question && this.cache.find(question);
     if (known) {
       this.show(known);

@@ -1,7 +1,11 @@
 import { ArgumentError } from '@/core/errors';
+import type { Instant } from '@/core/time/instant';
 import { RangeAccessPolicy, type RangeUser } from '@/features/auth/domain';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
+import { RangeStatisticsCalendarInterval } from '../domain';
+import type { Wish } from './loads';
+import type { StatisticsQuestion } from './statistics-server';
 
 export type StatisticsWorkspace = Pick<RangeWorkspaceController, 'organization' | 'location' | 'locations'>;
 
@@ -56,5 +60,17 @@ export class VisiblePlaces {
     if (locationId === undefined) return { organizationId, locationId, locations, timeZone: organization.timezone };
     const location = this.find(locationId);
     return location && { organizationId, locationId, locations: [location], timeZone: location.timezone };
+  }
+
+  /** Fails with a FormatError when the location has no known time zone. */
+  questionOf({ locationId, period, interval }: Wish, now: Instant): StatisticsQuestion | undefined {
+    const place = this.at(locationId);
+    if (!place) return undefined;
+    const { timeZone, ...where } = place;
+    const isUsable = interval?.period === period && interval.timeZone === timeZone.trim();
+    return {
+      ...where,
+      interval: isUsable ? interval : RangeStatisticsCalendarInterval.containing(now, period, timeZone),
+    };
   }
 }

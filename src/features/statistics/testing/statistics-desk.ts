@@ -1,7 +1,13 @@
+import { playBusyDays } from '@sim/server/seed/games';
+import { toMs } from '@/core/time/instant';
 import { Tablet } from '@/features/auth/testing/tablet';
 import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import { RangeStatisticsController, type StatisticsNeeds } from '../application/statistics-controller';
+import { type RangeOfflineStatisticsGameSnapshot, RangeStatisticsCalendarInterval } from '../domain';
+import { tabletGame } from './tablet-game';
+
+const day = 86_400;
 
 /** Somebody looks at the statistics of the simulated range. */
 export class StatisticsDesk {
@@ -37,8 +43,29 @@ export class StatisticsDesk {
     return this.tablet.wire.sent.slice(since).filter((sent) => sent === action).length;
   }
 
+  /** Now, on this tablet. */
+  playedNow(name: string): RangeOfflineStatisticsGameSnapshot {
+    return tabletGame(name, { game: { startedAt: this.tablet.session.serverClock.nowUtc() } });
+  }
+
   pass(seconds: number): void {
     this.tablet.platform.clock.advance(seconds * 1_000_000);
+  }
+
+  /** The last twelve days have had 200 games each. Today is never the first day of its month. */
+  async playBusyMonth(): Promise<void> {
+    const today = () => {
+      const now = this.tablet.session.serverClock.nowUtc();
+      return RangeStatisticsCalendarInterval.containing(now, 'day', 'Europe/Moscow');
+    };
+    if (today().localStart.day === 1) {
+      this.pass(day);
+      this.tablet.play({ clock: day * 1000 });
+    }
+    const to = toMs(today().startUtc);
+    playBusyDays(this.world, { locationId: 'loc_arena', from: to - 12 * day * 1000, to, gamesPerDay: 200 });
+    await this.statistics.selectLocation('loc_arena');
+    await this.settled();
   }
 
   /** Lets the neighbours load, which nobody waits for. */
