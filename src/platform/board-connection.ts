@@ -9,6 +9,8 @@ export interface BoardConnection {
   /** Once, whatever ended the link. */
   onClosed(listener: () => void): Unsubscribe;
   close(): Promise<void>;
+  /** While a gun may be live a silence of so long ends the link, and the next one is there at once. */
+  readonly patienceMs: number;
 
   /** At once and in the order of arrival. */
   onLimits(listener: (limits: BoardLimits) => void): Unsubscribe;

@@ -22,15 +22,9 @@ import { onBoard } from './board-errors';
 import { BoardManagement } from './board-management';
 import { answerMs, type BoardServices } from './board-services';
 import { GattShotBuffer } from './gatt-shot-buffer';
+import { Patience } from './patience';
 
 const { access, battery, control, identity, information, management, shots } = boardGatt;
-
-/**
- * Until the answer comes nobody knows whether the gun is live. Without one by then the link ends, and the gun is blocked
- * over the next one.
- */
-const stopMs = 500;
-const armingMs = 1000;
 
 /** The bytes of one link to a shot-counting board. */
 export class GattBoard implements BoardConnection {
@@ -48,6 +42,7 @@ export class GattBoard implements BoardConnection {
   private readonly battery = new Broadcast<number>();
   /** What does not change while the link stands is read once. */
   private readonly texts = new Map<string, string>();
+  private readonly patience = new Patience();
   private readonly stopWatching: Unsubscribe;
 
   constructor(device: BleDevice, services: BoardServices) {
@@ -100,10 +95,14 @@ export class GattBoard implements BoardConnection {
         // A damaged report tells nothing. The next one, or the next read, does.
       }
     };
-    await characteristic.notify(hearWhole, () => undefined, answerMs);
+    await this.patience.measure(characteristic.notify(hearWhole, () => undefined, answerMs));
   }
 
   // --- The link itself
+
+  get patienceMs(): number {
+    return this.patience.ms;
+  }
 
   onClosed(listener: () => void): Unsubscribe {
     return this.closed.listen(listener);
@@ -191,9 +190,14 @@ export class GattBoard implements BoardConnection {
     return onBoard(this.read(control.service, control.limits, withinMs).then(BoardLimitsRecord.decode));
   }
 
+  /**
+   * Until the answer comes nobody knows whether the gun is live. Without one by then the link ends, and the gun is blocked
+   * over the next one.
+   */
   writeLimits({ shots, timeSeconds }: BoardLimits, singleShotsOnly: boolean): Promise<void> {
     const isStop = shots === 0 && timeSeconds === 0;
-    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly }, isStop ? stopMs : armingMs);
+    const withinMs = isStop ? this.patienceMs : 2 * this.patienceMs;
+    return this.changeLimits({ limits: { shots, timeSeconds }, singleShotsOnly }, withinMs);
   }
 
   writeInitialShots(initialShots: number): Promise<void> {
@@ -238,11 +242,11 @@ export class GattBoard implements BoardConnection {
   }
 
   private async read(service: string, uuid: string, timeoutMs = answerMs): Promise<Uint8Array> {
-    return onBoard(this.require(service, uuid).read(timeoutMs));
+    return onBoard(this.patience.measure(this.require(service, uuid).read(timeoutMs)));
   }
 
   private async write(service: string, uuid: string, value: Uint8Array, timeoutMs = answerMs): Promise<void> {
-    await onBoard(this.require(service, uuid).write(value, true, timeoutMs));
+    await onBoard(this.patience.measure(this.require(service, uuid).write(value, true, timeoutMs)));
   }
 
   private require(service: string, uuid: string): GattCharacteristic {

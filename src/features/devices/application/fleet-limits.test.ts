@@ -152,6 +152,21 @@ describe('a command that the board does not confirm', () => {
     expect([await stopping, await starting]).toEqual(['done', expect.any(String)]);
   });
 
+  it.each([700, 2000])(
+    'is blocked for good over a weak link that takes %i ms for each answer',
+    async (answerDelayMs) => {
+      await start();
+      range.board(1).faults.answerDelayMs = answerDelayMs;
+      void outcome(stop());
+      await until(() => range.device(1).hasCanonicalIdleLimits, 'the confirmed stop');
+      const seen = new Set<string>();
+      range.fleet.listen(() => seen.add(range.device(1).phase));
+      await passTime(60_000);
+      expect(range.board(1).limits).toEqual(blocked);
+      expect(seen).not.toContain('reconnectWaiting');
+    },
+  );
+
   it('shares the attempt of the safety stop with whoever stops the board', async () => {
     range.board(1).faults.loseAnswers = 1;
     const starting = outcome(start());

@@ -29,7 +29,8 @@ export class LiveGuns {
 
   /** For every moment at which somebody looks. */
   check(lanes: RangeLaneGamesController, other: AnotherConsole | undefined): void {
-    if (!this.areKnown || !this.console_.operations.canPerformServerMutations) {
+    const { radio } = this.console_.boards;
+    if (!this.areKnown || radio.adapter !== 'on' || !this.console_.operations.canPerformServerMutations) {
       this.since.clear();
       return;
     }

@@ -3,8 +3,6 @@ import { unawaited } from '@/core/log';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import { Schedule } from './schedule';
 
-const hurryMs = 500;
-
 /** One link to a board, from the connection to its loss. Nothing of it outlives the link. */
 export class BoardSession {
   readonly connection: BoardConnection;
@@ -63,7 +61,7 @@ export class BoardSession {
     });
     while (this.open && !isFree) {
       const { answers } = this;
-      await this.schedule.pause(hurryMs);
+      await this.schedule.pause(this.connection.patienceMs);
       if (this.open && !isFree && this.answers === answers) this.hangUp();
     }
   }

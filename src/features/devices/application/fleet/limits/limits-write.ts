@@ -4,9 +4,6 @@ import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost, isUnanswered } from '../board-session';
 
-/** A gun may be live that nobody knows to be: without an answer by then its link is given up. */
-const confirmedMs = 1000;
-
 /** Written limits that the board did not confirm. */
 export class UnconfirmedLimitsError extends Error {
   override readonly name = 'UnconfirmedLimitsError';
@@ -48,7 +45,7 @@ export async function writeLimits(
       progress.answered = true;
       // The stop waits for this turn to end, with a gun that may shoot.
       requireNobodyStops(link, progress);
-      const read = await link.limits.read(connection, confirmedMs);
+      const read = await link.limits.read(connection, 2 * connection.patienceMs);
       requireNobodyStops(link, progress);
       return read.limits;
     });

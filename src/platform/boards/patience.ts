@@ -1,0 +1,22 @@
+const leastMs = 500;
+const remembered = 3;
+
+/**
+ * How long a board may be silent while its gun is to be stopped, before its link is taken for dead. A weak link is slow for
+ * good: whoever hung up on each of its late answers would never get the gun blocked.
+ */
+export class Patience {
+  private lastMs: readonly number[] = [];
+
+  /** A single late answer says nothing, so the quickest of the last ones counts. */
+  get ms(): number {
+    return this.lastMs.length < remembered ? leastMs : Math.max(leastMs, 2 * Math.min(...this.lastMs));
+  }
+
+  async measure<T>(answer: Promise<T>): Promise<T> {
+    const askedAtMs = performance.now();
+    const result = await answer;
+    this.lastMs = [...this.lastMs, performance.now() - askedAtMs].slice(-remembered);
+    return result;
+  }
+}
