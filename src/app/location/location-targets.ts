@@ -30,6 +30,7 @@ import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
 import { DuelTargets } from './duel-targets';
+import { OfferedHub } from './offered-hub';
 
 const closeWithinMs = 15_000;
 const auditWaitsMs = [0, 40, 160];
@@ -58,6 +59,7 @@ export class LocationTargets {
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
   private readonly settledHits: LocationHits;
+  private readonly offeredHub: OfferedHub;
   private readonly ids = new ClientIdGenerator();
   private outbox: RangeOutboxService | undefined;
   private games: RangeLaneGamesController | undefined;
@@ -73,6 +75,7 @@ export class LocationTargets {
     this.files = platform.files;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
+    this.offeredHub = new OfferedHub({ link: this.hub.link, isVisitor: () => needs.fleet.isVisitor });
     this.places = new UntoldPlaces({
       hub: this.hub,
       structure: this.management,
@@ -144,7 +147,7 @@ export class LocationTargets {
       placeRefusal: (placement) => placeRefusal(this.management.layout, placement),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
-      isInUse: () => equipmentUse.isWanted || this.isHubOwed,
+      isInUse: () => (equipmentUse.isWanted && !this.offeredHub.isLeftToOthers) || this.isHubOwed,
       recordTargetOperation: (event) => this.queueOperation(event),
     });
   }
@@ -188,6 +191,7 @@ export class LocationTargets {
       followDuel();
     };
     this.hub.listen(followDuel);
+    this.hub.listen(() => this.offeredHub.follow());
     for (const source of [this.management, games]) source.listen(changed);
   }
 
@@ -236,6 +240,7 @@ export class LocationTargets {
   /** The hub may tell something to the last moment. */
   private async closeNow(): Promise<void> {
     this.leaveUse();
+    this.offeredHub.dispose();
     this.places.dispose();
     this.management.dispose();
     try {

@@ -106,6 +106,25 @@ it.each([
   first.hub?.switchPower(false);
 });
 
+it('after a change of shift the counter has its guns and the hub, though somebody looks at them on a phone', async () => {
+  await first.withHub();
+  for (const number of [1, 2, 3]) {
+    await first.playOn(number);
+    await done(first.location.laneGames.stop(await first.seen(number)));
+  }
+  await openSecond();
+  await done(first.user.logout());
+  await until(() => [1, 2, 3].every((number) => atSecond(number)?.phase === 'ready'), 'the guns on the phone');
+  await until(() => second.location.targets.hub.link.phase === 'ready', 'the hub on the phone');
+  await first.signIn('operator');
+  await first.atLocation('loc_arena');
+  for (const number of [1, 2, 3]) await first.seen(number);
+  await first.withHub();
+  await passTime(120_000);
+  expect(first.location.targets.hub.link.phase).toBe('ready');
+  first.hub?.switchPower(false);
+});
+
 it('a new gun is for whoever may add it, though an operator has heard it first', async () => {
   first.board(4).switchPower(false);
   const { devices } = first.wire.server.world;

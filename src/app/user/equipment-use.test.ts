@@ -22,13 +22,13 @@ it('belongs to who looks at "Управление" or plays, and for a while aft
   use.set('look', true);
   expect(after(600)).toBe(true);
   use.set('look', false);
-  expect(after(20)).toBe(true);
+  expect(after(15)).toBe(true);
   use.set('look', true);
   lifecycle.resumed = false;
-  expect([after(20), after(20)]).toEqual([true, false]);
+  expect([after(15), after(15)]).toEqual([true, false]);
   use.set('play', true);
   expect(after(600)).toBe(true);
   use.set('play', false);
-  expect([after(20), after(20)]).toEqual([true, false]);
+  expect([after(15), after(15)]).toEqual([true, false]);
   expect(told).toEqual([true, false, true, false]);
 });

@@ -5,7 +5,7 @@ import type { AppLifecycle } from '@/platform/ports';
 type Use = 'look' | 'arrange' | 'play';
 
 /** Whoever leaves "Управление" to look something up comes back to guns and targets that are still there. */
-const lingersMs = 30_000;
+const lingersMs = 20_000;
 
 /**
  * Whether somebody works with the range's equipment at this console. A gun and the hub speak with one console at a time,

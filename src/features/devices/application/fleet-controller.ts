@@ -53,7 +53,6 @@ export abstract class KeloFleetController extends ChangeNotifier {
 
 const recentlyHeardUs = 30e6;
 const justHeardUs = 3e6;
-const letGoAfterMs = 30_000;
 
 /**
  * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
@@ -189,23 +188,26 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.context.use.inPlay = inPlay;
   }
 
-  /**
-   * Without anybody who works with them here, boards that no game needs are for the other consoles: from then on none is
-   * taken. Whoever comes back soon still finds those that he had.
-   */
+  /** Without anybody who works with them here, boards that no game needs are for the other consoles. */
   serve(isWanted: boolean): void {
-    const { use, schedule, options } = this.context;
-    if (use.isWanted === isWanted) return;
+    const { use } = this.context;
     use.isWanted = isWanted;
     if (isWanted) return;
-    const sinceUs = options.clock.monotonicUs();
-    use.idleSinceUs = sinceUs;
     this.parts.connector.dismissUnused();
-    schedule.after(letGoAfterMs, () => use.idleSinceUs === sinceUs && this.letGo((link) => !use.serves(link)));
+    this.letGo((link) => !use.serves(link));
+  }
+
+  /** Others play in this hall, and nobody at this console. */
+  get isVisitor(): boolean {
+    return this.context.options.armedBoards.isVisitor;
   }
 
   private letGo(isFree: (link: BoardLink) => boolean): void {
-    for (const link of this.links.values()) if (link.session?.open && isFree(link)) link.session.hangUp();
+    for (const link of this.links.values()) {
+      if (!link.session?.open || !isFree(link)) continue;
+      link.isHeld = false;
+      link.session.hangUp();
+    }
   }
 
   // --- Limits

@@ -160,7 +160,7 @@ it.each(['is dead meanwhile', 'has ended its game without the gun'])(
       expect(other.board(1).limits.shots).toBe(20);
       await other.ready(1);
     }
-    expect(back.device(1)).toMatchObject({ playedElsewhere: true, requiresSafetyStop: false });
+    expect(back.device(1).requiresSafetyStop).toBe(false);
     back.fleet.dispose();
   },
 );

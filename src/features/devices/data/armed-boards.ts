@@ -10,12 +10,12 @@ export const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
 
-const states = ['playing', 'abandoned', 'blocked'] as const;
+const states = ['playing', 'abandoned', 'blocked', 'elsewhere'] as const;
 
 export interface ArmedBoard {
   /**
    * `playing`: the game it was armed for looks after it. `abandoned`: nobody does, it has to be blocked on sight.
-   * `blocked`: it has read back 0/0 since.
+   * `blocked`: it has read back 0/0 since. `elsewhere`: another console has played with it since.
    */
   readonly state: (typeof states)[number];
   /**
@@ -58,8 +58,28 @@ export class ArmedBoards {
     });
   }
 
-  /** Before its serial number is read the board is known by the radio's id. */
+  /** As long as no other console has played with it since. Before its serial number is read it is known by the radio's id. */
   of(board: BoardKeys): ArmedBoard | undefined {
+    const known = this.entryOf(board);
+    return known?.state === 'elsewhere' ? undefined : known;
+  }
+
+  /** Another console has played with it last, for all that is known. */
+  isElsewhere(board: BoardKeys): boolean {
+    return this.entryOf(board)?.state === 'elsewhere';
+  }
+
+  /** There is another console in this hall. */
+  get hasNeighbours(): boolean {
+    return [...this.boards.values()].some(({ state }) => state === 'elsewhere');
+  }
+
+  /** Others play in this hall, and nobody at this console. */
+  get isVisitor(): boolean {
+    return this.hasNeighbours && [...this.boards.values()].every(({ state }) => state === 'elsewhere');
+  }
+
+  private entryOf(board: BoardKeys): ArmedBoard | undefined {
     const key = this.keyOf(board);
     return key === undefined ? undefined : this.boards.get(key);
   }
@@ -126,7 +146,7 @@ export class ArmedBoards {
   /** The same of one that was not heard since the console's start. */
   abandonUnheard(serialNumber: string): void {
     const known = this.boards.get(serialKey(serialNumber) ?? '');
-    if (known) this.abandon({ id: known.heardAs, serialNumber }, undefined);
+    if (known && known.state !== 'elsewhere') this.abandon({ id: known.heardAs, serialNumber }, undefined);
   }
 
   /** Nobody plays with them any more. */
@@ -142,10 +162,7 @@ export class ArmedBoards {
 
   /** Another console has begun a game of its own on it. */
   leave(board: BoardKeys): void {
-    const key = this.keyOf(board);
-    if (key === undefined) return;
-    this.boards = new Map([...this.boards].filter(([known]) => known !== key));
-    this.storeSoon();
+    if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere' });
   }
 
   private keyOf({ id, serialNumber }: BoardKeys): string | undefined {

@@ -51,6 +51,7 @@ export function welcomeBoard(
     session.end();
     if (link.session !== session) return;
     link.session = undefined;
+    link.linkedUntilUs = fleet.options.clock.monotonicUs();
     if (fleet.disposed || link.isLetGo) return;
     if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
     else if (link.leftAloneMs !== undefined) parts.connector.leftAlone(link, link.leftAloneMs);
@@ -101,6 +102,7 @@ async function readEverything(
   const battery = await whereOffered(session.run((board) => board.readBattery()));
   await probeShotMemory(fleet, link, session);
   link.connectFailures = 0;
+  link.isHeld = true;
   link.update({
     phase: 'ready',
     batteryPercent: battery ?? link.snapshot.batteryPercent,

@@ -16,7 +16,7 @@ export class BoardLink {
   chipId: string | undefined;
   pairingIssue: BlePairingRecoveryIssue | undefined;
   connectFailures = 0;
-  heardAtUs = 0;
+  heardAtUs = Number.NEGATIVE_INFINITY;
   /** The machine could not tell the last time whether it is there. */
   isAssumed = false;
   /** Somebody has just chosen it. */
@@ -30,8 +30,13 @@ export class BoardLink {
   isLetGo = false;
   /** So often it was offered to the console that has played with it last. */
   offers = 0;
+  linkedUntilUs = Number.NEGATIVE_INFINITY;
+  /** Since when it is there for everybody, but for links of this console. */
+  advertisesSinceUs = 0;
   /** It began to advertise when this console had long been listening. */
-  readonly isNewcomer: boolean;
+  isNewcomer = false;
+  /** This console had it last, as long as nobody here has left it to others. */
+  isHeld = false;
   /** The last shot session that was seen on it over a link of this console. */
   knownSession: string | undefined;
   /** Nobody has ended it by blocking the board, for all that is known. */
@@ -59,19 +64,16 @@ export class BoardLink {
     snapshot,
     clock,
     armedBoards,
-    isNewcomer,
     changed,
   }: {
     readonly snapshot: KeloDeviceSnapshot;
     readonly clock: BoardClock;
     readonly armedBoards: ArmedBoards;
-    readonly isNewcomer: boolean;
     readonly changed: () => void;
   }) {
     this.view = snapshot;
     this.clock = clock;
     this.armedBoards = armedBoards;
-    this.isNewcomer = isNewcomer;
     this.changed = changed;
   }
 
@@ -96,6 +98,11 @@ export class BoardLink {
   get mayBeArmed(): boolean {
     const { requiresSafetyStop, limits } = this.view;
     return requiresSafetyStop || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
+  }
+
+  /** Whoever has armed it looks after it. One that unlocks itself when it is switched on is free for all that. */
+  get isArmedHere(): boolean {
+    return this.view.requiresSafetyStop || this.armedBoards.isArmed(this.view);
   }
 
   /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */

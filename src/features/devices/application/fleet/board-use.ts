@@ -8,7 +8,7 @@ import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 
 const lookMs = 1000;
 const offeredMs = 5000;
-const offerPausesMs = [60_000, 120_000, 300_000, 600_000, 1_800_000];
+const offerPausesMs = [20_000, 40_000, 60_000, 120_000, 300_000, 600_000, 1_800_000];
 
 /** Boards whose game stands on a card of this console, by serial number. */
 export interface BoardsInPlay {
@@ -24,8 +24,6 @@ export class BoardUse {
   welcome: ReadonlySet<string | null> | undefined;
   /** Somebody works with the boards here. */
   isWanted = true;
-  /** Since then nobody does. */
-  idleSinceUs = 0;
 
   /** Whether the board may have a link to this console. */
   serves(link: BoardLink): boolean {
@@ -41,7 +39,7 @@ export class BoardUse {
   needs(link: BoardLink): boolean {
     const { snapshot, journal, isWantedStopped } = link;
     const isInPlay = this.inPlay?.all.has(serialKey(snapshot.serialNumber));
-    return isInPlay || link.mayBeArmed || journal.isOpen || isWantedStopped || link.busy || isUpdating(snapshot);
+    return isInPlay || link.isArmedHere || journal.isOpen || isWantedStopped || link.busy || isUpdating(snapshot);
   }
 }
 
@@ -93,15 +91,14 @@ function isMarkedWrongly({ use }: FleetContext, link: BoardLink): boolean {
   return use.inPlay.paused.has(serial) && isStored && pending.length === 0;
 }
 
-/** It stands in the session of another console, which may come back for it. */
+/** Another console has played with it last, and may come back for it. */
 function isGuest({ use, options }: FleetContext, link: BoardLink): boolean {
-  const { knownSession, snapshot } = link;
-  if (knownSession === undefined || !showsZero(snapshot) || use.needs(link)) return false;
-  return options.armedBoards.of(snapshot)?.session !== knownSession;
+  return options.armedBoards.isElsewhere(link.snapshot) && !use.needs(link);
 }
 
 function offer(link: BoardLink, session: BoardSession): void {
   link.offers += 1;
   link.leftAloneMs = offeredMs;
+  link.isHeld = false;
   session.hangUp();
 }

@@ -13,6 +13,7 @@ const liveRetryDelaysMs = [0, 0, 500, 1000];
 const presentMs = 3000;
 const silentRetryMs = 30_000;
 const restartUs = 3e6;
+const justHeardUs = 3e6;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
@@ -183,7 +184,8 @@ export class Connector {
 
   private retry(link: BoardLink, lostAtUs: number): void {
     if (link.snapshot.phase !== 'reconnectWaiting') return;
-    if (link.heardAtUs > lostAtUs) {
+    const isThere = link.isAssumed || this.fleet.options.clock.monotonicUs() - link.heardAtUs <= justHeardUs;
+    if (isThere && link.heardAtUs > lostAtUs) {
       this.request(link);
       return;
     }

@@ -18,6 +18,8 @@ const askAgainUs = 5e6;
 const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
 const signalEveryUs = 1e6;
+/** Whoever is not heard for so long has a link, or is away. */
+const silentUs = 3e6;
 /** A board that is heard by then, or that somebody has chosen, is free for all that is known. */
 const firstSoundsUs = 10e6;
 
@@ -156,12 +158,16 @@ export class FleetScan {
     if (name !== link.snapshot.name || nowUs - link.heardAtUs >= signalEveryUs) {
       link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
+    if (nowUs - Math.max(link.heardAtUs, link.linkedUntilUs) > silentUs) {
+      link.advertisesSinceUs = nowUs;
+      link.isNewcomer = nowUs > this.expectedUntilUs;
+    }
     if (advertisement.connectable) this.connector.heard(link, advertisement.isAssumed);
     link.heardAtUs = nowUs;
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {
-    const { armedBoards, boardClocks, clock } = this.fleet.options;
+    const { armedBoards, boardClocks } = this.fleet.options;
     if (!KeloDeviceFilter.acceptsAdvertisement(advertisement)) return undefined;
     const now = this.now();
     const snapshot = new KeloDeviceSnapshot({
@@ -173,10 +179,9 @@ export class FleetScan {
       rssi: advertisement.rssi,
       requiresSafetyStop: armedBoards.isAbandoned(advertisement),
     });
-    const isNewcomer = clock.monotonicUs() > this.expectedUntilUs;
     const boardClock = boardClocks.of(snapshot.id);
     const changed = () => this.fleet.changed();
-    const link = new BoardLink({ snapshot, clock: boardClock, armedBoards, isNewcomer, changed });
+    const link = new BoardLink({ snapshot, clock: boardClock, armedBoards, changed });
     this.fleet.links.set(link.id, link);
     this.lanes.adopt(link);
     return link;

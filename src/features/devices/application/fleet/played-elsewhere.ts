@@ -20,6 +20,8 @@ import { sessionOf } from './shots/shot-reading';
 const takeOverMs = 15_000;
 const playedMs = 30_000;
 const missedMs = 10_000;
+/** A board advertises so soon after it was switched on. */
+const switchedOnUs = 5e6;
 /** Some machines name every board that they know, also those that are linked to somebody else. */
 const failuresOfTaken = 2;
 
@@ -57,7 +59,10 @@ function isOurs(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | 
   const { armedBoards } = fleet.options;
   const armed = armedBoards.of(link.snapshot);
   const found = memory && sessionOf(memory);
-  if (!armed) return found === undefined && link.snapshot.requiresSafetyStop;
+  if (!armed) {
+    if (found !== undefined) armedBoards.leave(link.snapshot);
+    return found === undefined && link.snapshot.requiresSafetyStop;
+  }
   if (found === undefined || armed.session === undefined) {
     return armedBoards.isArmed(link.snapshot) || link.snapshot.requiresSafetyStop;
   }
@@ -75,7 +80,7 @@ async function leftAloneMs(
   const limits = await session.run((board) => board.readLimits());
   // The page died right after it had opened this session.
   if (isBlocked(limits) && fleet.options.armedBoards.of(link.snapshot)?.isOpening) return undefined;
-  if (!isBlocked(limits) || memory?.active) return isPlayed(limits, memory) ? playedMs : undefined;
+  if ((!isBlocked(limits) || memory?.active) && isPlayed(limits, memory)) return playedMs;
   return mayBeMissed(fleet, link, memory) ? missedMs : undefined;
 }
 
@@ -92,15 +97,28 @@ function isPlayed(
 }
 
 /**
- * A paused game goes on with its blocked board. It looks like a free one, but for the session that somebody else has
- * opened on it; when nobody has come for it after a while it is free.
+ * It is free, and may have lost its link to another console just now: that one has it back at once, and whoever is faster
+ * would keep it. When nobody has come for it after a while it is for whoever works here.
  */
 function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | undefined): boolean {
-  const wasTaken = link.knownSession !== undefined || link.isNewcomer || link.connectFailures > failuresOfTaken;
   const leftForMs = (fleet.options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
-  if (!memory || !wasTaken || leftForMs < 2 * missedMs) return false;
-  const found = sessionOf(memory);
-  return found !== undefined && found !== link.knownSession;
+  const hasWaited = link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
+  if (!memory || hasWaited) return false;
+  const hasChanged = link.knownSession !== undefined && link.knownSession !== sessionOf(memory);
+  const wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
+  return wasTaken && isForOthers(fleet, link, memory);
+}
+
+/** Who has played with it comes first, then who had it. */
+function isForOthers({ options }: FleetContext, link: BoardLink, { ticks, tickHz }: ShotMemoryState): boolean {
+  const { armedBoards, clock } = options;
+  if (armedBoards.isElsewhere(link.snapshot)) return true;
+  if (link.isHeld || armedBoards.of(link.snapshot)) return false;
+  if (armedBoards.hasNeighbours) return true;
+  if (link.isAssumed) return false;
+  // It has been on for longer than it advertises: somebody had a link to it.
+  const onForUs = (Number(ticks) / tickHz) * 1e6;
+  return onForUs - (clock.monotonicUs() - link.advertisesSinceUs) > switchedOnUs;
 }
 
 /**
