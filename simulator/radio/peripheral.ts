@@ -153,6 +153,6 @@ export class Peripheral {
   }
 }
 
-export function handleOf({ service, uuid }: Pick<ServedCharacteristic, 'service' | 'uuid'>): string {
+function handleOf({ service, uuid }: Pick<ServedCharacteristic, 'service' | 'uuid'>): string {
   return `${service}/${uuid}`;
 }

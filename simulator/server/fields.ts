@@ -19,7 +19,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const CLIENT_ID = /^[\x21-\x7e]{1,80}$/;
 
 /** Milliseconds since 1970 of an ISO-8601 text; without a zone it is UTC. Undefined when it is no instant. */
-export function parseTimestamp(text: string): number | undefined {
+function parseTimestamp(text: string): number | undefined {
   if (!TIMESTAMP.test(text)) return undefined;
   const value = Date.parse(ZONED.test(text) ? text : `${text}Z`);
   return Number.isNaN(value) ? undefined : value;

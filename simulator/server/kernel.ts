@@ -4,8 +4,8 @@ import type { Role, SimAuditEvent, SimLocation, SimMember, SimOrganisation, SimU
 import { refuse } from './server-error';
 import type { ServerWorld } from './world';
 
-export { Fields, parseTimestamp } from './fields';
-export { refuse, refuseField, ServerError } from './server-error';
+export { Fields } from './fields';
+export { refuse, ServerError } from './server-error';
 
 /** One request on its way through the server. */
 export interface Call {
@@ -72,7 +72,7 @@ interface RightPlace {
 }
 
 /** The user's roles that count at a location; without one, those for the whole organisation. */
-export function rolesAt(world: ServerWorld, user: SimUser, organizationId: string, locationId?: string): Role[] {
+function rolesAt(world: ServerWorld, user: SimUser, organizationId: string, locationId?: string): Role[] {
   return rolesAmong([...world.members.values()], user, { organizationId, locationId });
 }
 

@@ -121,15 +121,15 @@ function readyDevice(call: Call, scope: Scope, id: string): SimDevice {
   return device;
 }
 
-export function findDevice(call: Call, id: string): SimDevice {
+function findDevice(call: Call, id: string): SimDevice {
   return call.world.devices.get(id) ?? refuse(404, 'device_not_found', 'Привод не найден.', { device_id: id });
 }
 
-export function laneDevice(device: SimDevice) {
+function laneDevice(device: SimDevice) {
   return { deviceId: device.id, serialNumber: device.serialNumber, deviceName: device.displayName };
 }
 
-export function lanePlayer(call: Call, scope: Scope, lane: Fields) {
+function lanePlayer(call: Call, scope: Scope, lane: Fields) {
   const playerId = lane.optionalId('player_id');
   const player = playerId === undefined ? undefined : call.world.players.get(playerId);
   if (playerId !== undefined && player?.organizationId !== scope.organizationId)

@@ -3,7 +3,7 @@ import type { ServerWorld } from '../world';
 import type { SimGame, SimLane } from './game-records';
 
 /** A game or lane may be named by the local id that it had before its import. */
-export function serverIdOf(world: ServerWorld, id: string): string {
+function serverIdOf(world: ServerWorld, id: string): string {
   return world.localIds.get(id) ?? id;
 }
 

@@ -3,7 +3,7 @@ import { BoardLinkError, type BoardLinkErrorKind } from '@/platform/board-connec
 import { GattError } from '@/platform/ports';
 
 /** What became of an operation on a board, in the words of those who command it. */
-export function boardError(error: unknown): unknown {
+function boardError(error: unknown): unknown {
   const kind = kindOf(error);
   return kind ? new BoardLinkError(kind, (error as Error).message) : error;
 }

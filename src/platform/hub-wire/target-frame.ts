@@ -6,7 +6,7 @@ export const consoleAddress = 0;
 /** A target that was never given an address answers here. */
 export const factoryAddress = 0;
 export const broadcastAddress = 255;
-export const maxPayloadLength = 64;
+const maxPayloadLength = 64;
 
 const overheadLength = 10;
 const replyBit = 0x80;

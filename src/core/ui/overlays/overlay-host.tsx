@@ -21,7 +21,7 @@ export function useOverlayLock(locked: boolean): void {
   }, [id, locked]);
 }
 
-export const baseLayer = 1100;
+const baseLayer = 1100;
 
 /**
  * The screen under all overlays. While a page covers it, neither the keyboard nor a screen reader reaches it. Sheets keep

@@ -25,7 +25,7 @@ export interface OverlayOptions {
 export const leavingMs = 200;
 
 /** The pages, sheets and dialogs that lie over the present screen, the newest last. */
-export class OverlayStack extends ChangeNotifier {
+class OverlayStack extends ChangeNotifier {
   private entries: readonly Overlay[] = [];
   private readonly locks = new Set<number>();
   private nextId = 1;

@@ -35,7 +35,7 @@ import {
   resetPassword,
 } from './sign-in';
 
-export type { AccountProfile, LoginData, RangeAccountProfileUpdateResult, RangeRegistrationResult, RegistrationData };
+export type { RangeAccountProfileUpdateResult, RangeRegistrationResult };
 
 /**
  * The signed-in session and the only door to the range server. Operations fail with a RangeApiException whose message

@@ -43,8 +43,6 @@ import {
   prepareCapture,
 } from './fleet/shots/shot-capture';
 
-export type { MultiKeloFleetOptions, PrepareSourceShotCaptureRequest, StartGameRequest };
-
 /** What equipment other than boards needs to know of the fleet. */
 export abstract class KeloFleetController extends ChangeNotifier {
   /** Some board loads, receives or installs firmware: others keep off the radio. */

@@ -6,7 +6,7 @@ import { serialKey } from '@/features/devices/domain';
 import type { OpenPreferences } from '@/platform/ports';
 import type { BoardKeys } from './board-preferences';
 
-export const armedBoardsKey = 'kelo.armed_boards.v1';
+const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
 

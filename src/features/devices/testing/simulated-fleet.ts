@@ -49,7 +49,7 @@ export function outcome(command: Promise<unknown>): Promise<string> {
 }
 
 /** Releases 10.7.0 and 10.8.0 for every simulated board. */
-export class MemoryFirmwareCatalog implements BoardFirmwareCatalog {
+class MemoryFirmwareCatalog implements BoardFirmwareCatalog {
   failure: Error | undefined;
   loads = 0;
   readonly types: readonly BoardFirmwareType[] = ['Palvex v3', 'Palvex v2'].map((model) => ({

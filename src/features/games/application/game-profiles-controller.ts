@@ -7,7 +7,6 @@ import type { Clock } from '@/platform/ports';
 import { type GameCatalogue, GameProfile, type GameProfileInit } from '../domain';
 import { type GameProfilesInit, GameProfilesRepository } from './game-profiles-repository';
 
-export type { GameProfilesInit };
 export type NewGameProfile = Omit<GameProfileInit, 'id'>;
 
 /** The games that the current location sells. */

@@ -56,7 +56,7 @@ export function typeInto(form: GameForm, field: GameField, text: string): GameFo
 }
 
 /** In minor units; undefined when the text is no sum. */
-export function parsePriceAmountMinor(text: string): number | undefined {
+function parsePriceAmountMinor(text: string): number | undefined {
   const match = /^(\d+)(?:[.,](\d{0,2}))?$/.exec(text.trim());
   return match ? Number(match[1]) * 100 + Number((match[2] ?? '').padEnd(2, '0')) : undefined;
 }

@@ -27,8 +27,6 @@ import { LocalStatistics, type LocalStatisticsGame, type LocalStatisticsQuery } 
 import { OfflineAccess } from './offline-access';
 import type { OfflineSession } from './offline-session';
 
-export type { LocalStatisticsGame, LocalStatisticsQuery, OfflineSession };
-
 export interface OfflineOpening {
   readonly platform: Pick<Platform, 'sqlite' | 'secure' | 'clock'>;
   readonly session: OfflineSession;

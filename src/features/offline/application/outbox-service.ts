@@ -10,9 +10,8 @@ import { gameTransitions } from './outbox/delivery-rules';
 import { type OutboxOpening, type OutboxSession, openOutbox } from './outbox/opening';
 import { loadStatisticsRecovery } from './outbox/statistics-recovery';
 
-export { type NewOutboxEntry, type OutboxEntry, OutboxKeyReusedError, type OutboxSyncReport } from '@/core/sync/entry';
-export type { OnlineHooks } from '@/core/sync/outbox';
-export type { OutboxOpening, OutboxSession, RangeLocalGameStatisticsRecovery };
+export { type OutboxEntry, OutboxKeyReusedError, type OutboxSyncReport } from '@/core/sync/entry';
+export type { RangeLocalGameStatisticsRecovery };
 
 interface LocationIds {
   readonly locationId: string;

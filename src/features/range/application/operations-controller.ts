@@ -39,8 +39,7 @@ import type { RangeOperationsSession } from './operations/session';
 import { acceptDeviceHandover, bindDeviceHere, moveDeviceHere } from './operations/transfer';
 
 export type { RangeDeviceAutoBindOutcome, RangeDeviceAutoBindResult } from './operations/auto-binding';
-export type { RangeOperationsInit, RangeOperationsState } from './operations/context';
-export type { RangeOperationsSession } from './operations/session';
+export type { RangeOperationsState } from './operations/context';
 
 /**
  * What the range server knows of one location, and every change of it. One operation of the user runs at

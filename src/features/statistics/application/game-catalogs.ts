@@ -8,7 +8,7 @@ const gamesPerPage = 100;
 const mostPagesAtOnce = 4;
 
 /** The games of one location from the newest on, read no further back than somebody has asked. */
-export class GameCatalog {
+class GameCatalog {
   private readonly source: RangeGamesSource;
   private readonly scope: RangeLocationScope;
   private readonly games = new Map<string, RangeServerGame>();

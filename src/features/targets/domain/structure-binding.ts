@@ -14,7 +14,7 @@ export interface TargetStructureBinding {
   readonly localControlTarget?: TargetNode;
 }
 
-export const noStructure = 'Сначала создайте структуру мишеней на вкладке «СТРУКТУРА».';
+const noStructure = 'Сначала создайте структуру мишеней на вкладке «СТРУКТУРА».';
 
 const unbound: TargetStructureBinding = { state: 'unbound' };
 const unavailable: TargetStructureBinding = { state: 'unavailable' };

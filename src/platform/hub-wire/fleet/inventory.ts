@@ -34,7 +34,7 @@ export interface TargetInventoryRecord {
 
 const recordLength = 24;
 /** As many as one result holds. */
-export const inventoryPageSize = 4;
+const inventoryPageSize = 4;
 
 export const TargetInventoryRecord = {
   encode(record: TargetInventoryRecord): Uint8Array {

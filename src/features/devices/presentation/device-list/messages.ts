@@ -33,7 +33,7 @@ export function showSuccessNotice({ state }: Shown, boardId: BleId, message: str
   state.showNotice(boardId, { message, tone: 'success' }, successMs);
 }
 
-export function showErrorNotice({ state }: Shown, boardId: BleId, message: string): void {
+function showErrorNotice({ state }: Shown, boardId: BleId, message: string): void {
   state.showNotice(boardId, { message, tone: 'error' }, errorMs);
 }
 

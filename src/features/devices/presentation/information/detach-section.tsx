@@ -94,7 +94,7 @@ const refusals: Parameters<typeof byCode>[1] = [
   [['forbidden', 'device_detach_forbidden'], 'У вашей учётной записи нет прав на отвязку устройства.'],
 ];
 
-export function detachErrorText(error: unknown): string {
+function detachErrorText(error: unknown): string {
   const fallback = 'Не удалось отвязать устройство. Проверьте интернет и повторите.';
   return byCode(error, refusals) ?? operatorText(error, fallback);
 }

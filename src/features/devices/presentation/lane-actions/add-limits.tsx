@@ -78,7 +78,7 @@ function allowanceBounds(list: DeviceList, board: KeloDeviceSnapshot): Allowance
 }
 
 /** Nothing while the selection can still be added. */
-export function excessReason(
+function excessReason(
   { shots, timeSeconds }: ManualLimitAllowanceSelection,
   { maxShots, maxTimeSeconds }: Pick<AllowanceBounds, 'maxShots' | 'maxTimeSeconds'>,
 ): string | undefined {

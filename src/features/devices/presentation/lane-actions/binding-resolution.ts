@@ -67,7 +67,7 @@ async function move(list: DeviceList, resolution: RangeDeviceResolution): Promis
 
 const bindingChanged = 'Состояние привода изменилось. Данные уже обновлены — проверьте их и повторите действие.';
 
-export function moveErrorText(error: unknown): string {
+function moveErrorText(error: unknown): string {
   return transferRefusal(
     error,
     [

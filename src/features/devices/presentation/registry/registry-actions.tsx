@@ -55,7 +55,7 @@ function confirmDetach({ displayName }: RangeDeviceRecord): Promise<boolean> {
   });
 }
 
-export function detachRefusal(error: unknown): string {
+function detachRefusal(error: unknown): string {
   return transferRefusal(
     error,
     [

@@ -2,7 +2,7 @@ import { addMs, type Instant } from '@/core/time/instant';
 import type { Remainders } from './remainders';
 import type { StoredGame } from './stored-game';
 
-export const correctionWindowMs = 30_000;
+const correctionWindowMs = 30_000;
 
 /** The time in which a one-lane game that ran out may still get more shots or seconds. */
 export class RangeShotCorrectionWindow {

@@ -7,8 +7,6 @@ import type {
   ShotEvent,
 } from '@/features/range/domain';
 
-export { RangeOfflineGameError, type RangeOfflineGameErrorCode } from '@/features/range/domain';
-
 /**
  * Runs games that live on this device under the location's signed grant; the server gets them later. Whatever
  * concerns a game goes here exactly when `ownsGame` says so.

@@ -33,7 +33,7 @@ import { type RangeAuditEventPresentation, rangeAuditEventPresentation } from '.
 import type { RangeAuditDetailItem } from './change-list';
 import { rangeAuditDateTime } from './values';
 
-export const auditToneColour: Readonly<Record<RangeAuditTone, string>> = {
+const auditToneColour: Readonly<Record<RangeAuditTone, string>> = {
   neutral: '#8EBBFF',
   positive: colours.lime,
   attention: colours.accent,

@@ -14,7 +14,7 @@ interface Note {
 
 const promise = 'Оба привода стреляют по одной мишени. Выбирать мишень сейчас не нужно.';
 
-export function targetNote(count: TargetsToHit['count']): Note {
+function targetNote(count: TargetsToHit['count']): Note {
   if (count?.all === 0) {
     return {
       title: 'МИШЕНЕЙ НЕТ',

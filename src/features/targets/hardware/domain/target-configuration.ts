@@ -1,11 +1,6 @@
 import type { TargetConfigField } from '@/platform/hub-wire';
 
-export {
-  type TargetConfigField,
-  TargetConfiguration,
-  targetConfigBounds,
-  targetConfigFields,
-} from '@/platform/hub-wire';
+export { type TargetConfigField, TargetConfiguration, targetConfigBounds } from '@/platform/hub-wire';
 
 export type TargetConfigGroup = 'Двигатель' | 'Датчики' | 'Цикл';
 export interface TargetConfigWords {

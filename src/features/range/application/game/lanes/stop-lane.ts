@@ -76,7 +76,7 @@ function isBoundHere(lanes: LanesContext, board: KeloDeviceSnapshot, serial: str
   );
 }
 
-export function requireConfirmedZero(lanes: LanesContext, boardId: BleId): void {
+function requireConfirmedZero(lanes: LanesContext, boardId: BleId): void {
   if (isConfirmedZero(lanes.board(boardId))) return;
   throw new StateError('Плата не подтвердила нулевые лимиты. Повторите остановку.');
 }

@@ -16,7 +16,7 @@ const intervalMs = 30_000;
 const attempts = 6;
 /** Clocks count whole microseconds: the hub may seem to have worked a little longer than we waited. */
 const roundingUs = 2;
-export const clockCapabilities = hubCapabilities.fleet | hubCapabilities.timeSync;
+const clockCapabilities = hubCapabilities.fleet | hubCapabilities.timeSync;
 
 interface ClockParts {
   readonly clock: RunningClock;

@@ -29,7 +29,7 @@ export class Timeline<T extends Timed> {
 }
 
 /** Of the first one that is not earlier, or behind the last. */
-export function indexSince(items: readonly Timed[], timeUs: number): number {
+function indexSince(items: readonly Timed[], timeUs: number): number {
   let first = 0;
   let end = items.length;
   while (first < end) {

@@ -21,7 +21,7 @@ export const evidenceFamily: Family = {
 };
 
 /** An id or a key. It is kept trimmed. */
-export const evidenceKey: Check<string> = (value, name) => {
+const evidenceKey: Check<string> = (value, name) => {
   const key = value.trim();
   if (key.length < 1 || key.length > 190) throw new FormatError(isOutside(name));
   return key;

@@ -9,7 +9,6 @@ import { type ShotReadings, sameCounters } from './counter-reading';
 import { addExhaustedShots } from './exhausted-shots';
 import { addSourceShot, bindCapture, type SourceShot } from './recorded-source-shots';
 
-export type { ShotSink } from './checkpoint-journal';
 export type { RangeShotTelemetryReading } from './counter-reading';
 
 type Refusal = { readonly error: unknown };

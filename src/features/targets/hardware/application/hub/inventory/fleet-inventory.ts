@@ -18,7 +18,7 @@ const retryStepsMs = [200, 400, 800, 1600];
 const hubScanDone = 2;
 
 /** Numbers of inventories go round at 32 bits. */
-export function isNewer(a: number, b: number): boolean {
+function isNewer(a: number, b: number): boolean {
   return a !== b && ((a - b) | 0) >= 0;
 }
 
