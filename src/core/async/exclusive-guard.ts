@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import type { Work } from './serial-queue';
 
 /** Refuses a second operation while one runs, instead of queueing it. */
@@ -18,7 +18,7 @@ export class ExclusiveGuard {
 
   /** For operations that check more before they run. */
   requireFree(message = this.message): void {
-    if (this.running) throw new RangeApiException({ code: 'operation_in_progress', message, statusCode: this.status });
+    if (this.running) throw refusal('operation_in_progress', message, this.status);
   }
 
   /** `changed` hears when the guard becomes busy and free again. */

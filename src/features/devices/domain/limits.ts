@@ -7,6 +7,12 @@ export type KeloLimitsSnapshot = BoardLimits;
 export type KeloStatsSnapshot = BoardStatistics;
 
 export const unlimited = 255;
+export const maxLimit = 254;
+/** Why a counter cannot be raised so far. */
+export const aboveMaxLimit: Readonly<Record<keyof KeloLimitsSnapshot, string>> = {
+  shots: `Остаток выстрелов на плате не может превышать ${maxLimit}.`,
+  timeSeconds: 'Остаток времени на плате не может превышать 4 мин 14 сек.',
+};
 export const blockedLimits: KeloLimitsSnapshot = { shots: 0, timeSeconds: 0 };
 
 export function isBlocked(limits: KeloLimitsSnapshot): boolean {
@@ -38,8 +44,8 @@ export class KeloLimitAllowanceChange {
 }
 
 function requireAllowance(value: number, name: string): void {
-  if (Number.isInteger(value) && value >= 0 && value <= 254) return;
-  throw new ArgumentError('must be between 0 and 254', name, value);
+  if (Number.isInteger(value) && value >= 0 && value <= maxLimit) return;
+  throw new ArgumentError(`must be between 0 and ${maxLimit}`, name, value);
 }
 
 /** `after` is exactly `before` plus the change, whatever ran down meanwhile. */

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { ArgumentError, FormatError } from '@/core/errors';
 import { GameCatalogue } from './game-catalogue';
 import { GameProfile } from './game-profile';
@@ -54,10 +54,7 @@ export function replaceAll(state: GameCatalogueState, catalogue: GameCatalogue, 
 /** The server's catalogue takes the place of this device's, unless edits wait here. */
 export function acceptRemote(state: GameCatalogueState, remote: GameProfilesRemoteSnapshot): GameCatalogueState {
   if (remote.version < state.serverVersion) {
-    throw new RangeApiException({
-      code: 'game_profiles_version_regressed',
-      message: 'Сервер вернул устаревшую версию списка игр.',
-    });
+    throw refusal('game_profiles_version_regressed', 'Сервер вернул устаревшую версию списка игр.');
   }
   const isSameVersion = state.isFromServer && remote.version === state.serverVersion;
   const isKnown = isSameVersion && remote.catalogue.equals(state.catalogue);

@@ -1,7 +1,5 @@
 import { minSec } from '@/core/text';
-import { type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
-
-const fullTrack = 254;
+import { type KeloLimitsSnapshot, maxLimit, unlimited } from '@/features/devices/domain';
 
 /** Without shots an unlimited time is worth nothing. */
 export function timeLeft({ shots, timeSeconds }: KeloLimitsSnapshot): number {
@@ -22,6 +20,6 @@ export function formatTime(seconds: number | undefined): string {
 export function limitShare(value: number | undefined, maximum: number | undefined): number {
   if (value === undefined) return 0;
   if (value === unlimited) return 1;
-  const full = maximum !== undefined && maximum >= 1 ? maximum : fullTrack;
+  const full = maximum !== undefined && maximum >= 1 ? maximum : maxLimit;
   return Math.min(Math.max(value / full, 0), 1);
 }

@@ -4,6 +4,7 @@ import { type KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/de
 import type { AllowanceBounds, ManualLimitAllowanceSelection } from '@/features/games/presentation/allowance-choice';
 import { ManualLimitAllowanceSheet } from '@/features/games/presentation/manual-limit-allowance-sheet';
 import type { RangeShotAllowanceEditReservation } from '@/features/range/application/game/lanes/lane-games-controller';
+import { commandInProgress } from '@/features/range/application/game/operation-gate';
 import { currentDevice, type DeviceList, isGameBusy } from '../device-list/device-list';
 import { gameLaneLabel, reportFailure, showGameMessage } from '../device-list/messages';
 import { commandLane } from './lane-command';
@@ -15,9 +16,7 @@ export async function addLimitAllowance(list: DeviceList, board: KeloDeviceSnaps
   const { laneGames } = list;
   const current = currentDevice(list, board);
   if (!laneGames.isRunning(current)) return;
-  const blockedReason = isGameBusy(list, current)
-    ? 'Дождитесь завершения текущей команды.'
-    : laneGames.limitAllowanceBlockedReason(current);
+  const blockedReason = isGameBusy(list, current) ? commandInProgress : laneGames.limitAllowanceBlockedReason(current);
   if (blockedReason) return refuse(list, blockedReason);
   const edit = laneGames.beginLimitAllowanceEdit(current);
   if (!edit) {

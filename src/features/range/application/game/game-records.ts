@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { OutboxKeyReusedError } from '@/core/sync/entry';
@@ -77,10 +77,7 @@ export class GameRecords {
       return;
     }
     if (!this.queue) {
-      throw new RangeApiException({
-        code: 'local_queue_unavailable',
-        message: 'Локальная очередь статистики ещё не готова.',
-      });
+      throw refusal('local_queue_unavailable', 'Локальная очередь статистики ещё не готова.');
     }
     await this.queue.enqueueShot(shot);
   }

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import { SingleFlight, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
@@ -157,11 +157,7 @@ export class GameRuntime {
 
   requireCanOperateGames(): void {
     if (this.collaborators.operations.canOperateGames) return;
-    throw new RangeApiException({
-      code: 'forbidden',
-      message: 'Недостаточно прав для управления игрой.',
-      statusCode: 403,
-    });
+    throw refusal('forbidden', 'Недостаточно прав для управления игрой.', 403);
   }
 
   /** The game can only be ended, though its end has failed so far. */

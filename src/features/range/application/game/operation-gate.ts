@@ -1,7 +1,9 @@
-import { RangeApiException } from '@/core/api';
+import { type RangeApiException, refusal } from '@/core/api';
 import { SerialQueue, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { GameAudience } from './collaborators';
+
+export const commandInProgress = 'Дождитесь завершения текущей команды.';
 
 /** One action at a time in the order of the calls. A location's games share one for their server requests. */
 export class RangeGameOperationGate extends SerialQueue {}
@@ -64,9 +66,6 @@ export class GameCommands {
   }
 }
 
-function operationInProgress(): RangeApiException {
-  return new RangeApiException({
-    code: 'operation_in_progress',
-    message: 'Дождитесь завершения текущей команды.',
-  });
+export function operationInProgress(): RangeApiException {
+  return refusal('operation_in_progress', commandInProgress);
 }

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { conflict, type RangeApiException } from '@/core/api';
 import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameRuntimeState, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import { type ArmedCounters, type LaneState, laneStateOf } from './armed-counters';
@@ -254,9 +254,5 @@ function givenStates({ givenShots, givenSeconds }: RangeActiveGameRuntimeState):
 }
 
 export function resumeLimitsUnavailable(): RangeApiException {
-  return new RangeApiException({
-    code: 'resume_limits_unavailable',
-    message: 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.',
-    statusCode: 409,
-  });
+  return conflict('resume_limits_unavailable', 'Плата не передала остаток лимитов. Безопасная пауза пока невозможна.');
 }

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { RangeAccessPolicy, type RangeRight } from '@/features/auth/domain';
 import type { RangeLocationScope } from '@/features/range/domain';
 import type { RangeOperationsSession } from './session';
@@ -19,11 +19,7 @@ export class LocationAccess {
 
   requireVisibleLocation(): void {
     if (!this.policy) {
-      throw new RangeApiException({
-        code: 'authentication_required',
-        message: 'Войдите в учётную запись.',
-        statusCode: 401,
-      });
+      throw refusal('authentication_required', 'Войдите в учётную запись.', 401);
     }
     requireRight(this.may('seeLocation'), 'Нет доступа к выбранной точке.');
   }
@@ -44,5 +40,5 @@ export class LocationAccess {
 }
 
 export function requireRight(granted: boolean, message: string): void {
-  if (!granted) throw new RangeApiException({ code: 'forbidden', message, statusCode: 403 });
+  if (!granted) throw refusal('forbidden', message, 403);
 }

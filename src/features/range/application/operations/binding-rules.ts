@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import type { RangeDeviceBindingResolution } from '@/features/range/domain';
 
 /** Whether the console leaves the board to a person instead of binding it by itself. */
@@ -23,9 +23,5 @@ export function bindingMayHaveChanged(error: unknown): boolean {
 }
 
 export function bindForbidden(): RangeApiException {
-  return new RangeApiException({
-    code: 'device_bind_forbidden',
-    message: 'Сервер не разрешил закрепить устройство.',
-    statusCode: 403,
-  });
+  return refusal('device_bind_forbidden', 'Сервер не разрешил закрепить устройство.', 403);
 }

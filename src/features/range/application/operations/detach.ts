@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { conflict } from '@/core/api';
 import type { Work } from '@/core/async';
 import { logFailure } from '@/core/log';
 import {
@@ -58,10 +58,6 @@ function detachableVersion(device: RangeDeviceRecord, scope: RangeLocationScope)
     (locationId ?? scope.locationId) === scope.locationId;
   if (!isHere) throw conflict('device_binding_changed', 'Устройство больше не привязано к выбранной точке.');
   return bindingVersion;
-}
-
-function conflict(code: string, message: string): RangeApiException {
-  return new RangeApiException({ code, message, statusCode: 409 });
 }
 
 /** Nothing else asks about a board that must not bind itself: without this, nobody could bring it back. */

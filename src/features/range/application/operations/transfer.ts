@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import type { Work } from '@/core/async';
 import { logFailure } from '@/core/log';
 import {
@@ -48,11 +48,7 @@ function movable({ binding, device }: RangeDeviceResolution) {
   const fromLocationId = binding.currentLocation?.id;
   const isAllowed = binding.state === 'boundSameOrganizationOtherLocation' && binding.canMove;
   if (!isAllowed || !deviceId || expectedBindingVersion === undefined || !fromLocationId) {
-    throw new RangeApiException({
-      code: 'device_move_forbidden',
-      message: 'Сервер не разрешил перенос этого привода.',
-      statusCode: 403,
-    });
+    throw refusal('device_move_forbidden', 'Сервер не разрешил перенос этого привода.', 403);
   }
   return { deviceId, expectedBindingVersion, fromLocationId };
 }
@@ -93,11 +89,7 @@ export async function acceptDeviceHandover(
   claim: RangeDeviceHandoverClaim,
 ): Promise<RangeDeviceRecord> {
   if (!context.access.may('handOverDevices')) {
-    throw new RangeApiException({
-      code: 'device_handover_forbidden',
-      message: 'Передача устройств доступна только владельцу организации.',
-      statusCode: 403,
-    });
+    throw refusal('device_handover_forbidden', 'Передача устройств доступна только владельцу организации.', 403);
   }
   const clientRequestId = deviceRequestId(context, 'handover.accept', claimParts(claim));
   const accepted = await context.server.acceptDeviceHandover(context.scope, { claim, clientRequestId });

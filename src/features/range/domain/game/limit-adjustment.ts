@@ -15,11 +15,11 @@ import {
   withDefault,
 } from '@/core/record';
 import { formatUtcMilliseconds, parseUtcMilliseconds } from '@/core/time/instant';
+import { maxLimit } from '@/features/devices/domain';
 import { RangeGameActor } from './game-actor';
 
 const dayMs = 86_400_000;
-/** The boards keep 255 for "no limit". */
-const maxRemainingShots = 254;
+export const maxShotsAtOnce = 99;
 
 const common = {
   id: clientId,
@@ -33,9 +33,9 @@ const common = {
 
 const ShotFields = record({
   ...common,
-  amount: int(1, 99),
-  remainingBefore: int(0, maxRemainingShots),
-  remainingAfter: int(1, maxRemainingShots),
+  amount: int(1, maxShotsAtOnce),
+  remainingBefore: int(0, maxLimit),
+  remainingAfter: int(1, maxLimit),
 });
 
 /** Shots that an operator gave to a lane of a running game. */
@@ -86,7 +86,7 @@ const remaining = kept<number | undefined>();
 const LimitFields = record({
   ...common,
   gameId: optional(publicId),
-  shotsAmount: withDefault(int(0, 99), 0),
+  shotsAmount: withDefault(int(0, maxShotsAtOnce), 0),
   timeAmountMs: withDefault(int(0, dayMs), 0),
   remainingShotsBefore: remaining,
   remainingShotsAfter: remaining,
@@ -101,7 +101,7 @@ export class RangeLimitAllowanceAdjustment extends LimitFields {
     if (this.shotsAmount === 0 && this.timeAmountMs === 0) {
       throw new ArgumentError('At least one allowance amount must be positive.');
     }
-    checkRise(this, 'Shot', ['shotsAmount', 'remainingShotsBefore', 'remainingShotsAfter'], maxRemainingShots);
+    checkRise(this, 'Shot', ['shotsAmount', 'remainingShotsBefore', 'remainingShotsAfter'], maxLimit);
     checkRise(this, 'Time', ['timeAmountMs', 'remainingTimeBeforeMs', 'remainingTimeAfterMs'], dayMs);
   }
 

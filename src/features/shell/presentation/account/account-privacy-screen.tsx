@@ -5,7 +5,7 @@ import Button from '@mui/material/Button';
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { openSheet, operatorText, Page, SavingDialog, showSnack, useAlive, usePlatform } from '@/core/ui';
 import { openPrivacyPolicy } from '@/features/auth/presentation/privacy-policy-link';
 
@@ -57,7 +57,7 @@ function DeleteAccountDialog({ onDelete }: { onDelete: DeleteAccount }) {
   const [password, setPassword] = useState('');
   const deleteAccount = async () => {
     if (password === '') {
-      throw new RangeApiException({ code: 'reauthentication_required', message: 'Введите текущий пароль' });
+      throw refusal('reauthentication_required', 'Введите текущий пароль');
     }
     await onDelete(password);
     // By now the session is gone, and this dialog with it.

@@ -1,8 +1,10 @@
 import { StateError } from '@/core/errors';
 import {
+  aboveMaxLimit,
   type KeloLimitAllowanceAdjustmentResult,
   type KeloLimitAllowanceChange,
   type KeloLimitsSnapshot,
+  maxLimit,
   unlimited,
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
@@ -54,18 +56,14 @@ export async function addLimitAllowance(
 
 function raised(before: KeloLimitsSnapshot, change: KeloLimitAllowanceChange): KeloLimitsSnapshot {
   return {
-    shots: sum(before.shots, change.shots, 'Остаток выстрелов на плате не может превышать 254.'),
-    timeSeconds: sum(
-      before.timeSeconds,
-      change.timeSeconds,
-      'Остаток времени на плате не может превышать 4 мин 14 сек.',
-    ),
+    shots: sum(before.shots, change.shots, aboveMaxLimit.shots),
+    timeSeconds: sum(before.timeSeconds, change.timeSeconds, aboveMaxLimit.timeSeconds),
   };
 }
 
 function sum(counter: number, added: number, tooMuch: string): number {
   if (counter === unlimited) return counter;
-  if (counter + added >= unlimited) throw new StateError(tooMuch);
+  if (counter + added > maxLimit) throw new StateError(tooMuch);
   return counter + added;
 }
 

@@ -1,4 +1,4 @@
-import { isUnreachable, RangeApiException } from '@/core/api';
+import { isUnreachable, RangeApiException, refusal } from '@/core/api';
 import { withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { GameStatus, RangeGameDetail, RangeServerGame } from '@/features/range/domain';
@@ -99,10 +99,10 @@ async function endThroughQueue(
 async function endDirectly(game: GameRuntime, transition: GameTransition): Promise<Answer> {
   const { operations } = game.collaborators;
   if (!operations.canPerformServerMutations) {
-    throw new RangeApiException({
-      code: 'local_queue_unavailable',
-      message: 'Локальная очередь статистики недоступна. Повторите завершение после восстановления хранилища.',
-    });
+    throw refusal(
+      'local_queue_unavailable',
+      'Локальная очередь статистики недоступна. Повторите завершение после восстановления хранилища.',
+    );
   }
   const { reason, ...event } = transition;
   try {

@@ -1,4 +1,4 @@
-import { isUnreachable, type JsonObject, RangeApiException } from '@/core/api';
+import { isUnreachable, type JsonObject, RangeApiException, refusal } from '@/core/api';
 import { logFailure } from '@/core/log';
 import { floorToMs, type Instant } from '@/core/time/instant';
 import type { GameOutbox, QueuedTransition } from '../collaborators';
@@ -72,7 +72,7 @@ export function queuedTransition(
 
 function requireOutbox({ records: { outbox } }: GameRuntime): GameOutbox {
   if (outbox) return outbox;
-  throw new RangeApiException({ code: 'local_queue_unavailable', message: 'Локальная очередь недоступна.' });
+  throw refusal('local_queue_unavailable', 'Локальная очередь недоступна.');
 }
 
 /**

@@ -2,8 +2,9 @@ import { RangeApiException } from '@/core/api';
 import type { Work } from '@/core/async';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
+import { operationInProgress } from '../operation-gate';
 import { isStoppingAll, refuseStart, StartCalledOff } from '../start/start-refusals';
-import { laneErrorText, operationInProgress } from './lane-errors';
+import { laneErrorText } from './lane-errors';
 import { isRunning } from './lane-state';
 import type { LanesContext } from './lanes-context';
 

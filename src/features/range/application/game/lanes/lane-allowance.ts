@@ -1,14 +1,13 @@
 import { conflict } from '@/core/api';
 import { StateError } from '@/core/errors';
 import type { KeloDeviceSnapshot, KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { maxShotsAtOnce } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
+import { commandInProgress, operationInProgress } from '../operation-gate';
 import { holdBoard, requireFreeBoard } from './board-command';
-import { commandInProgress, operationInProgress } from './lane-errors';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
-
-const maxShotsAtOnce = 99;
 
 /** Why the board's game can get no more shots or seconds now. */
 export function limitAllowanceBlockedReason(lanes: LanesContext, board: KeloDeviceSnapshot): string | undefined {

@@ -1,11 +1,5 @@
-import { RangeApiException, refusal } from '@/core/api';
+import { RangeApiException } from '@/core/api';
 import { StateError } from '@/core/errors';
-
-export const commandInProgress = 'Дождитесь завершения текущей команды.';
-
-export function operationInProgress(): RangeApiException {
-  return refusal('operation_in_progress', commandInProgress);
-}
 
 export function lanesEnded(): StateError {
   return new StateError('Управление рубежами уже остановлено.');

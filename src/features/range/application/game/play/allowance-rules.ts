@@ -1,9 +1,14 @@
-import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
+import {
+  aboveMaxLimit,
+  type KeloLimitAllowanceChange,
+  type KeloLimitsSnapshot,
+  maxLimit,
+  unlimited,
+} from '@/features/devices/domain';
 import type { RangeServerGameLane } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import type { GameRuntime } from '../game-runtime';
-
-const maxCounter = 254;
+import { commandInProgress } from '../operation-gate';
 
 /** The lane that is corrected, with what its board shows now. */
 export interface AllowanceLane {
@@ -18,8 +23,8 @@ export function limitAllowanceBlockedReason(game: GameRuntime, { ignoresBusy = f
   if (typeof found === 'string') return found;
   const { lane, left } = found;
   const canGrow =
-    (lane.shotLimit !== undefined && left.shots < maxCounter) ||
-    (lane.timeLimitMs !== undefined && left.timeSeconds < maxCounter);
+    (lane.shotLimit !== undefined && left.shots < maxLimit) ||
+    (lane.timeLimitMs !== undefined && left.timeSeconds < maxLimit);
   return canGrow ? expiredReason(game, found) : 'Конечные лимиты этой игры уже достигли максимального остатка.';
 }
 
@@ -42,12 +47,12 @@ function maxAddition(game: GameRuntime, counterOf: (found: AllowanceLane) => num
   const found = findLane(game, { ignoresBusy: true });
   if (typeof found === 'string' || limitAllowanceBlockedReason(game, { ignoresBusy: true })) return undefined;
   const counter = counterOf(found);
-  return counter === unlimited ? undefined : maxCounter - counter;
+  return counter === unlimited ? undefined : maxLimit - counter;
 }
 
 function findLane(game: GameRuntime, { ignoresBusy }: { readonly ignoresBusy: boolean }): AllowanceLane | string {
   if (!game.collaborators.operations.canOperateGames) return 'Недостаточно прав для изменения игры.';
-  if (!ignoresBusy && !game.commands.idle) return 'Дождитесь завершения текущей команды.';
+  if (!ignoresBusy && !game.commands.idle) return commandInProgress;
   const { detail } = game.played;
   // The game may still run while its boards stand blocked, after a pause or an end that failed.
   const isStopped = game.boards.areLocked || game.recovery.isStopping || game.isEnding;
@@ -74,13 +79,11 @@ function changeBlockedReason(
   const hasTime = lane.timeLimitMs !== undefined;
   if (shots > 0) {
     if (!hasShots || left.shots === unlimited) return 'В этой игре нет конечного лимита выстрелов.';
-    if (left.shots + shots > maxCounter) return 'Остаток выстрелов на плате не может превышать 254.';
+    if (left.shots + shots > maxLimit) return aboveMaxLimit.shots;
   }
   if (timeSeconds > 0) {
     if (!hasTime || left.timeSeconds === unlimited) return 'В этой игре нет конечного лимита времени.';
-    if (left.timeSeconds + timeSeconds > maxCounter) {
-      return 'Остаток времени на плате не может превышать 4 мин 14 сек.';
-    }
+    if (left.timeSeconds + timeSeconds > maxLimit) return aboveMaxLimit.timeSeconds;
   }
   if (hasShots && left.shots === 0 && shots === 0) return 'Добавьте выстрелы: их остаток уже равен нулю.';
   if (hasTime && left.timeSeconds === 0 && timeSeconds === 0) return 'Добавьте время: его остаток уже равен нулю.';

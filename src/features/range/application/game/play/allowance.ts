@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { conflict, RangeApiException, refusal } from '@/core/api';
 import { tryAll } from '@/core/async';
 import { StorageFullError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
@@ -10,15 +10,13 @@ import {
   type KeloLimitsSnapshot,
   showsZero,
 } from '@/features/devices/domain';
-import { GameStatus, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
+import { GameStatus, maxShotsAtOnce, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { requireHardwareArming } from '../start/launch';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
 import { draftLane } from './lane-completion';
 import { recordCorrection } from './open-correction';
-
-const maxShotsAtOnce = 99;
 
 /** What a lane was set up with. */
 export interface RangeGameLimitMaximums {
@@ -38,11 +36,11 @@ export async function addLimitAllowance(game: GameRuntime, change: KeloLimitAllo
 async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Promise<void> {
   game.requireCanOperateGames();
   if (change.shots > maxShotsAtOnce) {
-    throw new RangeApiException({
-      code: 'invalid_shot_allowance_amount',
-      message: `Можно добавить от 1 до ${maxShotsAtOnce} выстрелов за одну корректировку.`,
-      statusCode: 422,
-    });
+    throw refusal(
+      'invalid_shot_allowance_amount',
+      `Можно добавить от 1 до ${maxShotsAtOnce} выстрелов за одну корректировку.`,
+      422,
+    );
   }
   const { left } = requireLane(game, change);
   await game.exclusive(async () => {
@@ -62,11 +60,7 @@ async function addNow(game: GameRuntime, change: KeloLimitAllowanceChange): Prom
 function requireLane(game: GameRuntime, change: KeloLimitAllowanceChange): AllowanceLane {
   const found = laneForChange(game, change);
   if (typeof found !== 'string') return found;
-  throw new RangeApiException({
-    code: change.timeSeconds === 0 ? 'shot_allowance_unavailable' : 'limit_allowance_unavailable',
-    message: found,
-    statusCode: 409,
-  });
+  throw conflict(change.timeSeconds === 0 ? 'shot_allowance_unavailable' : 'limit_allowance_unavailable', found);
 }
 
 /** Nothing can be fired, so nothing is urgent. */
@@ -172,10 +166,10 @@ async function recordOrStop(
     if (failure) logFailure('take back a failed correction', failure);
     game.background.emergencyStop('correction_failed');
     if (error instanceof RangeApiException || error instanceof StorageFullError) throw error;
-    throw new RangeApiException({
-      code: 'local_statistics_write_failed',
-      message: 'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',
-    });
+    throw refusal(
+      'local_statistics_write_failed',
+      'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',
+    );
   }
 }
 

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { StorageFullError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { formatUtcMilliseconds } from '@/core/time/instant';
@@ -72,10 +72,7 @@ async function record(game: GameRuntime, adjustment: RangeLimitAllowanceAdjustme
   }
   const { outbox } = game.records;
   if (!outbox) {
-    throw new RangeApiException({
-      code: 'local_queue_unavailable',
-      message: 'Локальная очередь статистики недоступна. Рубеж заблокирован.',
-    });
+    throw refusal('local_queue_unavailable', 'Локальная очередь статистики недоступна. Рубеж заблокирован.');
   }
   await outbox.enqueueRequest({
     action: 'game.limitAllowance.add',

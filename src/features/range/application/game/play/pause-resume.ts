@@ -1,4 +1,4 @@
-import { conflict, RangeApiException } from '@/core/api';
+import { conflict, RangeApiException, refusal } from '@/core/api';
 import type { EpochMark } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
@@ -82,21 +82,17 @@ async function resumeNow(game: GameRuntime): Promise<void> {
   const { played, boards } = game;
   game.requireCanOperateGames();
   if (game.recovery.isPending) {
-    throw new RangeApiException({
-      code: 'shot_buffer_recovery_pending',
-      message: 'Дождитесь переподключения Palvex и чтения RAM-буфера предыдущего запуска.',
-      statusCode: 409,
-    });
+    throw conflict(
+      'shot_buffer_recovery_pending',
+      'Дождитесь переподключения Palvex и чтения RAM-буфера предыдущего запуска.',
+    );
   }
   const paused = played.require();
   // A running game would get the shots of its last pause a second time.
   if (played.phase !== 'paused') throw new StateError(notPaused);
   const { draft } = played;
   if (!draft) {
-    throw new RangeApiException({
-      code: 'resume_requires_reconfiguration',
-      message: 'После перезапуска выберите параметры дорожек заново.',
-    });
+    throw refusal('resume_requires_reconfiguration', 'После перезапуска выберите параметры дорожек заново.');
   }
   await game.exclusive(async () => {
     requireHardwareArming(game);

@@ -1,4 +1,4 @@
-import { mayUseStoredGame, RangeApiException } from '@/core/api';
+import { mayUseStoredGame, RangeApiException, refusal } from '@/core/api';
 import { isHalfExhausted } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
 import { closeGame } from '../end/finish';
@@ -102,7 +102,7 @@ async function restore(game: GameRuntime): Promise<void> {
 /** The server is never asked for a game that it cannot know. */
 function loadServerGame(game: GameRuntime, gameId: string): Promise<RangeGameDetail> {
   if (game.records.isLocal(gameId)) {
-    throw new RangeApiException({ code: 'game_not_found', message: 'Локальная игра не найдена.', statusCode: 404 });
+    throw refusal('game_not_found', 'Локальная игра не найдена.', 404);
   }
   return game.server(() => game.collaborators.operations.loadGameDetail(gameId));
 }

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { conflict } from '@/core/api';
 import { tryAll } from '@/core/async';
 import { messageOf, StateError, StorageFullError } from '@/core/errors';
 import {
@@ -148,11 +148,7 @@ export class ShotCaptures {
     await Promise.all(
       boards.map(async (deviceId) => {
         if (await this.sources.fleet.prepareSourceShotCapture({ deviceId })) return;
-        throw new RangeApiException({
-          code: 'shot_rpc_unavailable',
-          message: 'Источник точных выстрелов Palvex пропал до установки лимитов.',
-          statusCode: 409,
-        });
+        throw conflict('shot_rpc_unavailable', 'Источник точных выстрелов Palvex пропал до установки лимитов.');
       }),
     );
   }

@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { StorageFullError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -58,10 +58,9 @@ export async function flushShotTelemetry(game: GameRuntime): Promise<void> {
   } catch (error) {
     logFailure('store the shots of a game', error);
     if (error instanceof StorageFullError) throw error;
-    throw new RangeApiException({
-      code: 'local_statistics_write_failed',
-      message:
-        'Не удалось надёжно сохранить статистику. Рубеж остановлен; повторите завершение после проверки памяти устройства.',
-    });
+    throw refusal(
+      'local_statistics_write_failed',
+      'Не удалось надёжно сохранить статистику. Рубеж остановлен; повторите завершение после проверки памяти устройства.',
+    );
   }
 }

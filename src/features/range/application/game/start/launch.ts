@@ -1,4 +1,4 @@
-import { RangeApiException } from '@/core/api';
+import { refusal } from '@/core/api';
 import { type EpochMark, sleep, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
@@ -109,10 +109,7 @@ async function prepareShotTelemetry(game: GameRuntime, launch: LaunchConfigurati
   const detail = game.played.require();
   if (!records.recorder || !records.isRecording) {
     if (!captures.readMemory) return;
-    throw new RangeApiException({
-      code: 'local_queue_unavailable',
-      message: 'Локальная очередь точных выстрелов ещё не готова. Повторите запуск.',
-    });
+    throw refusal('local_queue_unavailable', 'Локальная очередь точных выстрелов ещё не готова. Повторите запуск.');
   }
   await records.recorder.prepareGame({ detail, readings: telemetryReadings(game, detail, launch) });
   for (const { deviceId } of detail.lanes) {

@@ -1,5 +1,5 @@
 import { refusal } from '@/core/api';
-import { type KeloDeviceSnapshot, serialKey, unlimited } from '@/features/devices/domain';
+import { type KeloDeviceSnapshot, maxLimit, serialKey, unlimited } from '@/features/devices/domain';
 import {
   type RangeDeviceReadinessReason,
   type RangeDeviceRecord,
@@ -9,7 +9,7 @@ import {
 } from '@/features/range/domain';
 import type { HardwareLane, LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
-import { boardRefusal, maxCounter, maxLanes, refuseStart, type StartRefusal } from './start-refusals';
+import { boardRefusal, maxLanes, refuseStart, type StartRefusal } from './start-refusals';
 
 export interface PreflightOptions {
   /** The game lives on this console: the server's word about the boards does not count. */
@@ -108,6 +108,6 @@ function hardwareLane(
 
 function counter(limit: number | undefined, beyondBoard: StartRefusal): number {
   if (limit === undefined) return unlimited;
-  if (limit >= 1 && limit <= maxCounter) return limit;
+  if (limit >= 1 && limit <= maxLimit) return limit;
   throw refuseStart(beyondBoard);
 }

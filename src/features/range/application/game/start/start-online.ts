@@ -1,4 +1,4 @@
-import { isUnreachable, RangeApiException } from '@/core/api';
+import { isUnreachable, refusal } from '@/core/api';
 import { type EpochMark, type Work, withTimeout } from '@/core/async';
 import { StateError, TimeoutError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
@@ -101,6 +101,6 @@ async function answerWithin<T>(ms: number | undefined, answer: Promise<T>): Prom
     return await withTimeout(answer, ms);
   } catch (error) {
     if (!(error instanceof TimeoutError)) throw error;
-    throw new RangeApiException({ code: 'request_timeout', message: 'Сервер не ответил за отведенное время.' });
+    throw refusal('request_timeout', 'Сервер не ответил за отведенное время.');
   }
 }

@@ -1,6 +1,6 @@
 import { RangeApiException, refusal } from '@/core/api';
 import { StateError } from '@/core/errors';
-import { KeloDeviceFilter, type KeloDeviceSnapshot, playedElsewhereText } from '@/features/devices/domain';
+import { KeloDeviceFilter, type KeloDeviceSnapshot, maxLimit, playedElsewhereText } from '@/features/devices/domain';
 
 interface Refusal {
   /** With `text`: what a refused start fails with. The name of the board comes first where there are several. */
@@ -13,7 +13,6 @@ interface Refusal {
 }
 
 export const maxLanes = 8;
-export const maxCounter = 254;
 
 /** Every reason of the console not to start a game. The server and the offline grant add their own words. */
 const refusals = {
@@ -105,11 +104,11 @@ const refusals = {
   },
   shotsBeyondBoard: {
     code: 'device_not_ready',
-    text: `Прошивка платы поддерживает от 1 до ${maxCounter} выстрелов за один запуск.`,
+    text: `Прошивка платы поддерживает от 1 до ${maxLimit} выстрелов за один запуск.`,
   },
   secondsBeyondBoard: {
     code: 'device_not_ready',
-    text: `Прошивка платы поддерживает от 1 до ${maxCounter} секунд за один запуск.`,
+    text: `Прошивка платы поддерживает от 1 до ${maxLimit} секунд за один запуск.`,
   },
 } as const satisfies Record<string, Refusal>;
 
