@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ArgumentError } from '@/core/errors';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { boardGatt } from '@/platform/board-wire';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, type SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
 
@@ -166,6 +167,27 @@ describe('a command that the board does not confirm', () => {
       expect(seen).not.toContain('reconnectWaiting');
     },
   );
+
+  it('is blocked over the next link though the board never tells what it has left', async () => {
+    await start();
+    const board = range.board(1);
+    board.moveInRange(false);
+    range.fleet.blockWhenReached(range.id(1));
+    const { served } = board.radio;
+    board.radio.served = (handle) => {
+      const found = served.call(board.radio, handle);
+      const isAsked = found?.uuid === boardGatt.control.limits && found.read;
+      const read = () => {
+        board.moveInRange(false);
+        setTimeout(() => board.moveInRange(true), 100);
+        return new Uint8Array();
+      };
+      return isAsked ? { ...found, read } : found;
+    };
+    board.moveInRange(true);
+    await passTime(5000);
+    expect(board.limits).toEqual(blocked);
+  });
 
   it('shares the attempt of the safety stop with whoever stops the board', async () => {
     range.board(1).faults.loseAnswers = 1;

@@ -34,7 +34,7 @@ export class BoardSession {
    */
   ask<T>(question: () => Promise<T>): Promise<T> {
     return this.questions.run(async () => {
-      await this.gate.idle();
+      while (this.gate.pending > 0) await this.gate.idle();
       return this.besides(question);
     });
   }

@@ -9,6 +9,8 @@ export class LimitsFollower {
   private reports = 0;
   private latest: KeloLimitsSnapshot | undefined;
   private knownShots: number | undefined;
+  private readOver: BoardConnection | undefined;
+  private isSilent = false;
 
   /** Gives the counter before the shot when the report tells of one. */
   report(limits: KeloLimitsSnapshot): number | undefined {
@@ -21,10 +23,25 @@ export class LimitsFollower {
     return limits.shots < before ? before : undefined;
   }
 
+  /**
+   * What the board has counted out of reach: once it is blocked it tells that no more. Nothing when it was read over this
+   * link already. One that keeps silent is blocked over the next link without being asked.
+   */
+  async readUnheard(connection: BoardConnection): Promise<KeloLimitsSnapshot | undefined> {
+    const { isSilent } = this;
+    if (this.readOver === connection) return undefined;
+    this.isSilent = !isSilent;
+    if (isSilent) return undefined;
+    const { limits } = await this.read(connection, connection.patienceMs);
+    return limits;
+  }
+
   /** A report that overtook the answer is the newer one, and between two writes counters only fall. */
   async read(connection: BoardConnection, withinMs?: number) {
     const reportsBefore = this.reports;
     const answer = await connection.readLimits(withinMs);
+    this.readOver = connection;
+    this.isSilent = false;
     const newer = this.reports === reportsBefore ? answer : (this.latest ?? answer);
     const limits: KeloLimitsSnapshot = {
       shots: Math.min(answer.shots, newer.shots),

@@ -1,8 +1,10 @@
 import { messageOf, StateError } from '@/core/errors';
+import { logFailure } from '@/core/log';
 import { isBlocked, type KeloLimitsSnapshot } from '@/features/devices/domain';
-import { BoardLinkError } from '@/platform/board-connection';
+import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost, isUnanswered } from '../board-session';
+import { logPrefix } from '../context';
 
 /** Written limits that the board did not confirm. */
 export class UnconfirmedLimitsError extends Error {
@@ -40,6 +42,7 @@ export async function writeLimits(
         typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
       progress.arming = !isBlocked(limits);
       requireNobodyStops(link, progress);
+      if (!progress.arming) await noteUnheard(link, connection);
       progress.sent = true;
       await connection.writeLimits(limits, semiAutomaticOnly);
       progress.answered = true;
@@ -56,6 +59,16 @@ export async function writeLimits(
     throw new UnconfirmedLimitsError(error, answered || (sent && !refused));
   } finally {
     link.limits.writing = false;
+  }
+}
+
+/** Its player has so much left when he goes on. Without an answer the stop is sent all the same. */
+async function noteUnheard(link: BoardLink, connection: BoardConnection): Promise<void> {
+  try {
+    const limits = await link.limits.readUnheard(connection);
+    if (limits) link.update({ limits });
+  } catch (error) {
+    logFailure(`read what ${link.id} has left`, error, logPrefix);
   }
 }
 

@@ -53,6 +53,21 @@ describe('a pause', () => {
     expect(on.board(1).limits.shots + on.board(1).statistics.totalShots - before).toBe(30);
   });
 
+  it('gives no second back that was played while the board was out of reach', async () => {
+    await on.start({ shotLimit: 20, timeLimitMs: 90_000 });
+    on.board(1).faults.loseWrites = 1;
+    void on.game.pause().catch(() => undefined);
+    await passTime(400);
+    on.board(1).moveInRange(false);
+    on.board(1).fire(3, 200);
+    await passTime(20_000);
+    on.board(1).moveInRange(true);
+    await on.becomes('paused');
+    await done(on.game.resume());
+    expect(on.board(1).limits.shots).toBe(17);
+    expect(on.board(1).limits.timeSeconds).toBeLessThanOrEqual(71);
+  });
+
   it('waits for nothing and changes nothing while a board has not told its limits', async () => {
     await on.start();
     on.hideLimits(1);
