@@ -85,19 +85,43 @@ describe('a game on a board', () => {
 });
 
 describe('a command that the board does not confirm', () => {
-  it.each([
-    ['start', 'Плата не ответила на команду запуска'],
-    ['stop', 'done'],
-  ])('leaves the board to a safety stop over the next link: %s', async (command, text) => {
-    if (command === 'stop') await start();
-    range.board(1).faults.loseAnswers = command === 'start' ? 1 : 2;
+  it('leaves the board to a safety stop over the next link', async () => {
+    await start();
+    range.board(1).faults.loseAnswers = 2;
     const seen = new Set<boolean>();
     range.fleet.listen(() => seen.add(range.device(1).requiresSafetyStop));
-    const result = outcome(command === 'start' ? start() : stop());
+    const result = outcome(stop());
     await passTime(5000);
-    expect(await result).toBe(text);
+    expect(await result).toBe('done');
     await until(() => range.device(1).hasCanonicalIdleLimits);
     expect([...seen]).toEqual([false, true]);
+    expect(range.board(1).limits).toEqual(blocked);
+  });
+
+  const refused = 'Плата не ответила на команду запуска';
+  it.each([
+    ['goes on with the gun that is live', { loseAnswers: 1 }, { mayBeginLater: false }, 'done'],
+    ['lets a player alone begin a moment later', { loseWrites: 1 }, { mayBeginLater: true }, 'done'],
+    ['is refused where another one plays already', { loseWrites: 1 }, { mayBeginLater: false }, refused],
+    ['is refused when it fails again', { loseWrites: 2 }, { mayBeginLater: true }, refused],
+  ])('of a start: %s', async (_, faults, more, text) => {
+    Object.assign(range.board(1).faults, faults);
+    const request = { deviceId: range.id(1), semiAutomaticOnly: true, shots: 20, timeSeconds: 30 };
+    const starting = outcome(range.fleet.startGame({ ...request, ...more }));
+    await passTime(9000);
+    expect(await starting).toBe(text);
+    expect(range.board(1).limits.shots).toBe(text === 'done' ? 20 : 0);
+    expect(range.device(1)).toMatchObject({ limits: range.board(1).limits, requiresSafetyStop: false });
+  });
+
+  it('of a start is not sent again to a gun that somebody has stopped meanwhile', async () => {
+    range.board(1).faults.loseWrites = 1;
+    const request = { deviceId: range.id(1), semiAutomaticOnly: true, shots: 20, timeSeconds: 30 };
+    const starting = outcome(range.fleet.startGame({ ...request, mayBeginLater: true }));
+    await until(() => range.device(1).phase !== 'ready', 'the lost link');
+    range.fleet.blockWhenReached(range.id(1));
+    await passTime(5000);
+    expect(await starting).toBe(refused);
     expect(range.board(1).limits).toEqual(blocked);
   });
 
@@ -106,6 +130,7 @@ describe('a command that the board does not confirm', () => {
     const starting = outcome(start());
     await passTime(150);
     range.board(1).moveInRange(false);
+    await passTime(4000);
     expect(await starting).toBe('Плата отключилась во время запуска игры');
     expect(range.device(1)).toMatchObject({ phase: 'reconnectWaiting', requiresSafetyStop: true });
     expect(await outcome(start())).toBe('Сначала дождитесь подтверждения безопасной блокировки платы');
@@ -190,10 +215,10 @@ describe('a command that the board does not confirm', () => {
   });
 
   it('shares the attempt of the safety stop with whoever stops the board', async () => {
-    range.board(1).faults.loseAnswers = 1;
-    const starting = outcome(start());
-    await passTime(1000);
-    await starting;
+    await start();
+    range.board(1).moveInRange(false);
+    range.fleet.blockWhenReached(range.id(1));
+    range.board(1).moveInRange(true);
     range.board(1).faults.answerDelayMs = 100;
     await until(() => range.device(1).phase === 'readingInfo', 'the next link');
     const stopping = outcome(stop());

@@ -96,8 +96,8 @@ export class BoardLink {
 
   /** By what was last read of it; before that, by what this console remembers from before its restart. */
   get mayBeArmed(): boolean {
-    const { requiresSafetyStop, limits } = this.view;
-    return requiresSafetyStop || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
+    const { requiresSafetyStop, isArming, limits } = this.view;
+    return requiresSafetyStop || isArming || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
   }
 
   /** Whoever has armed it looks after it. One that unlocks itself when it is switched on is free for all that. */
@@ -161,25 +161,22 @@ export class BoardLink {
     }
   }
 
-  /** A command after which the board may shoot. A stop does not wait for its end. */
-  async arm<T>(work: () => Promise<T>): Promise<T> {
+  /** A command after which the board may shoot. A stop does not wait for its end: from then on it is not wanted any more. */
+  async arm<T>(work: (isWanted: () => boolean) => Promise<T>): Promise<T> {
     if (this.blocking.busy) throw commandRunning();
     return this.command(async () => {
       this.update({ isArming: true });
       try {
-        await this.rememberArming();
-        return await work();
+        const { blocks } = this;
+        const isWanted = () => this.blocks === blocks && !this.blocking.busy && !this.view.requiresSafetyStop;
+        // Mostly it is on disk already. A stop that comes while the tablet still writes is the last word.
+        await this.arming();
+        if (!isWanted()) throw commandRunning();
+        return await work(isWanted);
       } finally {
         this.update({ isArming: false });
       }
     });
-  }
-
-  /** Mostly it is on disk already. A stop that comes while the tablet still writes is the last word. */
-  private async rememberArming(): Promise<void> {
-    const { blocks } = this;
-    await this.arming();
-    if (this.blocks !== blocks || this.blocking.busy || this.view.requiresSafetyStop) throw commandRunning();
   }
 
   /** Nothing refuses it, and whoever else wants it shares the one that runs. */

@@ -113,11 +113,13 @@ export class GameBoards {
    */
   async arm(launch: LaunchConfiguration): Promise<void> {
     this.blocked = false;
+    const lanes = launch.lanes.filter(mayFire);
+    const mayBeginLater = lanes.length === 1;
     const failures = await tryAll(
-      launch.lanes.filter(mayFire).map(
+      lanes.map(
         ({ bleId, ...limits }) =>
           () =>
-            this.fleet.startGame({ deviceId: bleId, ...limits }),
+            this.fleet.startGame({ deviceId: bleId, ...limits, mayBeginLater }),
       ),
       'parallel',
     );

@@ -5,12 +5,14 @@ import {
   isConnected,
   type KeloLimitsSnapshot,
   sameLimits,
+  showsZero,
   unlimited,
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
 import type { BoardSession } from '../board-session';
 import { anyUpdating, becomes, type FleetContext, knownBoard } from '../context';
+import { confirms } from './limit-allowance';
 import { endsLink, limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { blockBoard, requireSafetyStop } from './safety-stop';
 
@@ -20,6 +22,8 @@ export interface StartGameRequest {
   /** 1 to 255 each, not both 255. */
   readonly shots: number;
   readonly timeSeconds: number;
+  /** Nobody else begins with him: a player whose gun has not heard the command gets it a moment later. */
+  readonly mayBeginLater?: boolean;
 }
 
 const readingTimeoutMs = 10_000;
@@ -40,20 +44,41 @@ export async function startGame(fleet: FleetContext, request: StartGameRequest):
   const wanted = startLimits(request);
   const link = knownBoard(fleet, request.deviceId);
   const session = sessionForStart(fleet, link);
-  await link.arm(async () => {
+  const { semiAutomaticOnly, mayBeginLater } = request;
+  const write = async (over: BoardSession) => {
     const before = link.snapshot.limits;
+    const limits = await writeLimits(link, over, { limits: wanted, semiAutomaticOnly });
+    link.update({ limits });
+    if (!confirmsStart(wanted, limits, before)) throw new UnconfirmedLimitsError('other limits', true);
+  };
+  await link.arm(async (isWanted) => {
+    const { knownSession } = link;
+    const sentUs = fleet.options.clock.monotonicUs();
     try {
-      const limits = await writeLimits(link, session, {
-        limits: wanted,
-        semiAutomaticOnly: request.semiAutomaticOnly,
+      await write(session).catch(async (error) => {
+        // The command was lost with its link, or only its answer: the board tells over the next one.
+        const next = endsLink(error) && (await nextSession(fleet, link, { after: session, isWanted }));
+        if (!next || link.knownSession !== knownSession) throw error;
+        const seconds = Math.ceil((fleet.options.clock.monotonicUs() - sentUs) / 1e6);
+        if (mayBeginLater && showsZero(link.snapshot)) await write(next);
+        else if (!link.snapshot.limits || !confirms(wanted, link.snapshot.limits, seconds)) throw error;
       });
-      link.update({ limits });
-      if (!confirmsStart(wanted, limits, before)) throw new UnconfirmedLimitsError('other limits', true);
     } catch (error) {
       if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(link);
       throw limitsFailure(error, startFailures);
     }
   });
+}
+
+/** Nothing when it does not come soon, or somebody has stopped the board meanwhile. */
+async function nextSession(
+  fleet: FleetContext,
+  link: BoardLink,
+  { after, isWanted }: { readonly after: BoardSession; readonly isWanted: () => boolean },
+): Promise<BoardSession | undefined> {
+  const isBack = () => link.readySession !== undefined && link.readySession !== after;
+  await becomes(fleet, () => isBack() || !isWanted(), nextLinkMs);
+  return isBack() && isWanted() ? link.readySession : undefined;
 }
 
 function startLimits({ shots, timeSeconds }: StartGameRequest): KeloLimitsSnapshot {

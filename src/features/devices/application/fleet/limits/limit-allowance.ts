@@ -67,7 +67,8 @@ function sum(counter: number, added: number, tooMuch: string): number {
   return counter + added;
 }
 
-function confirms(wanted: KeloLimitsSnapshot, read: KeloLimitsSnapshot, seconds: number): boolean {
+/** So much may have run down since they were written. */
+export function confirms(wanted: KeloLimitsSnapshot, read: KeloLimitsSnapshot, seconds: number): boolean {
   return (
     isRunDown(wanted.shots, read.shots, seconds * shotsPerSecond) &&
     isRunDown(wanted.timeSeconds, read.timeSeconds, seconds)

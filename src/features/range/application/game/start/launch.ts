@@ -90,6 +90,7 @@ export async function armLaunch(
   requireLeave(game, launched);
   game.counters.begin();
   await game.played.arming(() => armOrTellWhy(game, launch, launched));
+  game.counters.trustBoards();
   requireLeave(game, launched);
   remainders.keepLaunched(launch);
 }
