@@ -24,8 +24,8 @@ interface Column<E> {
 }
 
 /**
- * The most pairs that can be made, and of all such assignments the cheapest; every row and every column is used at most
- * once. `aloneCost` is the price of a row without a partner: more than all pairs together can cost.
+ * The cheapest assignment; every row and every column is used at most once. `aloneCost` is the price of a row without a
+ * partner.
  *
  * This is the Hungarian method on a sparse graph. Rows come in one by one, each by the cheapest way to a free column, and
  * a search looks no further than that way is long: in a chain of neighbours the far ones cost nothing.

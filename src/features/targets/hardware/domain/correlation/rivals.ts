@@ -19,7 +19,7 @@ interface Step<E> {
 }
 
 /**
- * The pairs without which another assignment of the same size costs at most `margin` more.
+ * The pairs without which another assignment costs at most `margin` more.
  *
  * Such another one hands columns on in a ring: the pair's row takes the column of a second pair, its row that of a third,
  * until one takes the column of the first. Free columns and rows without a partner are all one member of the ring, since

@@ -47,8 +47,8 @@ describe('shots and falling targets', () => {
     ['a rival that would cost 10 ms more', [0, 10], [30], { pairs: ['0>0?'], confidence: [0.5], unmatched: [[1], []] }],
     ['a shot after the fall', [0, 50], [30], { pairs: ['0>0'], confidence: [1] }],
     ['two hits that may be swapped', [0, 5], [30, 35], { pairs: ['0>0?', '1>1?'], confidence: [0.5, 0.5] }],
-    ['two pairs rather than one good one', [0, 300], [330, 360], { pairs: ['0>0', '1>1'] }],
-    ['both ends of the window', [0, 1000], [350, 1350.001], { pairs: ['0>0'], unmatched: [[1], [1]] }],
+    ['a target that fell by a shot of nobody here', [0, 300], [330, 360], { pairs: ['1>0'], unmatched: [[0], [1]] }],
+    ['a fall so late that it is no hit', [0, 1000], [120, 1151], { pairs: ['0>0'], unmatched: [[1], [1]] }],
     ['a late hit with poor clocks', [[0, 20]], [[80, 30]], { pairs: ['0>0'], confidence: [0.75] }],
     ['a shot timed too badly', [[0, 75.001]], [30], { pairs: [], uncertain: [[0], []] }],
     ['clocks that are too poor together', [[0, 50]], [[30, 50.001]], { pairs: [], uncertain: [[0], [0]] }],
@@ -79,13 +79,13 @@ describe('shots and falling targets', () => {
       const { pairs, rivals, areSurelyHit } = correlate(shots, falls);
       const chosen = pairs.map((pair) => pair.replace('?', ''));
       const best = cheapest(shots, falls);
-      expect([chosen.length, costOf(chosen, shots, falls)], `${shots} ${falls}`).toEqual([best.size, best.cost]);
-      const isAlmostBest = (other: Costs) => other.size === best.size && other.cost <= best.cost + 15;
+      expect(costOf(chosen, shots, falls), `${shots} ${falls}`).toEqual(best);
+      const isAlmostBest = (cost: number) => cost <= best + 15;
       chosen.forEach((pair, index) => {
         const [row = 0, column = 0] = pair.split('>').map(Number);
         const others = shots.flatMap((_, other) => {
           const rest = cheapest(shots, falls, (shot, fall) => shot !== other && fall !== column);
-          const whole = { size: rest.size + 1, cost: rest.cost + costMs(shots[other], falls[column]) };
+          const whole = rest - apartMs + costMs(shots[other], falls[column]);
           return other !== row && isAlmostBest(whole) ? other : [];
         });
         const isContested = isAlmostBest(cheapest(shots, falls, (shot, fall) => shot !== row || fall !== column));
@@ -99,6 +99,9 @@ describe('shots and falling targets', () => {
   });
 });
 
+/** What it costs that a shot has hit nothing. */
+const apartMs = 120;
+
 const costMs = (shotMs = 0, fallMs = 0) => {
   const delay = fallMs - shotMs;
   return delay >= 0 && delay <= 350 ? Math.abs(delay - 30) : Infinity;
@@ -107,13 +110,8 @@ const costMs = (shotMs = 0, fallMs = 0) => {
 function costOf(pairs: readonly string[], shots: readonly number[], falls: readonly number[]): number {
   return pairs.reduce((sum, pair) => {
     const [row = 0, column = 0] = pair.split('>').map(Number);
-    return sum + costMs(shots[row], falls[column]);
-  }, 0);
-}
-
-interface Costs {
-  readonly size: number;
-  readonly cost: number;
+    return sum - apartMs + costMs(shots[row], falls[column]);
+  }, apartMs * shots.length);
 }
 
 /** Of the pairs that may be made. */
@@ -123,15 +121,13 @@ function cheapest(
   mayPair = (_row: number, _column: number) => true,
   row = 0,
   taken = 0,
-): Costs {
-  if (row === shots.length) return { size: 0, cost: 0 };
-  let best = cheapest(shots, falls, mayPair, row + 1, taken);
+): number {
+  if (row === shots.length) return 0;
+  let best = apartMs + cheapest(shots, falls, mayPair, row + 1, taken);
   falls.forEach((fallMs, column) => {
     const cost = costMs(shots[row], fallMs);
     if (cost === Infinity || taken & (1 << column) || !mayPair(row, column)) return;
-    const rest = cheapest(shots, falls, mayPair, row + 1, taken | (1 << column));
-    const whole = { size: rest.size + 1, cost: rest.cost + cost };
-    if (whole.size > best.size || (whole.size === best.size && whole.cost < best.cost)) best = whole;
+    best = Math.min(best, cost + cheapest(shots, falls, mayPair, row + 1, taken | (1 << column)));
   });
   return best;
 }

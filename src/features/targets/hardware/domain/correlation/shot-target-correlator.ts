@@ -1,4 +1,4 @@
-import { CheapestAssignment, type Edge } from './assignment';
+import { CheapestAssignment } from './assignment';
 import { findCandidates, type TimingRules } from './candidates';
 import { type Doubt, doubtsAbout } from './rivals';
 import type { TimedShot, TimedTargetTransition } from './timed-events';
@@ -31,6 +31,11 @@ export interface ShotTargetCorrelation {
 
 export interface CorrelatorSettings extends TimingRules {
   readonly ambiguityMarginUs: number;
+  /**
+   * What it costs that a shot has hit nothing and a target fell by nobody's shot. A dearer pair would not count as a hit,
+   * and would take its shot or its fall from one that does.
+   */
+  readonly apartCostUs: number;
 }
 
 /** As the range's targets and clocks behave. */
@@ -39,6 +44,7 @@ export const correlatorSettings: CorrelatorSettings = {
   expectedDelayUsByAddress: new Map(),
   maximumDelayUs: 350_000,
   ambiguityMarginUs: 15_000,
+  apartCostUs: 120_000,
   maximumClockUncertaintyUs: 75_000,
   ambiguousUncertaintyUs: 100_000,
 };
@@ -57,8 +63,7 @@ export class ShotTargetCorrelator {
     const falls = transitions.filter(({ isHitEligible }) => isHitEligible);
     const { candidates, uncertainShots, uncertainFalls } = findCandidates(shots, falls, this.settings);
     const margin = this.settings.ambiguityMarginUs + roundingUs;
-    const aloneCost = costAboveAll(candidates) + margin;
-    const assignment = new CheapestAssignment(candidates, aloneCost);
+    const assignment = new CheapestAssignment(candidates, this.settings.apartCostUs);
     const doubts = doubtsAbout(assignment, margin);
     const matches = assignment.pairs.flatMap((pair) => {
       const [shot, transition] = [shots[pair.row], falls[pair.column]];
@@ -96,11 +101,4 @@ interface Pair extends Pick<ShotTargetMatch, 'shot' | 'transition'> {
   readonly cost: number;
   readonly doubt: Doubt | undefined;
   readonly shots: readonly TimedShot[];
-}
-
-/** More than any set of pairs can cost, so that one pair more always wins. */
-function costAboveAll(candidates: readonly Edge[]): number {
-  const highest = candidates.reduce((most, { cost }) => Math.max(most, cost), 0);
-  const lastShot = candidates.at(-1)?.row ?? 0;
-  return (highest + 1) * (lastShot + 2);
 }
