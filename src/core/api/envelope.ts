@@ -1,3 +1,5 @@
+import { FormatError } from '@/core/errors';
+import { isObject } from '@/core/json';
 import { formatUtc, type Instant } from '@/core/time/instant';
 
 /** What every answer of the range server says of itself. */
@@ -67,6 +69,12 @@ export class RangeApiResponse {
   toString(): string {
     return `RangeApiResponse(statusCode: ${this.statusCode}, requestId: ${this.meta.requestId ?? null})`;
   }
+}
+
+/** The object that an answer consists of, or a FormatError. */
+export function dataOf({ data }: RangeApiResponse, action: string): Readonly<Record<string, unknown>> {
+  if (!isObject(data)) throw new FormatError(`${action} data must be an object.`);
+  return data;
 }
 
 /**

@@ -67,11 +67,15 @@ export function boundedReal(value: number, min: number, max: number, name: strin
   return value;
 }
 
-/** A text that must be there; it is kept trimmed. The argument's name says all, so there is no message. */
+/** A text that must be there; it is kept trimmed. */
 export function presentValue(value: string, name: string): string {
   const text = value.trim();
-  if (!text) throw new ArgumentError('', name, value);
+  if (!text) throw new ArgumentError('must not be empty', name);
   return text;
+}
+
+export function textOrNothing(value: string | undefined): string | undefined {
+  return value?.trim() || undefined;
 }
 
 const longestFreeText = 5000;

@@ -1,6 +1,7 @@
 import { logFailure } from '@/core/log';
+import type { Unsubscribe } from '@/platform/ports';
 
-export type Unsubscribe = () => void;
+export type { Unsubscribe };
 
 interface Subscriber<T> {
   readonly next: (value: T) => void;

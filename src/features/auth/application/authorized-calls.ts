@@ -1,8 +1,8 @@
-import { isUnreachable, type RangeApiCredential, type RangeApiResponse } from '@/core/api';
+import { dataOf, isUnreachable, type RangeApiCredential, type RangeApiResponse } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { AuthSession } from '../domain/session';
 import { RangeUser } from '../domain/user';
-import { dataOf, type SessionContext } from './session-context';
+import type { SessionContext } from './session-context';
 import { authenticationRequired, invalidatesSession } from './session-errors';
 
 /**

@@ -1,8 +1,8 @@
-import { refusal } from '@/core/api';
+import { dataOf, refusal } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { authorized } from './authorized-calls';
-import { dataOf, type SessionContext } from './session-context';
+import type { SessionContext } from './session-context';
 
 /**
  * Deletes the account on the server, then its session and data here. Once the server has confirmed, nothing can undo

@@ -1,11 +1,11 @@
-import { isUnreachable, RangeApiException, type RangeApiResponse } from '@/core/api';
+import { dataOf, isUnreachable, RangeApiException, type RangeApiResponse } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { RangeInvitation } from '../domain/invitation';
 import { normalizeInvitationToken } from '../domain/invitation-token';
 import type { RangeUser } from '../domain/user';
 import { authorized, credentialOf } from './authorized-calls';
 import { confirmSession } from './confirmation';
-import { dataOf, type SessionContext } from './session-context';
+import type { SessionContext } from './session-context';
 import { authenticate, enter, type LoginData, newAccount, openSession, orDrop, type RegistrationData } from './sign-in';
 
 /** The token as the letter has it, or the whole link. */

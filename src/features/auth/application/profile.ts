@@ -1,8 +1,9 @@
+import { dataOf } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { RangeUser } from '../domain/user';
 import { authorized, requireSameUser } from './authorized-calls';
-import { dataOf, type SessionContext } from './session-context';
+import type { SessionContext } from './session-context';
 import { authenticationRequired } from './session-errors';
 
 export interface AccountProfile {

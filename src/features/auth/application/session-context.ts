@@ -1,7 +1,6 @@
-import { RangeApiClient, type RangeApiResponse } from '@/core/api';
+import { dataOf, RangeApiClient, type RangeApiResponse } from '@/core/api';
 import { Epoch, type EpochMark, SerialQueue, SingleFlight, type Work } from '@/core/async';
 import { FormatError } from '@/core/errors';
-import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { RangeServerClock } from '@/core/time/server-clock';
 import type { Platform } from '@/platform/ports';
@@ -187,9 +186,4 @@ export class SessionContext {
     this.unansweredInvitation = undefined;
     return this.lives.next();
   }
-}
-
-export function dataOf({ data }: RangeApiResponse, action: string): Readonly<Record<string, unknown>> {
-  if (!isObject(data)) throw new FormatError(`${action} data must be an object.`);
-  return data;
 }

@@ -1,10 +1,11 @@
 import type { RangeApiResponse } from '@/core/api';
+import { dataOf } from '@/core/api';
 import type { EpochMark, Work } from '@/core/async';
 import { FormatError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { RangeUser } from '../domain/user';
 import { loadCurrentUser } from './authorized-calls';
-import { dataOf, type SessionContext } from './session-context';
+import type { SessionContext } from './session-context';
 import { notStored } from './session-errors';
 
 export interface LoginData {

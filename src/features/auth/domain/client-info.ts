@@ -1,4 +1,4 @@
-import { requireText } from './texts';
+import { presentValue } from '@/core/record';
 
 /** What the server learns of this installation at a sign-in. */
 export class RangeClientInfo {
@@ -7,9 +7,9 @@ export class RangeClientInfo {
   readonly appVersion: string;
 
   constructor(init: { deviceName: string; platform: string; appVersion: string }) {
-    this.deviceName = requireText(init.deviceName, 'deviceName');
-    this.platform = requireText(init.platform, 'platform');
-    this.appVersion = requireText(init.appVersion, 'appVersion');
+    this.deviceName = presentValue(init.deviceName, 'deviceName');
+    this.platform = presentValue(init.platform, 'platform');
+    this.appVersion = presentValue(init.appVersion, 'appVersion');
   }
 
   toJson() {

@@ -1,8 +1,9 @@
 import { FormatError } from '@/core/errors';
 import { isObject } from '@/core/json';
+import { presentValue, textOrNothing } from '@/core/record';
 import { count, locationsWord } from '@/core/text';
 import { RangeRole } from './roles';
-import { type Json, requireText, textOf, textOrNothing } from './texts';
+import { type Json, textOf } from './texts';
 
 export interface RangeInvitationLocation {
   readonly id: string;
@@ -27,10 +28,10 @@ export class RangeInvitation {
     locationId?: string;
     locationName?: string;
   }) {
-    this.email = requireText(init.email, 'email');
+    this.email = presentValue(init.email, 'email');
     this.role = init.role;
-    this.organizationId = requireText(init.organizationId, 'organizationId');
-    this.organizationName = requireText(init.organizationName, 'organizationName');
+    this.organizationId = presentValue(init.organizationId, 'organizationId');
+    this.organizationName = presentValue(init.organizationName, 'organizationName');
     const listed = usableLocations(init.locations ?? []);
     const single = usableLocations([{ id: init.locationId ?? '', name: init.locationName ?? '' }]);
     this.locations = Object.freeze(listed.length > 0 ? listed : single);

@@ -1,5 +1,6 @@
 import { isObject } from '@/core/json';
-import { type Json, requireText, textOf, textOrNothing } from './texts';
+import { presentValue, textOrNothing } from '@/core/record';
+import { type Json, textOf } from './texts';
 
 export type RangeRole = 'owner' | 'technician' | 'administrator' | 'operator';
 
@@ -28,7 +29,7 @@ export class RangeRoleGrant {
 
   constructor(init: { role: RangeRole; organizationId: string; locationId?: string }) {
     this.role = init.role;
-    this.organizationId = requireText(init.organizationId, 'organizationId');
+    this.organizationId = presentValue(init.organizationId, 'organizationId');
     this.locationId = textOrNothing(init.locationId);
   }
 

@@ -1,9 +1,10 @@
 import { FormatError } from '@/core/errors';
 import { isObject, readInt } from '@/core/json';
+import { presentValue } from '@/core/record';
 import { addMs, formatUtc, type Instant, parseIso } from '@/core/time/instant';
 import { RangeServerClockSnapshot } from '@/core/time/server-clock';
 import { grantLists } from './roles';
-import { type Json, requireText, textOf } from './texts';
+import { type Json, textOf } from './texts';
 import { RangeUser } from './user';
 
 /**
@@ -37,8 +38,8 @@ export class AuthSession {
   readonly serverClockSnapshot?: RangeServerClockSnapshot;
 
   constructor(init: AuthSessionInit) {
-    this.accessToken = requireText(init.accessToken, 'accessToken');
-    this.refreshToken = requireText(init.refreshToken, 'refreshToken');
+    this.accessToken = presentValue(init.accessToken, 'accessToken');
+    this.refreshToken = presentValue(init.refreshToken, 'refreshToken');
     this.accessExpiresAt = init.accessExpiresAt;
     this.refreshExpiresAt = init.refreshExpiresAt;
     this.user = init.user;

@@ -1,8 +1,9 @@
 import { FormatError } from '@/core/errors';
 import { isObject } from '@/core/json';
+import { presentValue, textOrNothing } from '@/core/record';
 import { personName } from '@/core/text';
 import { type RangeRoleGrant, readGrants } from './roles';
-import { type Json, requireText, textOf, textOrNothing } from './texts';
+import { type Json, textOf } from './texts';
 
 export interface RangeUserInit {
   readonly id: string;
@@ -28,8 +29,8 @@ export class RangeUser {
   readonly grants: readonly RangeRoleGrant[];
 
   constructor(init: RangeUserInit) {
-    this.id = requireText(init.id, 'id');
-    this.email = requireText(init.email, 'email');
+    this.id = presentValue(init.id, 'id');
+    this.email = presentValue(init.email, 'email');
     this.pendingEmail = textOrNothing(init.pendingEmail);
     this.firstName = textOrNothing(init.firstName);
     this.lastName = textOrNothing(init.lastName);

@@ -1,6 +1,7 @@
 import type { JsonObject, RangeServerCalls } from '@/core/api';
+import { dataOf } from '@/core/api';
 import { RangeMember } from '../domain';
-import { dataOf, listAt } from './answers';
+import { listAt } from './answers';
 
 /** The organisation alone for its owner; everybody else works at one location. */
 export interface StaffScope {

@@ -1,7 +1,8 @@
 import type { RangeServerCalls } from '@/core/api';
+import { dataOf } from '@/core/api';
 import { FormatError } from '@/core/errors';
 import { RangeLocation, RangeOrganization } from '../domain';
-import { dataOf, listAt } from './answers';
+import { listAt } from './answers';
 
 export interface NewOrganization {
   readonly name: string;

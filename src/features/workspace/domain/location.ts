@@ -1,5 +1,5 @@
 import { Fields, workspaceFamily } from '@/core/json';
-import { filledText, textOrNothing } from './texts';
+import { presentValue, textOrNothing } from '@/core/record';
 
 interface RangeLocationInit {
   readonly id: string;
@@ -26,13 +26,13 @@ export class RangeLocation {
   readonly targetCount: number;
 
   constructor(init: RangeLocationInit) {
-    this.id = filledText(init.id, 'id');
-    this.name = filledText(init.name, 'name');
-    this.timezone = filledText(init.timezone, 'timezone');
+    this.id = presentValue(init.id, 'id');
+    this.name = presentValue(init.name, 'name');
+    this.timezone = presentValue(init.timezone, 'timezone');
     this.country = textOrNothing(init.country);
     this.city = textOrNothing(init.city);
     this.address = textOrNothing(init.address);
-    this.status = filledText(init.status, 'status');
+    this.status = presentValue(init.status, 'status');
     this.deviceCount = init.deviceCount ?? 0;
     this.targetCount = init.targetCount ?? 0;
   }

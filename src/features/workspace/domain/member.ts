@@ -1,9 +1,9 @@
 import { FormatError } from '@/core/errors';
 import { Fields, isObject, workspaceFamily } from '@/core/json';
+import { presentValue, textOrNothing } from '@/core/record';
 import { count, locationsWord, personName } from '@/core/text';
 import { type Instant, parseIso } from '@/core/time/instant';
 import { RangeRole } from '@/features/auth/domain';
-import { filledText, textOrNothing } from './texts';
 
 export type RangeMemberKind = 'membership' | 'invitation';
 
@@ -48,10 +48,10 @@ export class RangeMember {
   readonly locationNames: readonly string[];
 
   constructor(init: RangeMemberInit) {
-    this.id = filledText(init.id, 'id');
-    this.email = filledText(init.email, 'email');
+    this.id = presentValue(init.id, 'id');
+    this.email = presentValue(init.email, 'email');
     this.role = init.role;
-    this.status = filledText(init.status, 'status');
+    this.status = presentValue(init.status, 'status');
     this.kind = init.kind ?? 'membership';
     this.version = init.version ?? 1;
     this.canManage = init.canManage ?? false;

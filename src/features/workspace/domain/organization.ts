@@ -1,6 +1,6 @@
 import { Fields, workspaceFamily } from '@/core/json';
+import { presentValue } from '@/core/record';
 import { RangeRole } from '@/features/auth/domain';
-import { filledText } from './texts';
 
 /** An organisation that runs ranges, as the signed-in user sees it. */
 export class RangeOrganization {
@@ -12,9 +12,9 @@ export class RangeOrganization {
   readonly locationCount: number;
 
   constructor(init: { id: string; name: string; timezone: string; role?: RangeRole; locationCount?: number }) {
-    this.id = filledText(init.id, 'id');
-    this.name = filledText(init.name, 'name');
-    this.timezone = filledText(init.timezone, 'timezone');
+    this.id = presentValue(init.id, 'id');
+    this.name = presentValue(init.name, 'name');
+    this.timezone = presentValue(init.timezone, 'timezone');
     this.role = init.role;
     this.locationCount = init.locationCount ?? 0;
   }

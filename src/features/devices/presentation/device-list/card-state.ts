@@ -1,6 +1,7 @@
 import { lanesText } from '@/core/text';
 import { hasLiveLimits, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { leftText } from '@/features/range/application/game/lanes/played-lanes';
+import { cardText } from '@/features/range/application/game/start/start-refusals';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
 import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
 import { type DeviceList, isGameBusy, lanesOfGame } from './device-list';
@@ -183,7 +184,7 @@ function startBlockedReason(list: DeviceList, board: KeloDeviceSnapshot): string
 
 /** A stop of all games lets nothing arm a board before it has succeeded. */
 function haltedReason(list: DeviceList): string | undefined {
-  if (isStoppingAll(list)) return 'Запуск временно заблокирован: выполняется остановка рубежей.';
+  if (isStoppingAll(list)) return cardText('stoppingAll');
   return list.laneGames.commandsHalted ? 'Сначала остановите все рубежи и дождитесь завершения команд.' : undefined;
 }
 

@@ -17,7 +17,7 @@ import { Remainders } from './remainders';
 import { ShotCaptures } from './shots/shot-captures';
 import { ShotIntake } from './shots/shot-intake';
 import { observeShotTelemetry } from './shots/shot-telemetry';
-import { isStoppingAll, StartCalledOff } from './start/start-refusals';
+import { isRefusedDuringStop, StartCalledOff } from './start/start-refusals';
 import { StoredGame } from './stored-game';
 
 /**
@@ -147,7 +147,7 @@ export class GameRuntime {
   }
 
   sayFailure(error: unknown): void {
-    if (!isStoppingAll(error) && !(error instanceof StartCalledOff)) this.played.say(operatorMessage(error));
+    if (!isRefusedDuringStop(error) && !(error instanceof StartCalledOff)) this.played.say(operatorMessage(error));
   }
 
   /** A request to the range server, one at a time over all games of the location. */

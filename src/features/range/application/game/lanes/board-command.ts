@@ -3,7 +3,7 @@ import type { Work } from '@/core/async';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import { operationInProgress } from '../operation-gate';
-import { isStoppingAll, refuseStart, StartCalledOff } from '../start/start-refusals';
+import { isRefusedDuringStop, refuseStart, StartCalledOff } from '../start/start-refusals';
 import { laneErrorText } from './lane-errors';
 import { isRunning } from './lane-state';
 import type { LanesContext } from './lanes-context';
@@ -66,7 +66,7 @@ function showFailure(lanes: LanesContext, boardId: BleId, error: unknown, option
   // Whoever has called it off knows.
   if (error instanceof StartCalledOff) return;
   const text = laneErrorText(error);
-  if (isStoppingAll(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
+  if (isRefusedDuringStop(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
   else if (options?.evenWhileHalted) lanes.boardErrors.set(boardId, { text, isOver: () => isStopped(lanes, boardId) });
   else lanes.boardErrors.set(boardId, { text, isHeldElsewhere: isDeviceBusy(error) });
   lanes.notify();

@@ -9,7 +9,7 @@ import { detailWithStatus } from '../play/detail-with-status';
 import { insist } from '../recovery';
 import { cancelOnServer, mayHaveBeenCreated, startRollback, tryCancelAskedStart } from './cut-off-start';
 import { dropGame } from './launch';
-import { isStoppingAll, StartCalledOff } from './start-refusals';
+import { isRefusedDuringStop, StartCalledOff } from './start-refusals';
 
 /** How far a start came before it failed. */
 export interface StartProgress {
@@ -30,7 +30,7 @@ export interface StartProgress {
 export function stopArmedStart(game: GameRuntime, { launch, mayBeArmed }: StartProgress, error: unknown): boolean {
   if (!mayBeArmed || launch?.lanes.length !== 1) return false;
   game.remainders.keepLaunched(launch);
-  const isCalledOff = error instanceof StartCalledOff || isStoppingAll(error);
+  const isCalledOff = error instanceof StartCalledOff || isRefusedDuringStop(error);
   game.background.emergencyStop(isCalledOff ? 'start_called_off' : 'start_rollback_pending');
   return true;
 }

@@ -133,7 +133,7 @@ export class StartCalledOff extends StateError {
 }
 
 /** True only as long as it lasts; the lanes say so themselves meanwhile. */
-export function isStoppingAll(error: unknown): boolean {
+export function isRefusedDuringStop(error: unknown): boolean {
   return error instanceof RangeApiException && error.code === refusals.stoppingAll.code;
 }
 
