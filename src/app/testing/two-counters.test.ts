@@ -197,6 +197,27 @@ it.each(['in mid-game', 'in a pause'])(
   },
 );
 
+it.each([
+  ['was dead', () => first.die(), () => first.start()],
+  ['was out of reach', async () => first.radio.switchAdapter('off'), () => first.radio.switchAdapter('on')],
+])(
+  'a tablet that %s learns that its duel was ended elsewhere, though others play with both guns by now',
+  async (_, leave, comeBack) => {
+    await playDuel(first, 'duel-1');
+    first.board(1).fire(3, 300);
+    await passTime(3000);
+    await leave();
+    await openSecond();
+    await done(second.location.laneGames.takeOver(await playedAtFirst(1)));
+    for (const number of [1, 2]) await second.playOn(number);
+    comeBack();
+    await first.atLocation('loc_arena');
+    await passTime(120_000);
+    expect(first.location.laneGames.hasActiveGames).toBe(false);
+    expect(second.board(1).limits.shots).toBe(20);
+  },
+);
+
 const hubTroubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
   'the hub restarts': (hub) => hub.restart(),
   'the hub has no power for a while': async (hub) => {

@@ -84,8 +84,9 @@ export class ServerContact {
 
   /** Others change them at any time, and nobody tells a counter at which nothing happens. */
   private async lookForChanges(): Promise<void> {
-    const games = this.needs.location.runtime?.gameProfiles;
-    if (games) unawaited(games.refreshFromServer(), 'ask for the prices of the games');
+    const { gameProfiles, laneGames } = this.needs.location.runtime ?? {};
+    if (gameProfiles) unawaited(gameProfiles.refreshFromServer(), 'ask for the prices of the games');
+    if (laneGames) unawaited(laneGames.lookForEnds(), 'ask whether games have ended elsewhere');
     await this.lookForRights();
   }
 

@@ -191,7 +191,7 @@ export class Connector {
     }
     this.silent.add(link);
     // Another console has it, or it is off: whoever plays there now, nobody here can tell.
-    if (link.snapshot.playedElsewhere) link.update({ playedElsewhere: false, statusText: undefined });
+    if (link.leftAloneAtUs === lostAtUs) link.update({ playedElsewhere: false, statusText: undefined });
     if (!isAwaited(link)) return;
     this.fleet.schedule.after(silentRetryMs, () => {
       if (this.silent.has(link)) this.request(link);

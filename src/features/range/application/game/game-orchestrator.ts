@@ -28,7 +28,7 @@ import { readFinalScore, refreshActiveGameScoreboard } from './play/scoreboard';
 import type { RangePlayPhase } from './played-game';
 import { isStopOfAll, type StopReason } from './recovery';
 import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
-import { restoreActiveGame } from './restore/restore';
+import { leaveGameEndedElsewhere, restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
 import { createAndStart, type OnlineStart } from './start/start-online';
@@ -212,6 +212,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
 
   restoreActiveGame(): Promise<void> {
     return restoreActiveGame(this.game);
+  }
+
+  /** The same of a game whose boards rest, or are awaited: nothing else tells this console. */
+  leaveWhenEndedElsewhere(): Promise<void> {
+    return leaveGameEndedElsewhere(this.game);
   }
 
   // --- Pause

@@ -129,7 +129,7 @@ export async function closeGame(
 }
 
 /** What the boards in reach still remember is read as ever. */
-async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGameDetail): Promise<void> {
+export async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGameDetail): Promise<void> {
   const { boards, captures, intake, played, counters } = game;
   const { absent } = boards;
   await boards.lockPresent();

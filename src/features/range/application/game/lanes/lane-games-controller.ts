@@ -20,7 +20,7 @@ import {
   type RangeShotAllowanceEditReservation,
 } from './lane-allowance';
 import { initialize, refreshAndRestore } from './lane-refresh';
-import { followDevices } from './lane-restore';
+import { followDevices, lookForEnds } from './lane-restore';
 import * as state from './lane-state';
 import { type LaneGamesCollaborators, LanesContext } from './lanes-context';
 import { resumeLane } from './resume-lane';
@@ -70,6 +70,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
   /** For the return of the connection. Callers during a run share it. */
   refreshAndRestore(): Promise<void> {
     return refreshAndRestore(this.lanes);
+  }
+
+  /** Of games that stand still here. */
+  lookForEnds(): Promise<void> {
+    return lookForEnds(this.lanes);
   }
 
   attachOutbox(outbox: GameOutbox): void {

@@ -16,6 +16,12 @@ export async function restoreGames(lanes: LanesContext): Promise<void> {
   await Promise.all(lanes.games.all.map((game) => restoreGame(lanes, game)));
 }
 
+/** Somebody may have ended them at another console, while their guns were there. */
+export async function lookForEnds({ games }: LanesContext): Promise<void> {
+  const waiting = games.all.filter(({ phase }) => phase === 'paused' || phase === 'error');
+  await Promise.all(waiting.map((game) => game.leaveWhenEndedElsewhere()));
+}
+
 /** Takes back the game that ran before a restart. A failure shows on its boards. */
 function restoreGame(lanes: LanesContext, game: RangeGameOrchestrator): Promise<void> {
   const restore = restoreNow(lanes, game).finally(() => {

@@ -25,7 +25,10 @@ export function restoreActiveGame(game: GameRuntime): Promise<void> {
     // Whatever ran before is over.
     if (game.commands.busy && game.played.isLaunching) return;
     if (isPlayed(game)) return leaveGameEndedElsewhere(game);
-    if (isStopped(game)) return game.background.retryRecovery();
+    if (isStopped(game)) {
+      await leaveGameEndedElsewhere(game);
+      return game.background.retryRecovery();
+    }
     await game.commands.schedule(
       async () => {
         if (!isPlayed(game)) await restore(game);
@@ -45,14 +48,16 @@ function isStopped({ played, recovery }: GameRuntime): boolean {
   return played.detail !== undefined && recovery.reason !== undefined && stopRule(recovery.reason).retry === 'stop';
 }
 
-async function leaveGameEndedElsewhere(game: GameRuntime): Promise<void> {
-  const { id } = game.played.require().game;
-  if (game.records.isLocal(id) || !game.collaborators.operations.canPerformServerMutations) return;
+/** Somebody at another console has ended a game whose guns were there. */
+export async function leaveGameEndedElsewhere(game: GameRuntime): Promise<void> {
+  const isOpen = () => isPlayed(game) || isStopped(game);
+  const id = isOpen() && game.played.require().game.id;
+  if (!id || game.records.isLocal(id) || !game.collaborators.operations.canPerformServerMutations) return;
   const ended = await loadEndedGame(game, id);
   if (!ended) return;
   await game.commands.schedule(
     async () => {
-      if (!isPlayed(game) || game.played.detail?.game.id !== id) return;
+      if (!isOpen() || game.played.detail?.game.id !== id) return;
       try {
         await game.exclusive(() => closeGame(game, { proven: false, mayLoseShots: false }));
         game.played.take(ended, undefined);

@@ -1,9 +1,10 @@
+import { sleep } from '@/core/async';
 import { messageOf, StateError } from '@/core/errors';
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import { isHalfExhausted } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
-import { endGame } from '../end/finish';
+import { closeWithoutBoards, endGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
 import type { GameRuntime } from '../game-runtime';
 import { settleCorrection } from '../play/open-correction';
@@ -15,6 +16,9 @@ import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetr
 import { dropGame } from '../start/launch';
 import { loadRestoredSourceShotState, prepareRestoredSourceShotCaptures } from './restored-captures';
 import { boardIsAway, RestoredHardwareUnavailable, requireExactRestoredHardware } from './restored-hardware';
+
+/** As long as whoever has stopped its guns elsewhere gives them back. */
+const boardsReturnWithinMs = 60_000;
 
 /** Brings the boards of a restored game in line with what is known of it, now or when they are ready. */
 export async function settleOrRecord(game: GameRuntime, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
@@ -28,12 +32,33 @@ export async function settleOrRecord(game: GameRuntime, detail: RangeGameDetail,
 
 export function showSettlingFailure(game: GameRuntime, error: unknown, restoredEnd: RestoredEnd): void {
   logFailure(`${restoredEnd.action} a restored game`, error);
+  if (restoredEnd.action === 'cleanup' && game.recovery.restoredEnd?.action !== 'cleanup') {
+    unawaited(leaveWithoutBoards(game), 'leave a game that has ended elsewhere');
+  }
   game.recovery.wait('restored_terminal_recovery_pending', restoredEnd);
   game.clock.stop();
   game.played.fail(
     error instanceof RestoredHardwareUnavailable
       ? boardIsAway
       : `Безопасное завершение восстановленной игры ожидает точную проверку платы и RAM-буфера: ${messageOf(error)}`,
+  );
+}
+
+/** Somebody else plays with its board by now, which may never come back here. What it has told counts. */
+async function leaveWithoutBoards(game: GameRuntime): Promise<void> {
+  const { played, recovery, boards } = game;
+  const gameId = played.detail?.game.id;
+  await sleep(boardsReturnWithinMs);
+  await game.commands.schedule(
+    async () => {
+      const { detail } = played;
+      const { restoredEnd } = recovery;
+      const isWaiting = detail?.game.id === gameId && restoredEnd?.action === 'cleanup';
+      if (game.disposed || !detail || !isWaiting || boards.absent.length === 0) return;
+      await closeWithoutBoards(game, detail);
+      await cleanUp(game, detail, restoredEnd);
+    },
+    { waits: true },
   );
 }
 
