@@ -152,7 +152,7 @@ it('the gun of a paused game waits for its player, whoever else finds it; once t
   first.radio.switchAdapter('off');
   await playedAtFirst(1);
   await passTime(60_000);
-  expect(atSecond(1)?.playedElsewhere).toBe(true);
+  expect(second.statusOf(1)).toMatchObject({ message: 'Игра на паузе на другом планшете' });
   first.radio.switchAdapter('on');
   await first.seen(1);
 

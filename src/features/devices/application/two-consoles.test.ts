@@ -26,6 +26,9 @@ it('gives the board of a running game back to its console when the link was lost
   playing.radio.switchAdapter('on');
   await playing.ready(1);
   expect(playing.board(1).limits.shots).toBe(20);
+  await passTime(5000);
+  // Nobody here can tell what becomes of the game.
+  expect(other.device(1).playedElsewhere).toBe(false);
   const takingOver = outcome(other.fleet.takeOver(other.id(1)));
   await passTime(16_000);
   expect(await takingOver).toBe('Плата на связи с другим планшетом. Остановите игру на нём');

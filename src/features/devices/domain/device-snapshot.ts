@@ -36,6 +36,7 @@ export interface KeloFirmwareUpdateSnapshot {
 }
 
 export const playedElsewhereText = 'Идёт игра на другом планшете';
+export const pausedElsewhereText = 'Игра на паузе на другом планшете';
 /** Of a board that was stopped here: its own console comes first. */
 export const givenBackText = 'Остановлена · ждём её планшет';
 
@@ -70,6 +71,8 @@ export class KeloDeviceSnapshot extends record({
   isCachedRecord: withDefault(kept<boolean>(), false),
   /** Another console has armed it for a game; this one leaves it alone. */
   playedElsewhere: withDefault(kept<boolean>(), false),
+  /** It stands blocked there: its game is paused. */
+  pausedElsewhere: withDefault(kept<boolean>(), false),
 }) {
   /** A field given as undefined is cleared. */
   copyWith(changes: Partial<KeloDeviceSnapshotFields>): KeloDeviceSnapshot {

@@ -14,6 +14,7 @@ const presentMs = 3000;
 const silentRetryMs = 30_000;
 const restartUs = 3e6;
 const justHeardUs = 3e6;
+const lookMs = 1000;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
@@ -104,10 +105,28 @@ export class Connector {
   leftAlone(link: BoardLink, forMs: number): void {
     const leftAtUs = this.fleet.options.clock.monotonicUs();
     link.leftAloneAtUs = leftAtUs;
-    const statusText = link.snapshot.playedElsewhere ? playedElsewhereText : undefined;
-    link.update({ phase: 'reconnectWaiting', statusText, limits: undefined });
+    const { playedElsewhere } = link.snapshot;
+    link.update({ phase: 'reconnectWaiting', statusText: statusOf(playedElsewhere), limits: undefined });
     this.fleet.schedule.after(forMs, () => this.retry(link, leftAtUs));
+    if (playedElsewhere) this.lookAfterPlayed(link, leftAtUs);
     this.connectNext();
+  }
+
+  /** While it is silent its console has it, and nobody here can tell what becomes of the game. */
+  private lookAfterPlayed(link: BoardLink, leftAtUs: number): void {
+    this.fleet.schedule.after(lookMs, () => {
+      const isLeft = link.leftAloneAtUs === leftAtUs && link.snapshot.phase === 'reconnectWaiting';
+      if (!isLeft || this.silent.has(link)) return;
+      const playedElsewhere = this.isThere(link);
+      if (link.snapshot.playedElsewhere !== playedElsewhere) {
+        link.update({ playedElsewhere, statusText: statusOf(playedElsewhere) });
+      }
+      this.lookAfterPlayed(link, leftAtUs);
+    });
+  }
+
+  private isThere({ isAssumed, heardAtUs }: BoardLink): boolean {
+    return isAssumed || this.fleet.options.clock.monotonicUs() - heardAtUs <= justHeardUs;
   }
 
   /** The link ended, or never came about. */
@@ -184,8 +203,7 @@ export class Connector {
 
   private retry(link: BoardLink, lostAtUs: number): void {
     if (link.snapshot.phase !== 'reconnectWaiting') return;
-    const isThere = link.isAssumed || this.fleet.options.clock.monotonicUs() - link.heardAtUs <= justHeardUs;
-    if (isThere && link.heardAtUs > lostAtUs) {
+    if (this.isThere(link) && link.heardAtUs > lostAtUs) {
       this.request(link);
       return;
     }
@@ -197,6 +215,10 @@ export class Connector {
       if (this.silent.has(link)) this.request(link);
     });
   }
+}
+
+function statusOf(playedElsewhere: boolean): string | undefined {
+  return playedElsewhere ? playedElsewhereText : undefined;
 }
 
 function isTried({ snapshot }: BoardLink): boolean {

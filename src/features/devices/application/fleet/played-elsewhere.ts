@@ -80,7 +80,10 @@ async function leftAloneMs(
   const limits = await session.run((board) => board.readLimits());
   // The page died right after it had opened this session.
   if (isBlocked(limits) && fleet.options.armedBoards.of(link.snapshot)?.isOpening) return undefined;
-  if ((!isBlocked(limits) || memory?.active) && isPlayed(limits, memory)) return playedMs;
+  if ((!isBlocked(limits) || memory?.active) && isPlayed(limits, memory)) {
+    link.update({ pausedElsewhere: isBlocked(limits) });
+    return playedMs;
+  }
   return mayBeMissed(fleet, link, memory) ? missedMs : undefined;
 }
 

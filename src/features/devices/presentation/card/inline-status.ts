@@ -1,5 +1,11 @@
 import type { StatusTone } from '@/core/theme/app-theme';
-import { givenBackText, isConnected, isUpdating, playedElsewhereText } from '@/features/devices/domain';
+import {
+  givenBackText,
+  isConnected,
+  isUpdating,
+  pausedElsewhereText,
+  playedElsewhereText,
+} from '@/features/devices/domain';
 import type { CompactDeviceCardProps, CompactGameAction } from './card-inputs';
 import { gameBlockedText, isPlayBlocked } from './game-control';
 
@@ -176,7 +182,7 @@ function elsewhere(card: CompactDeviceCardProps): InlineStatus {
     slot: 'elsewhere',
     testId: 'lane-played-elsewhere-status',
     tone: 'info',
-    message: playedElsewhereText,
+    message: device.pausedElsewhere ? pausedElsewhereText : playedElsewhereText,
     ...(awaitingHardwareRecovery && { detail: 'Игра отсюда сохранена' }),
     action: onTakeOver && { label: 'ОСТАНОВИТЬ', run: onTakeOver },
   };
