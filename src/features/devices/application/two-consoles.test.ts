@@ -60,6 +60,16 @@ it.each([650, 800, 1000])('stops the gun of a console that is gone though the li
   expect(await takingOver).toBe('done');
 });
 
+it.each([31, 31.1, 31.2, 31.3])('stops it though it is just being looked at, after %s s', async (seconds) => {
+  playing.fleet.dispose();
+  await until(() => other.fleet.devices.some((board) => board.playedElsewhere), 'the gun');
+  other.board(1).faults.answerDelayMs = 100;
+  await passTime(seconds * 1000);
+  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  await passTime(16_000);
+  expect(await takingOver).toBe('done');
+});
+
 /** The other console has heard the gun, and its own has it again. */
 async function loseForAMoment(): Promise<void> {
   playing.radio.switchAdapter('off');

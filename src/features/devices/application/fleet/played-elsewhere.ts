@@ -35,7 +35,11 @@ export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, ses
     const memory = await readMemory(session);
     if (isOurs(fleet, link, memory)) {
       if (fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
-    } else link.leftAloneMs = await leftAloneMs(fleet, link, session, memory);
+    } else {
+      const forMs = await leftAloneMs(fleet, link, session, memory);
+      // Somebody may have asked for its stop meanwhile.
+      if (!link.takingOver.busy) link.leftAloneMs = forMs;
+    }
   }
   const playedElsewhere = link.leftAloneMs === playedMs;
   // A stop that nobody waits for any more is not due here.
