@@ -4,8 +4,8 @@ import type { RangeSessionController } from '@/features/auth/application/session
 import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import { GameProfilesScope } from '@/features/games/domain';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
+import { restoreOfflineActivePointers } from '@/features/offline/application/offline-pointers';
 import { RangeOfflineScope } from '@/features/offline/domain';
-import { restoreOfflineActivePointers } from '@/features/range/application/offline-pointers';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { RunScope } from '../run-scope';

@@ -1,6 +1,5 @@
 import { ArgumentError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import {
   GameRuleOverrides,
   GameStatus,
@@ -12,6 +11,7 @@ import {
   RangeGameFinanceDraft,
   RangeGameLaneDraft,
 } from '@/features/range/domain';
+import type { RangeOfflineCoordinator } from './offline-coordinator';
 
 export interface OfflinePointers {
   /** The local games that still run at the location. */
