@@ -34,10 +34,15 @@ async function end(): Promise<string> {
 }
 
 /** What the card says, line by line. */
-function card(): readonly string[] {
-  const { orchestrator, hits } = tablet.location;
-  const { detail, result, tally } = resultOf(orchestrator.activeGame ?? expect.fail(), hits);
+function card({ orchestrator, hits } = tablet.location, shown = orchestrator.activeGame): readonly string[] {
+  const { detail, result, tally } = resultOf(shown ?? expect.fail(), hits);
   return [duelOutcome(detail.lanes, result) ?? result.kind, ...missingHits(tally)];
+}
+
+async function lastOfHistory({ location }: WholeConsole): Promise<readonly string[]> {
+  const { operations } = location;
+  const { id } = operations.games.toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt))[0] ?? expect.fail();
+  return card(location, await done(operations.loadGameDetailInBackground(id)));
 }
 
 async function final(): Promise<readonly string[]> {
@@ -76,20 +81,29 @@ it('nobody is named, and no draw, while the location is being read when the last
   expect(card()).toEqual(['Привод 1 победил · 2 очков']);
 });
 
-it('a duel whose hub was away says that hits were not counted, also after a restart', async () => {
-  await atWork();
-  await tablet.playDuel(2);
-  await tablet.shoot(1, 1);
-  tablet.hub?.switchPower(false);
-  await tablet.shoot(1, 2);
-  for (const address of [3, 4]) await tablet.shoot(2, address);
-  const id = await end();
-  const said = ['Победитель не определён', 'Target Hub был не на связи: попадания не засчитаны.'];
-  expect(await final()).toEqual(said);
-  await tablet.crash();
-  await tablet.atLocation('loc_arena');
-  await until(() => tablet.location.hits.tallyOf(id).hubAway, 'what is known of the game');
-});
+it.each(['createAndStart', 'createAndStartOffline'] as const)(
+  'a duel whose hub was away says that hits were not counted, also after a restart: %s',
+  async (start) => {
+    await atWork();
+    await tablet.playDuel(2, start);
+    await tablet.shoot(1, 1);
+    tablet.hub?.switchPower(false);
+    await tablet.shoot(1, 2);
+    for (const address of [3, 4]) await tablet.shoot(2, address);
+    await end();
+    const said = ['Победитель не определён', 'Target Hub был не на связи: попадания не засчитаны.'];
+    expect(await final()).toEqual(said);
+    await done(tablet.user.reconnect());
+    await tablet.crash();
+    await tablet.atLocation('loc_arena');
+    await until(() => tablet.location.operations.games.length > 0, 'the history');
+    expect(await lastOfHistory(tablet)).toEqual(said);
+
+    const phone = await WholeConsole.signedIn('owner', tablet);
+    expect(await lastOfHistory(phone)).toEqual(['Впереди Привод 1 · 1 : 0']);
+    await phone.end();
+  },
+);
 
 it('a duel without a standing target says so before it begins, and names nobody', async () => {
   await atWork();
@@ -168,5 +182,5 @@ it('hits at a new location count as soon as somebody is there who may place its 
   await tablet.atLocation('loc_arena');
   await until(() => hits().length === 3, 'the hits');
   expect(hits().map(({ targetId }) => targetId)).toEqual(['tgt_1_1_1', 'tgt_1_1_2', 'tgt_1_2_2']);
-  expect(tablet.location.hits.tallyOf(id).unplaced).toBe(0);
+  expect(tablet.location.hits.tallyOf(id)?.unplaced).toBe(0);
 });

@@ -1,6 +1,4 @@
-import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
-import { targetsOf } from '@sim/server/targets/targets';
 import { TestClient } from '@sim/server/test-client';
 import { afterEach, beforeEach, it, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
@@ -10,30 +8,17 @@ import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/feature
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { type Weather, weathers } from '@/platform/sim/weather';
+import { Bullets } from './bullets';
 import { WholeConsole } from './whole-console';
 
-const bulletMs = 30;
 const rounds = 3;
 const people = ['owner', 'operator'];
 const arena = { organization_id: 'org_demo', location_id: 'loc_arena' };
-/** Of two shots that are nearer to each other nobody can say which of them made a target fall. */
-const twinMs = 100;
-/** So long after a shot a target may still fall by it. */
-const longestFallMs = 450;
 
 beforeEach(fakeTime);
 afterEach(() => {
   vi.useRealTimers();
 });
-
-interface Fired {
-  readonly at: number;
-  readonly board: number;
-  /** As the board's memory names it; undefined: nobody had told the board to remember its shots. */
-  readonly key: string | undefined;
-  /** The board of the target that fell by it, if the hub could hear of that. */
-  fell?: string;
-}
 
 /** Games at targets in the weather of a real range, with the truth about every bullet beside them. */
 class Evening {
@@ -41,9 +26,7 @@ class Evening {
   readonly history: string[] = [];
   private readonly random: SeedRandom;
   private readonly usual: Weather;
-  private readonly fired: Fired[] = [];
-  /** Where the boards of the targets have hung by the server's structure: the hub tells of a fall without its place. */
-  private readonly places = new Map<string, Set<string>>();
+  private readonly bullets: Bullets;
   private orders = 0;
 
   constructor(random: SeedRandom) {
@@ -59,7 +42,7 @@ class Evening {
     };
     this.tablet.weather = this.usual;
     hearLog((line) => this.note(`  ! ${line}`));
-    this.notePlaces();
+    this.bullets = new Bullets({ tablet: this.tablet, boards: [1, 2, 3], random, note: (text) => this.note(text) });
   }
 
   async play(): Promise<void> {
@@ -75,14 +58,14 @@ class Evening {
     this.everythingWorks();
     // What a person has still to tell waits until he is back. It may be a hit in the game of the next one.
     for (const name of [...people, ...people]) {
-      if (this.faults().length === 0) break;
+      if (this.bullets.faults().length === 0) break;
       await this.signIn(name);
       await this.atWork();
       await this.settle();
     }
     // By then also what nobody has hit would have been credited to somebody.
     await passTime(30_000);
-    if (this.faults().length > 0) throw new Error(this.faults().join('\n'));
+    if (this.bullets.faults().length > 0) throw new Error(this.bullets.faults().join('\n'));
   }
 
   private async signIn(name: string): Promise<void> {
@@ -112,8 +95,8 @@ class Evening {
     for (let shot = 0; shot < 20; shot += 1) {
       if (this.random.next() < 0.25) await this.trouble();
       await passTime(this.one([5, 150, 400, 900, 2000]));
-      this.shoot(this.one([1, 1, 2, 2, 3]));
-      if (this.random.next() < 0.5) this.raiseTargets();
+      this.tablet.board(this.one([1, 1, 2, 2, 3])).pullTrigger();
+      if (this.random.next() < 0.5) this.bullets.raiseTargets();
     }
   }
 
@@ -167,36 +150,6 @@ class Evening {
     if (laneGames.hasActiveGameForDevice(board)) await this.patiently('stop', () => laneGames.stop(board));
   }
 
-  // --- Bullets
-
-  private get targets(): readonly VirtualTarget[] {
-    return this.tablet.hub?.bus.targets ?? [];
-  }
-
-  private shoot(number: number): void {
-    const board = this.tablet.board(number);
-    if (!board.pullTrigger()) return;
-    const { active, sessionId, newestSequence } = board.ring.state;
-    const key = active ? `${board.clock.bootId} ${sessionId} ${newestSequence}` : undefined;
-    const shot: Fired = { at: performance.now(), board: number, key };
-    this.fired.push(shot);
-    const target = this.random.next() < 0.7 ? this.one(this.targets) : undefined;
-    this.note(`shot ${number} ${key} at ${target?.address}`);
-    setTimeout(() => target && this.hit(target, shot), bulletMs);
-  }
-
-  private hit(target: VirtualTarget, shot: Fired): void {
-    const { drive, uid, online } = target;
-    const isHeard = online && this.tablet.hub?.running;
-    if (drive.busy || !drive.hit() || !isHeard) return;
-    shot.fell = hexUpper(uid);
-    this.note(`target ${target.address} fell`);
-  }
-
-  private raiseTargets(): void {
-    for (const { drive } of this.targets) if (!drive.raised && !drive.busy) drive.raise();
-  }
-
   // --- What goes wrong
 
   private async trouble(): Promise<void> {
@@ -237,9 +190,9 @@ class Evening {
         tablet.hub?.restart();
         await passTime(100);
       },
-      'a target dies': () => this.one(this.targets).switchPower(false),
+      'a target dies': () => this.one(this.bullets.targets).switchPower(false),
       'a target is repaired': () => {
-        for (const target of this.targets) target.switchPower(true);
+        for (const target of this.bullets.targets) target.switchPower(true);
       },
       'a target is lowered': () => {
         tablet.location.targets.hub.targets.commands.runTargetCommand(random.between(1, 5), 17).catch(() => undefined);
@@ -271,13 +224,13 @@ class Evening {
 
   /** Somebody does it from another console, a free place on the second shelf of the first cabinet. */
   private async hangTargetElsewhere(): Promise<void> {
-    const target = this.one(this.targets);
+    const target = this.one(this.bullets.targets);
     const isFree = (position: number) =>
-      !this.targets.some(({ location }) => location?.shelf === 2 && location.position === position);
+      !this.bullets.targets.some(({ location }) => location?.shelf === 2 && location.position === position);
     const position = [1, 2, 3].find(isFree);
     if (!position) return;
     // The console may have told the server of a place that it did not know.
-    this.notePlaces();
+    this.bullets.notePlaces();
     this.note(`target ${target.address} hangs at 1-2-${position}`);
     target.location = { cabinet: 1, shelf: 2, position };
     target.changed.emit();
@@ -292,47 +245,15 @@ class Evening {
       target_number: position,
     };
     await done(other.call('target.hardware.bind', binding));
-    this.notePlaces();
-  }
-
-  private notePlaces(): void {
-    for (const { id, hardwareUid } of targetsOf(this.tablet.wire.server.world, 'loc_arena')) {
-      if (hardwareUid) this.places.set(hardwareUid, (this.places.get(hardwareUid) ?? new Set()).add(id));
-    }
+    this.bullets.notePlaces();
   }
 
   // --- What the server holds at the end
 
   /** Until there is nothing left to tell, or it does not come. */
   private async settle(): Promise<void> {
-    for (let waitedMs = 0; waitedMs < 60_000 && this.faults().length > 0; waitedMs += 5000) await passTime(5000);
-  }
-
-  private faults(): readonly string[] {
-    this.notePlaces();
-    const { shots, targetHits } = this.tablet.wire.server.world;
-    const rows = new Map(shots.map((shot) => [memoryKey(shot.event.payload), shot]));
-    return this.fired.flatMap((shot) => {
-      if (!shot.key) return [];
-      const row = rows.get(shot.key);
-      const name = `${Math.round(shot.at)} board ${shot.board}, ${shot.key}`;
-      if (!row) return [`${name}: not on the server`];
-      const hits = targetHits.filter(({ shotClientEventId }) => shotClientEventId === row.event.client_event_id);
-      if (hits.length > 1) return [`${name}: ${hits.length} hits`];
-      const places = shot.fell && this.places.get(shot.fell);
-      const isRight = places ? places.has(row.targetId ?? '') : row.targetId === undefined;
-      if (isRight || this.isDoubtful(shot)) return [];
-      return [`${name}: ${row.targetId}, not ${[...(places ?? ['any'])]}`];
-    });
-  }
-
-  /** Another one was fired at the same time, or a target fell by a shot of which no board can tell. */
-  private isDoubtful(shot: Fired): boolean {
-    return this.fired.some((other) => {
-      if (other === shot) return false;
-      const laterMs = other.at - shot.at;
-      return Math.abs(laterMs) < twinMs || (!other.key && other.fell && laterMs > 0 && laterMs < longestFallMs);
-    });
+    for (let waitedMs = 0; waitedMs < 60_000 && this.bullets.faults().length > 0; waitedMs += 5000)
+      await passTime(5000);
   }
 
   note(text: string): void {
@@ -342,11 +263,6 @@ class Evening {
   private one<T>(things: readonly T[]): T {
     return oneOf(this.random, things);
   }
-}
-
-function memoryKey(payload: unknown): string {
-  const { firmware_boot_id, firmware_session_id, firmware_event_seq } = { ...(payload as Record<string, unknown>) };
-  return `${firmware_boot_id} ${firmware_session_id} ${firmware_event_seq}`;
 }
 
 it.each(seedsToPlay({ usual: 3 }))(

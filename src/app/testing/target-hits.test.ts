@@ -61,7 +61,7 @@ it.each([3, 4, 12])(
       await passTime(1000);
     }
     const played = orchestrator.activeGame?.lanes ?? expect.fail();
-    const tally = hits.tallyOf(game.id);
+    const tally = hits.tallyOf(game.id) ?? expect.fail('nobody has counted here');
     const counted = played.map(({ hitsCount }) => hitsCount);
     const result = duelResult(played, { isCounting: false, tally });
     if (tally.inDoubt === 0) expect(counted).toEqual([2, 1]);

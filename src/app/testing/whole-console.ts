@@ -34,7 +34,7 @@ import { RangeWork } from '../range-work';
 import { presentScreen } from '../screens/present-screen';
 import type { UserRuntime } from '../user/user-runtime';
 
-const bulletMs = 30;
+export const bulletMs = 30;
 
 /** The console from its root on, at a range of its own unless it stands beside another one. Goes with the timers of the test. */
 export class WholeConsole {
@@ -77,10 +77,15 @@ export class WholeConsole {
 
   /** Somebody switches the location's hub on; completes when the console knows its targets. */
   async withHub(): Promise<VirtualHub> {
-    const hub = this.hub ?? seedHub();
-    if (!this.hub) this.hubs.push(hub);
+    const hub = this.switchHubOn();
     await until(() => this.location.targets.hub.link.phase === 'ready', 'the target hub');
     return hub;
+  }
+
+  /** Whichever console gets it. */
+  switchHubOn(): VirtualHub {
+    if (!this.hubs[0]) this.hubs.push(seedHub());
+    return this.hubs[0] as VirtualHub;
   }
 
   get hub(): VirtualHub | undefined {

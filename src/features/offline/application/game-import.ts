@@ -27,7 +27,7 @@ const lastingRefusals = [
   'bad_request',
 ];
 const shotsPerRequest = 500;
-const keptIds = 200;
+const keptIds = 1000;
 
 /** Read and marked together: what costs time is the disk, not the game. */
 const gamesAtOnce = 25;
@@ -54,13 +54,18 @@ export class GameImport {
   private readonly session: ImportSession;
   private readonly runs = new SerialQueue();
   private readonly backoff = new Backoff();
-  /** The local ids of the games that were handed over lately, by those of the server. */
+  /** The local ids of the latest games that were handed over, by those of the server. */
   readonly playedAs = new BoundedMap<string, string>(keptIds);
 
   constructor(store: ImportStore, client: ImportClient, session: ImportSession) {
     this.store = store;
     this.client = client;
     this.session = session;
+  }
+
+  /** Also those of an earlier run of the console. */
+  async recallNames(): Promise<void> {
+    for (const [serverGameId, gameId] of await this.store.handedOver(keptIds)) this.playedAs.set(serverGameId, gameId);
   }
 
   /** Nothing when no game was due. */

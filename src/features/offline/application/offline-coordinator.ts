@@ -75,13 +75,16 @@ export class RangeOfflineCoordinator extends LocalGames {
     const tokens = new SecureRangeOfflineGrantTokenStore(platform.secure);
     const bootstraps = new BootstrapRepository({ database, tokens, verifier, server: session, userId, appVersion });
     const access = new OfflineAccess(bootstraps, session.serverClock);
+    const imports = new GameImport(new ImportStore(database), new ImportClient(session), {
+      isOwnerSignedIn: () => session.user?.id === userId,
+      now: () => session.serverClock.nowUtc(),
+    });
+    await imports.recallNames();
+    const store = new LocalGameStore(database);
     return new RangeOfflineCoordinator({
       database,
-      context: { store: new LocalGameStore(database), access, session, clock: platform.clock, scope },
-      imports: new GameImport(new ImportStore(database), new ImportClient(session), {
-        isOwnerSignedIn: () => session.user?.id === userId,
-        now: () => session.serverClock.nowUtc(),
-      }),
+      context: { store, access, session, clock: platform.clock, scope },
+      imports,
     });
   }
 
@@ -155,7 +158,7 @@ export class RangeOfflineCoordinator extends LocalGames {
     return this.imports.run({ forcePending });
   }
 
-  /** The id under which this console has played a game that it handed over just now. */
+  /** The id under which this console has played a game that it handed over. */
   playedAs(serverGameId: string): string | undefined {
     return this.imports.playedAs.get(serverGameId);
   }

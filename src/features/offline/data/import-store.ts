@@ -88,6 +88,16 @@ export class ImportStore {
     });
   }
 
+  /** The games that the server has got, the latest last: its id, and that of this console. */
+  async handedOver(most: number): Promise<readonly (readonly [serverGameId: string, gameId: string])[]> {
+    const rows = await this.database.all(
+      `SELECT client_game_id, server_game_id FROM range_offline_games
+       WHERE server_game_id IS NOT NULL ORDER BY ended_at DESC LIMIT ?`,
+      [most],
+    );
+    return rows.reverse().map((row) => [String(row.server_game_id), String(row.client_game_id)]);
+  }
+
   async refused(gameId: string, errorCode: string): Promise<void> {
     await this.database.run(
       "UPDATE range_offline_games SET sync_state = 'needsAttention', sync_error_code = ? WHERE client_game_id = ?",

@@ -5,8 +5,8 @@ import { GameStatus, type HitTally, type RangeServerGame } from '@/features/rang
 export interface HitCounting extends Watchable {
   /** Until then nobody has won, and nobody has drawn: not all hits are with the server, or the score was not read since. */
   isCounting(gameId: string): boolean;
-  /** What the score lacks, once everything is counted. */
-  tallyOf(gameId: string): HitTally;
+  /** What the score lacks, once everything is counted. Nothing when that was done at another console. */
+  tallyOf(gameId: string): HitTally | undefined;
 }
 
 /** The game is over, and its result is not final. */

@@ -29,9 +29,13 @@ export const completeTally: HitTally = {
   uncounted: {},
 };
 
-/** `open`: whoever was named might not have won. */
+/**
+ * `open`: whoever was named might not have won. `elsewhere`: another console has counted the hits, and that one alone knows
+ * whether the score lacks any.
+ */
 export type DuelResult =
-  { readonly kind: 'counting' | 'drawn' | 'open' } | { readonly kind: 'won'; readonly winner: RangeServerGameLane };
+  | { readonly kind: 'counting' | 'drawn' | 'open' | 'elsewhere' }
+  | { readonly kind: 'won'; readonly winner: RangeServerGameLane };
 
 /**
  * When the result of a duel is final, and what it says. It names only what no hit can change that is missing in the score.
@@ -39,9 +43,10 @@ export type DuelResult =
  */
 export function duelResult(
   lanes: readonly RangeServerGameLane[],
-  { isCounting, tally }: { readonly isCounting: boolean; readonly tally: HitTally },
+  { isCounting, tally }: { readonly isCounting: boolean; readonly tally: HitTally | undefined },
 ): DuelResult {
   if (isCounting) return { kind: 'counting' };
+  if (!tally) return { kind: 'elsewhere' };
   if (tally.nothingToHit || tally.hubAway) return { kind: 'open' };
   const ranges = lanes.map((lane) => {
     const { least, most } = uncountedOf(lane, lanes, tally);

@@ -4,12 +4,12 @@ import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { type DuelResult, duelResult, type HitTally, type RangeGameDetail } from '@/features/range/domain';
 import type { HitCounting } from '../../application/hit-counting';
-import { duelOutcome, hitsAreCounted, missingHits, openScore } from './game-texts';
+import { countedElsewhere, duelOutcome, hitsAreCounted, missingHits, openScore } from './game-texts';
 
 interface GameResultProps {
   readonly detail: RangeGameDetail;
   readonly result: DuelResult;
-  readonly tally: HitTally;
+  readonly tally: HitTally | undefined;
 }
 
 /** `isUnread`: the score was read before all hits were counted. */
@@ -24,6 +24,7 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
   const { game, lanes } = detail;
   const outcome = duelOutcome(lanes, result);
   const isCounting = result.kind === 'counting';
+  const isFinal = result.kind === 'won' || result.kind === 'drawn';
   const hits = isCounting ? hitsAreCounted : `${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`;
   return (
     <Box
@@ -35,7 +36,7 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
       </Typography>
       {outcome && (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, my: 1, color: 'primary.main' }}>
-          {result.kind !== 'open' && <EmojiEventsIcon sx={{ fontSize: 32 }} />}
+          {isFinal && <EmojiEventsIcon sx={{ fontSize: 32 }} />}
           <Typography data-testid="duel-outcome" variant="h2" component="p" sx={{ minWidth: 0 }}>
             {outcome}
           </Typography>
@@ -46,6 +47,11 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
       </Typography>
       {outcome && result.kind === 'open' && game.scoreTotal > 0 && (
         <Typography variant="body2">{openScore(lanes)}</Typography>
+      )}
+      {outcome && result.kind === 'elsewhere' && (
+        <Typography variant="body2" color="textSecondary">
+          {countedElsewhere}
+        </Typography>
       )}
       {!isCounting &&
         missingHits(tally).map((line) => (

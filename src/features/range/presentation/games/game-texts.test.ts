@@ -66,6 +66,14 @@ it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', stri
   expect(missingHits(tally).join('\n')).toMatch(missing);
 });
 
+it.each<[readonly [number, number], string]>([
+  [[1, 3], 'Впереди Привод 2 · 3 : 1'],
+  [[0, 0], 'Счёт равный · 0 : 0'],
+])('nobody has won for certain where the hits of %j were counted at another console', (scores, outcome) => {
+  const result = duelResult(lanes(...scores), { isCounting: false, tally: undefined });
+  expect(duelOutcome(lanes(...scores), result)).toBe(outcome);
+});
+
 it('a game tells when it began, or that it never did', () => {
   const at = (hour: number) => Date.UTC(2026, 2, 5, hour) * 1000;
   const game = (init: object) => new RangeServerGame({ id: 'gam_1', status: 'created', finishRule: 'manual', ...init });

@@ -1,5 +1,12 @@
 import { count, dayAndTimeText, hitsWord, oneDecimal } from '@/core/text';
-import type { DuelResult, GameStatus, HitTally, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
+import {
+  completeTally,
+  type DuelResult,
+  type GameStatus,
+  type HitTally,
+  type RangeServerGame,
+  type RangeServerGameLane,
+} from '@/features/range/domain';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
 
 export const statusWords: Readonly<Record<GameStatus, string>> = {
@@ -47,8 +54,20 @@ export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelR
       return `Ничья · ${oneDecimal(first.scoreTotal)} очков у каждого`;
     case 'open':
       return 'Победитель не определён';
+    case 'elsewhere':
+      return scoreSoFar(first, second);
   }
 }
+
+/** Nobody has won for certain: the other console may know of hits that do not count. */
+function scoreSoFar(first: RangeServerGameLane, second: RangeServerGameLane): string {
+  const [more, less] = first.scoreTotal < second.scoreTotal ? [second, first] : [first, second];
+  const score = `${oneDecimal(more.scoreTotal)} : ${oneDecimal(less.scoreTotal)}`;
+  return more.scoreTotal === less.scoreTotal ? `Счёт равный · ${score}` : `Впереди ${laneName(more)} · ${score}`;
+}
+
+/** Under such a score. */
+export const countedElsewhere = 'Играли на другом планшете: там видно, все ли попадания засчитаны.';
 
 /** Where nobody is named: what each has for certain. */
 export function openScore(lanes: readonly RangeServerGameLane[]): string {
@@ -56,7 +75,8 @@ export function openScore(lanes: readonly RangeServerGameLane[]): string {
 }
 
 /** What the score of a game lacks, and why. */
-export function missingHits({ nothingToHit, hubAway, unplaced, inDoubt }: HitTally): readonly string[] {
+export function missingHits(tally: HitTally = completeTally): readonly string[] {
+  const { nothingToHit, hubAway, unplaced, inDoubt } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
     ...(hubAway ? ['Target Hub был не на связи: попадания не засчитаны.'] : []),

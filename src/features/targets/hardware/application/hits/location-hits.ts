@@ -68,7 +68,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly letters: Letters;
   /** See `doneKeys`. */
   private readonly done = new BoundedMap<string, true>(mostDone);
-  /** Of games whose score lacks something. */
+  /** Of the latest games whose hits were counted here. */
   private readonly tallies = new BoundedMap<string, HitTally>(mostTallies);
   /** Told by the hub, and not taken in yet. */
   private heard: TimedTargetTransition[] = [];
@@ -100,8 +100,9 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     return evidence.holds(gameId) || isDelivering || this.concluding.has(gameId);
   }
 
-  tallyOf(gameId: string): HitTally {
-    return withUnplaced(this.knownTally(gameId), this.letters.unplacedOf(gameId));
+  tallyOf(gameId: string): HitTally | undefined {
+    const tally = this.tallies.get(gameId);
+    return tally && withUnplaced(tally, this.letters.unplacedOf(gameId));
   }
 
   private knownTally(gameId: string): HitTally {
@@ -292,7 +293,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const hubAway = missed.some((one) => one === 'hub' || one === 'hubAtWork');
     const { nothingToHit } = this.knownTally(gameId);
     const tally = { ...tallyOf(shots, matches), nothingToHit, hubAway };
-    const tallies = hubAway || tally.inDoubt > 0 ? [{ gameId, tally }] : [];
+    const isNews = hubAway || tally.inDoubt > 0 || !this.tallies.has(gameId);
+    const tallies = isNews ? [{ gameId, tally }] : [];
     await this.options.store.write({ letters, done, tallies, without: { shots: [...shots.keys()], falls } });
     for (const one of tallies) this.tallies.set(gameId, one.tally);
     this.remember(done);

@@ -34,7 +34,7 @@ const schema = steps(
   ['CREATE TABLE tallies (key TEXT PRIMARY KEY, body TEXT NOT NULL)'],
 );
 
-/** What the score of a game lacks for good. */
+/** What the score of a game lacks for good, if anything. */
 interface GameTally {
   readonly gameId: string;
   readonly tally: HitTally;
@@ -47,7 +47,7 @@ export interface StoredEvidence {
   readonly letters: readonly Letter[];
   /** Keys that are never taken in again, the oldest first. */
   readonly done: readonly string[];
-  /** Of games whose score lacks something, the oldest first. */
+  /** Of the latest games whose hits were counted here, the oldest first. */
   readonly tallies: readonly GameTally[];
 }
 

@@ -1,0 +1,218 @@
+import type { SeedRandom } from '@sim/server/seed/random';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { launchDuel } from '@/features/range/presentation/duel-setup/launch-duel';
+import { oneOf } from '@/features/range/testing/random-play';
+import { defaultTargetDemoSettings } from '@/features/targets/hardware/domain';
+import { targetCommands } from '@/platform/hub-wire';
+import type { Counter } from './counter';
+import { type Hall, numbers } from './hall';
+
+const people = ['operator', 'operator', 'admin', 'owner'];
+/** What happens more often than anything else. */
+const usualDeeds = ['sell', 'sell', 'duel', 'shoot', 'shoot', 'shoot', 'stop', 'resume', 'break link'];
+
+/** The people behind the counters, and whatever happens to their tablets and to the equipment. */
+export class Staff {
+  private readonly hall: Hall;
+  private readonly random: SeedRandom;
+
+  constructor(hall: Hall, random: SeedRandom) {
+    this.hall = hall;
+    this.random = random;
+  }
+
+  get anybody(): string {
+    return this.one(people);
+  }
+
+  async doSomething(counter: Counter, step: number): Promise<void> {
+    // Most people try what is offered to them.
+    const deeds = [...Object.keys(this.deeds(counter, 1, step)), ...usualDeeds, ...usualDeeds];
+    const likely = deeds.flatMap((deed) =>
+      numbers.filter((number) => this.makesSense(counter, number, deed)).map((number) => [deed, number] as const),
+    );
+    const [name, number] = this.one(likely);
+    this.hall.note(`${counter.name} ${name} ${number}`);
+    await this.attempt(async () => this.deeds(counter, number, step)[name]?.());
+  }
+
+  private makesSense(counter: Counter, number: number, deed: string): boolean {
+    const gun = counter.gun(number);
+    if (deed === 'shoot') return this.hall.isLive(number);
+    if (deed === 'sell') return counter.canSell(number);
+    if (deed === 'duel') return counter.canSell(number) && counter.canSell(rivalOf(number));
+    if (deed === 'take over') return gun?.playedElsewhere === true;
+    if (deed === 'resume') return gun !== undefined && counter.lanes.canResume(gun);
+    if (deed === 'pause duel') return gun !== undefined && counter.lanes.isInDuel(gun);
+    if (deed === 'stop' || deed === 'end without board') return counter.hasGame(number);
+    if (deed === 'move target' || deed === 'demonstration') return number === 1 && counter.hasHub;
+    // What concerns a whole tablet or the hub, once.
+    return deed === 'break link' || number === 1;
+  }
+
+  private deeds(counter: Counter, number: number, step: number): Record<string, () => unknown> {
+    return { ...this.games(counter, number), ...this.targets(counter), ...this.troubles(counter, number, step) };
+  }
+
+  // --- Games
+
+  private games(counter: Counter, number: number): Record<string, () => unknown> {
+    const { hall } = this;
+    const { lanes, tablet } = counter;
+    const gun = counter.gun(number);
+    return {
+      sell: () => this.sell(counter, number),
+      duel: () => this.sellDuel(counter, number),
+      shoot: () => {
+        if (this.random.next() < 0.5) hall.bullets.raiseTargets();
+        tablet.board(number).fire(this.random.between(1, 6), 300);
+      },
+      stop: () => gun && this.stop(partnersOf(counter, number), () => lanes.stop(gun)),
+      'pause duel': () => this.stop(partnersOf(counter, number), () => lanes.duel.pause()),
+      resume: async () => {
+        if (!gun || !lanes.canResume(gun)) return;
+        const partners = partnersOf(counter, number);
+        await lanes.resume(gun);
+        for (const partner of partners) hall.players.set(partner, counter);
+      },
+      'end without board': () => {
+        if (!gun || tablet.buttonOf(number)?.testId !== 'end-without-board-button') return;
+        for (const partner of partnersOf(counter, number)) hall.weapons.get(partner)?.excuse();
+        return lanes.endWithoutBoard(gun);
+      },
+      // It may be one of a duel.
+      'take over': () => gun?.playedElsewhere && this.stop(numbers, () => lanes.takeOver(gun)),
+      'stop all': () =>
+        this.stop(numbers, () => lanes.emergencyStopAll('operator_stop_all').finally(() => lanes.resumeCommands())),
+    };
+  }
+
+  private async sell(counter: Counter, number: number): Promise<void> {
+    const { gameProfiles, laneGames } = counter.tablet.location;
+    const gun = counter.gun(number);
+    const profile = gameProfiles.defaultProfile;
+    if (!gun || !profile || !counter.canSell(number)) return;
+    this.excuseUnread(counter, number);
+    await laneGames.start(gun, profile);
+    this.sold([number], counter);
+  }
+
+  private async sellDuel(counter: Counter, number: number): Promise<void> {
+    const { location, user } = counter.tablet;
+    const { gameProfiles, laneGames, operations, orchestrator } = location;
+    const profile = gameProfiles.profiles.find(({ isDuel }) => isDuel);
+    const pair = [number, rivalOf(number)];
+    if (!profile || pair.some((one) => !counter.canSell(one))) return;
+    for (const one of pair) this.excuseUnread(counter, one);
+    const setup = { fleet: user.fleet, operations, laneGames, orchestrator };
+    await launchDuel(
+      setup,
+      profile,
+      pair.map((one) => `dev_${one}`),
+    );
+    this.sold(pair, counter);
+  }
+
+  /** What nobody has read yet is forgotten with the next game. Its console had its time to come back for it. */
+  private excuseUnread(counter: Counter, number: number): void {
+    const isWaiting = this.hall.counters.some((other) => other !== counter && (!other.isOpen || other.hasGame(number)));
+    if (isWaiting) this.hall.weapons.get(number)?.excuse();
+  }
+
+  private sold(lanes: readonly number[], counter: Counter): void {
+    this.hall.sold += 1;
+    for (const number of lanes) this.hall.players.set(number, counter);
+  }
+
+  private async stop(asked: readonly number[], stop: () => Promise<unknown>): Promise<void> {
+    const note = () => {
+      for (const number of asked) this.hall.stopAsked.set(number, performance.now());
+    };
+    note();
+    await stop().finally(note);
+  }
+
+  // --- Targets
+
+  private targets({ isOpen, tablet }: Counter): Record<string, () => unknown> {
+    if (!isOpen) return {};
+    const { commands, nodes } = tablet.location.targets.hub.targets;
+    const { demonstration } = tablet.location.targets.hub;
+    const anyTarget = () => this.random.between(1, 5);
+    return {
+      'move target': () => commands.runTargetCycles(anyTarget(), this.random.between(1, 300)),
+      'stop target': () => commands.runTargetCommand(anyTarget(), targetCommands.stop),
+      demonstration: () => demonstration.startSequentialTargetDemo([...nodes.keys()], defaultTargetDemoSettings),
+      'stop demonstration': () => demonstration.stopSequentialTargetDemo(),
+    };
+  }
+
+  // --- Troubles
+
+  private troubles(counter: Counter, number: number, step: number): Record<string, () => unknown> {
+    const { hall } = this;
+    const { tablet } = counter;
+    const { hub } = hall;
+    return {
+      'break link': () => tablet.board(number).dropLink(),
+      'break hub link': () => hub.radio.dropLink(),
+      'hub without power': () => {
+        hub.switchPower(false);
+        setTimeout(() => hub.switchPower(true), this.random.between(500, 30_000));
+      },
+      bluetooth: () => this.switchBluetoothOff(counter),
+      'look away': () => counter.look(!tablet.showsEquipment),
+      internet: () => {
+        tablet.wire.isCut = !tablet.wire.isCut;
+      },
+      reload: async () => {
+        await tablet.crash();
+        await counter.comeToWork(this.anybody);
+      },
+      die: async () => {
+        if (hall.counters.some((other) => other !== counter && other.deadUntil !== undefined)) return;
+        await tablet.die();
+        counter.deadUntil = step + this.random.between(3, 12);
+      },
+      shift: async () => {
+        tablet.wire.isCut = false;
+        await this.stop(numbers, () => tablet.user.logout());
+        await counter.comeToWork(this.anybody);
+      },
+    };
+  }
+
+  private switchBluetoothOff({ tablet }: Counter): void {
+    const { radio } = tablet;
+    radio.switchAdapter('off');
+    setTimeout(() => radio === tablet.radio && radio.switchAdapter('on'), this.random.between(500, 60_000));
+  }
+
+  /** Whoever does something at the wrong moment is refused. What takes long goes on behind everything else. */
+  async attempt(work: () => Promise<unknown>): Promise<void> {
+    const outcome = work().catch((error) => this.hall.note(`  ${error.message}`));
+    let isOver = false;
+    void outcome.then(() => {
+      isOver = true;
+    });
+    for (let waitedMs = 0; waitedMs < 20_000 && !isOver; waitedMs += 100) await passTime(100);
+  }
+
+  private one<T>(things: readonly T[]): T {
+    return oneOf(this.random, things);
+  }
+}
+
+/** Who plays a duel with the one on this lane. */
+function rivalOf(number: number): number {
+  return (number % numbers.length) + 1;
+}
+
+/** The lanes of the game on this one. */
+function partnersOf(counter: Counter, number: number): readonly number[] {
+  const isInDuel = (one: number) => {
+    const gun = counter.gun(one);
+    return gun !== undefined && counter.lanes.isInDuel(gun);
+  };
+  return isInDuel(number) ? numbers.filter(isInDuel) : [number];
+}
