@@ -358,7 +358,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<void> {
-    return installFirmware(this.context, this.parts.firmware, deviceId, release);
+    return installFirmware(this.context, this.parts, deviceId, release);
   }
 
   // --- Pairing

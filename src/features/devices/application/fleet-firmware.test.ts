@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { FirmwareRelease } from '@/features/firmware/domain';
 import { type BleId, HttpError } from '@/platform/ports';
+import { weathers } from '@/platform/sim/weather';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
 
@@ -93,6 +94,21 @@ describe('an installation', () => {
     await range.ready(1);
     await passTime(1000);
     expect(update()).toMatchObject({ phase: 'failed', error: text }); // For the operator who looks at it only now.
+  });
+
+  it('brings the board back to the console that has updated it, though another one listens', async () => {
+    const slow = { ...weathers.fair, silentMs: [4000, 4000] } as const;
+    const technician = new SimulatedFleet({ weather: () => slow });
+    await technician.fleet.start();
+    await technician.ready(1);
+    const counter = new SimulatedFleet({ yard: technician.yard });
+    await counter.fleet.start();
+    const [release] = await technician.fleet.firmwareUpdatesFor(technician.id(1));
+    const installing = outcome(technician.fleet.installFirmware(technician.id(1), release as FirmwareRelease));
+    await passTime(30_000);
+    expect([technician.isReady(1), counter.isReady(1)]).toEqual([true, false]);
+    expect(await installing).toBe('done');
+    for (const { fleet } of [technician, counter]) fleet.dispose();
   });
 
   it('is refused for foreign firmware, and while other equipment is updated', async () => {

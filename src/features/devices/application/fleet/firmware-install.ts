@@ -3,18 +3,22 @@ import { logFailure, unawaited } from '@/core/log';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import { type BleId, HttpError } from '@/platform/ports';
+import type { ArrivalParts } from './board-arrival';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
+import type { Connector } from './connector';
 import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
 
 const returnMs = 70_000;
+/** So soon a board that was told to restart does so. */
+const restartMs = 1000;
 const versionReads = { count: 3, everyMs: 2000 };
 const successMs = 3000;
 
 export async function installFirmware(
   fleet: FleetContext,
-  shelf: FirmwareShelf,
+  { firmware: shelf, connector }: Pick<ArrivalParts, 'firmware' | 'connector'>,
   deviceId: BleId,
   release: FirmwareRelease,
 ): Promise<void> {
@@ -31,7 +35,7 @@ export async function installFirmware(
       link.update({ firmwareUpdate: before });
       throw new StateError('Эта прошивка не подходит выбранной плате');
     }
-    await install(fleet, link, release);
+    await install(fleet, connector, link, release);
     showInstalled(fleet, shelf, link, release.version);
   } catch (error) {
     if (error instanceof StateError && link.snapshot.firmwareUpdate === before) throw error;
@@ -53,7 +57,12 @@ function showStage(
   link.update({ firmwareUpdate: { phase, targetVersion: version, resultVersion: version, progress } });
 }
 
-async function install(fleet: FleetContext, link: BoardLink, release: FirmwareRelease): Promise<void> {
+async function install(
+  fleet: FleetContext,
+  connector: Connector,
+  link: BoardLink,
+  release: FirmwareRelease,
+): Promise<void> {
   const image = await fleet.options.firmwareCatalog.download(release, (fraction) =>
     showStage(link, release, 'downloading', fraction),
   );
@@ -70,7 +79,20 @@ async function install(fleet: FleetContext, link: BoardLink, release: FirmwareRe
       // The board may restart before it answers.
       if (session.open) throw error;
     });
+  await callBack(fleet, connector, link, session);
   await requireVersion(fleet, link, release, session);
+}
+
+/** The radio takes seconds to notice that the board has gone, and other consoles hear it when it comes back. */
+async function callBack(
+  fleet: FleetContext,
+  connector: Connector,
+  link: BoardLink,
+  session: BoardSession,
+): Promise<void> {
+  await fleet.schedule.pause(restartMs);
+  session.hangUp();
+  if (await becomes(fleet, () => !link.session, returnMs)) connector.chosen(link);
 }
 
 async function requireVersion(
