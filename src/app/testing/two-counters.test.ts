@@ -59,8 +59,10 @@ it('a stop of all stops every gun in reach, and names the lanes of which it know
 
   await first.die();
   for (const number of [1, 2]) await playedAtFirst(number);
+  await second.playOn(3);
+  await passTime(1000);
   expect(await done(laneGames.emergencyStopAll('operator_stop_all'))).toEqual([]);
-  expect([1, 2].map((number) => first.isBlocked(number))).toEqual([true, true]);
+  expect([1, 2, 3].map((number) => first.isBlocked(number))).toEqual([true, true, true]);
 });
 
 it('a gun that was stopped at another counter goes back to its game, with the shots that are left', async () => {

@@ -68,12 +68,21 @@ async function endAtServer({ games, collaborators }: LanesContext, { game }: Ran
   else await operations.cancelGame({ ...event, payload: { reason: 'manual' } });
 }
 
-/** Stops every gun that is in reach and has no link to anybody. Gives the lanes for which nobody here can speak. */
-export async function stopGunsOfOthers(lanes: LanesContext): Promise<readonly NamedLane[]> {
+/** In reach, and without a link to anybody. */
+export function gunsOfOthers(lanes: LanesContext): readonly KeloDeviceSnapshot[] {
+  return lanes.boards.filter((board) => !isOurs(lanes, board) && lanes.collaborators.fleet.isHeard(board.id));
+}
+
+function isOurs(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+  return isConnected(board) || board.requiresSafetyStop || hasActiveGame(lanes.gameOf(board));
+}
+
+/** Gives the lanes for which nobody here can speak. */
+export async function stopGunsOfOthers(
+  lanes: LanesContext,
+  others: readonly KeloDeviceSnapshot[],
+): Promise<readonly NamedLane[]> {
   const { fleet, operations } = lanes.collaborators;
-  const isOurs = (board: KeloDeviceSnapshot) => isConnected(board) || board.requiresSafetyStop || isPlayedHere(board);
-  const isPlayedHere = (board: KeloDeviceSnapshot) => hasActiveGame(lanes.gameOf(board));
-  const others = lanes.boards.filter((board) => !isOurs(board) && fleet.isHeard(board.id));
   const stopped = await Promise.all(
     others.map(async ({ id }) => {
       try {
@@ -89,7 +98,7 @@ export async function stopGunsOfOthers(lanes: LanesContext): Promise<readonly Na
   for (const serial of stopped) if (serial) lanes.takenOver.add(serial);
   const known = new Set([
     ...stopped,
-    ...lanes.boards.filter(isOurs).map(({ serialNumber }) => serialKey(serialNumber)),
+    ...lanes.boards.filter((board) => isOurs(lanes, board)).map(({ serialNumber }) => serialKey(serialNumber)),
   ]);
   return operations.devices
     .filter(({ serialNumber, status }) => status === 'active' && !known.has(serialKey(serialNumber)))

@@ -9,7 +9,8 @@ import {
   needsStop,
   showsZero,
 } from '@/features/devices/domain';
-import { stopGunsOfOthers } from '../elsewhere/games-of-others';
+import type { BleId } from '@/platform/ports';
+import { gunsOfOthers, stopGunsOfOthers } from '../elsewhere/games-of-others';
 import type { StopReason } from '../recovery';
 import { lanesEnded } from './lane-errors';
 import { awaitsStop, hasActiveGame } from './lane-state';
@@ -46,14 +47,15 @@ async function stopEverything(
   const blocking = stopBoards(lanes, boardsToStop(lanes));
   await headStart(blocking);
   lanes.notify();
-  const stoppingOthers = ofEverybody ? stopGunsOfOthers(lanes) : [];
+  const others = ofEverybody ? gunsOfOthers(lanes) : [];
+  const stoppingOthers = ofEverybody ? stopGunsOfOthers(lanes, others) : [];
   await blocking;
   // A start that has not armed its board by now fails, and takes its game back.
   await Promise.all(lanes.starts);
   const games = lanes.games.all.filter((game) => hasActiveGame(game) || game.isBusy);
   const stops = await Promise.allSettled(games.map((game) => game.emergencyStop(reason)));
   blockAbsentBoards(lanes);
-  await requireEverythingBlocked(lanes);
+  await requireEverythingBlocked(lanes, new Set(others.map(({ id }) => id)));
   const unknown = await stoppingOthers;
   requireEverybodyReached(lanes, unknown);
   const failed = stops.find((stop) => stop.status === 'rejected');
@@ -68,8 +70,9 @@ function blockAbsentBoards(lanes: LanesContext): void {
   for (const { id } of lanes.boards.filter(isLeftAlone)) lanes.collaborators.fleet.blockWhenReached(id);
 }
 
-async function requireEverythingBlocked(lanes: LanesContext): Promise<void> {
-  const boards = boardsToStop(lanes);
+/** `others`: they are stopped beside, and go back to their consoles. */
+async function requireEverythingBlocked(lanes: LanesContext, others: ReadonlySet<BleId>): Promise<void> {
+  const boards = boardsToStop(lanes).filter(({ id }) => !others.has(id));
   const answered = await stopBoards(lanes, boards);
   const silent = boards.filter((board) => !answered.has(board) || !isConfirmedZero(lanes.board(board.id)));
   if (silent.length === 0) return;
