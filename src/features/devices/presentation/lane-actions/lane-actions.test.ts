@@ -14,6 +14,7 @@ import { ListActions } from '../device-list/board-actions';
 import { cardState } from '../device-list/card-state';
 import type { DeviceList } from '../device-list/device-list';
 import { addLimitAllowance } from './add-limits';
+import { chooseBoard } from './choose-board';
 import { resumeGame } from './resume-game';
 import { chooseAndStartGame, startDefaultGame } from './start-game';
 import { endWithoutBoard, stopGame } from './stop-game';
@@ -284,4 +285,16 @@ describe('more shots for a running game', () => {
     expect(told(1)).toEqual(['Лимиты не изменены · Нет.', 'Нет.']);
     expect(endEdit).toHaveBeenCalledTimes(1);
   });
+});
+
+it.each([
+  ['an operator who chose a new board', false, 4, 'Это новая плата. Добавить её на точку может владелец или техник'],
+  ['an operator who chose a board of the location', false, 1, undefined],
+  ['whoever may add it', true, 4, undefined],
+])('after "Найти плату" %s reads who can add it: %s, %i, %s', async (_, canConfigureEquipment, number, text) => {
+  vi.spyOn(list.fleet, 'chooseBoard').mockResolvedValue(boards.tablet.boards.id(number));
+  await done(chooseBoard({ ...list, canConfigureEquipment }));
+  const said = vi.mocked(showSnack).mock.lastCall?.[0];
+  if (text) expect(said).toContain(text);
+  else expect(said).toBeUndefined();
 });
