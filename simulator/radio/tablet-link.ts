@@ -231,8 +231,10 @@ class Session implements Linked {
   private write({ handle, value, answered }: Request<'write'>, answer: Answer): void {
     const { faults } = this.device;
     const fits = value.length <= this.mtu - ATT_HEADER;
-    if (!answered || !fits) this.tell(() => answer(fits ? () => undefined : tooLong));
-    if (!fits) return;
+    if (!fits) {
+      this.tell(() => answer(tooLong));
+      return;
+    }
     if (answered && faults.loseWrites > 0) {
       faults.loseWrites -= 1;
       return;
@@ -241,6 +243,8 @@ class Session implements Linked {
     if (answerLost) faults.loseAnswers -= 1;
     const put = () => this.served(handle, answered ? 'write' : 'writeWithoutResponse').write?.(value);
     this.exchange(put, answered && !answerLost ? answer : undefined);
+    // The tablet only knows that it has left, whatever the device tells meanwhile.
+    if (!answered) this.toDevice.send(() => answer(() => undefined));
   }
 
   private served(handle: string, use: keyof ServedCharacteristic['can']): ServedCharacteristic {

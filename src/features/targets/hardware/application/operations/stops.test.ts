@@ -70,7 +70,7 @@ it.each(Object.keys(situations))('a moving target stands still within a second w
   expect(console.audits.filter(({ kind }) => kind === 'stop')).toMatchObject([{ address: 80, result: 'completed' }]);
 });
 
-it('whoever presses Stop again and again while the hub tells what it noted alone breaks nothing off', async () => {
+it('a moving target stands within a second while the hub tells what it noted alone, and however often somebody presses Stop, nothing of that is lost', async () => {
   const { controller, range } = console;
   const { bus, radio } = range.hub;
   const [noted, heard] = [vi.fn(), vi.fn()];
@@ -88,10 +88,11 @@ it('whoever presses Stop again and again while the hub tells what it noted alone
   await console.until(() => controller.link.session !== undefined);
   await vi.advanceTimersByTimeAsync(500);
   const stop = () => controller.targets.commands.runTargetCommand(80, 19).catch(() => undefined);
+  void stop();
   const presses = setInterval(stop, 500);
+  await console.until(() => !range.target(80).drive.busy, 1000);
   await console.until(() => controller.link.phase === 'ready');
   clearInterval(presses);
-  expect(range.target(80).drive.busy).toBe(false);
   expect(noted.mock.calls.length).toBeGreaterThan(500);
   await console.until(() => heard.mock.calls.length === noted.mock.calls.length);
 });

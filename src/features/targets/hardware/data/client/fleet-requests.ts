@@ -43,7 +43,8 @@ export class FleetRequests {
   }
 
   async setAutomation(): Promise<void> {
-    requireFleetOk(await this.session.fleetRequest(automationRequest), fleetOperations.automation);
+    const result = await this.session.fleetRequest(automationRequest, undefined, { beginsReport: true });
+    requireFleetOk(result, fleetOperations.automation);
   }
 
   async setTargetOtaLock(address: number, locked: boolean): Promise<void> {

@@ -21,6 +21,8 @@ export interface Question<T> {
   readonly timeoutMs: number;
   /** Whatever else is on its way to the hub has no more time than this question. */
   readonly isUrgent?: boolean | undefined;
+  /** With this question the hub begins to tell what it has noted, and nothing may have to wait for that. */
+  readonly beginsReport?: boolean | undefined;
   /** Asks once more with the same transaction id when the answer does not come, or is damaged. */
   readonly resend: boolean;
   /** Called before it is sent, the second time too. What it throws ends the question. */
@@ -34,6 +36,7 @@ interface Waiting {
 
 /** A readable answer may follow one that is not. */
 const betterAnswerMs = 100;
+const mostReportWaits = 2;
 const smallestWrite = 20;
 const largestWrite = 512;
 
@@ -61,7 +64,7 @@ export class HubDialogue {
     const askOnce = async () => {
       const answer = this.answerTo(id, question);
       await this.writer.write(life, () => this.piecesOf(id, question), question);
-      return life.run(() => withTimeout(answer, question.timeoutMs, 'Target Hub не ответил вовремя'));
+      return life.run(() => this.inTime(answer, question));
     };
     try {
       return await askOnce().catch((error) => {
@@ -71,6 +74,17 @@ export class HubDialogue {
       });
     } finally {
       this.waiting.delete(id);
+    }
+  }
+
+  /** A hub that begins to report answers after its report. */
+  private async inTime<T>(answer: Promise<T>, { timeoutMs, beginsReport }: Question<T>): Promise<T> {
+    for (let waits = beginsReport ? mostReportWaits : 0; ; waits -= 1) {
+      try {
+        return await withTimeout(answer, timeoutMs, 'Target Hub не ответил вовремя');
+      } catch (error) {
+        if (waits === 0 || !(error instanceof TimeoutError) || !this.writer.isHubTelling) throw error;
+      }
     }
   }
 

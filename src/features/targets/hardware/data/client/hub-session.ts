@@ -72,6 +72,7 @@ interface Order {
   readonly atOnce?: boolean;
   /** Called before the question is sent, each time. What it throws ends it. */
   readonly check?: () => void;
+  readonly beginsReport?: boolean;
 }
 
 export interface SessionParts {
@@ -220,12 +221,12 @@ export class TargetHubSession implements TargetHubDeviceInformation {
     return result;
   }
 
-  private ask<T>(question: () => Question<T>, { atOnce, check }: Order): Promise<T> {
+  private ask<T>(question: () => Question<T>, { atOnce, check, beginsReport }: Order): Promise<T> {
     const exchange = async () => {
       if (!this.open) {
         throw new TargetHubSessionEndedException('Queued command belongs to an expired Target Hub session');
       }
-      return this.dialogue.ask(this.life, { ...question(), check, isUrgent: atOnce });
+      return this.dialogue.ask(this.life, { ...question(), check, isUrgent: atOnce, beginsReport });
     };
     return atOnce ? this.turns.atOnce(exchange) : this.turns.inTurn(exchange);
   }

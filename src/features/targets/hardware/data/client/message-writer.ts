@@ -10,6 +10,7 @@ interface Patience {
   readonly timeoutMs: number;
   /** Also one of the messages before it. */
   readonly isUrgent?: boolean | undefined;
+  readonly beginsReport?: boolean | undefined;
 }
 
 type Transport = Pick<TargetHubTransport, 'writeCommand' | 'giveUpLink' | 'eventNotifications'>;
@@ -35,19 +36,22 @@ export class MessageWriter {
   }
 
   /** `pieces` is called when the message's turn has come. */
-  async write(life: Lifetime, pieces: () => readonly Uint8Array[], { timeoutMs, isUrgent }: Patience): Promise<void> {
-    const send = (piece: Uint8Array) => life.run(() => this.send(piece));
+  async write(life: Lifetime, pieces: () => readonly Uint8Array[], patience: Patience): Promise<void> {
+    const { timeoutMs, isUrgent, beginsReport } = patience;
+    // A confirmation comes after all that the hub has to tell, and until then nothing else could be written.
+    const isConfirmed = () => !beginsReport && !(isUrgent && this.isHubTelling);
+    const send = (piece: Uint8Array) => life.run(() => this.send(piece, isConfirmed()));
     const written = this.turns.run(async () => {
       for (const piece of pieces()) await this.insistOn(send(piece), timeoutMs);
     });
     return isUrgent ? this.insistOn(written, timeoutMs) : written;
   }
 
-  private async send(piece: Uint8Array): Promise<void> {
+  private async send(piece: Uint8Array, isConfirmed: boolean): Promise<void> {
     const sentAtMs = performance.now();
     this.sentAtMs = sentAtMs;
     try {
-      await this.transport.writeCommand(piece);
+      await this.transport.writeCommand(piece, isConfirmed);
     } finally {
       if (this.sentAtMs === sentAtMs) this.sentAtMs = undefined;
     }
@@ -71,8 +75,11 @@ export class MessageWriter {
    * have told it does not tell again over the next link, and hits would be missing.
    */
   private isLost(patienceMs: number): boolean {
-    const nowMs = performance.now();
-    const isSilent = nowMs - (this.heardAtMs.at(-telling.events) ?? Number.NEGATIVE_INFINITY) >= telling.withinMs;
-    return isSilent && nowMs - (this.sentAtMs ?? Number.POSITIVE_INFINITY) >= patienceMs;
+    return !this.isHubTelling && performance.now() - (this.sentAtMs ?? Number.POSITIVE_INFINITY) >= patienceMs;
+  }
+
+  /** One event after the other. */
+  get isHubTelling(): boolean {
+    return performance.now() - (this.heardAtMs.at(-telling.events) ?? Number.NEGATIVE_INFINITY) < telling.withinMs;
   }
 }

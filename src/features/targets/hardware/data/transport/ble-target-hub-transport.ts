@@ -218,12 +218,13 @@ export class BleTargetHubTransport implements TargetHubTransport {
     return this.answered(this.gatt.event.read(operationMs));
   }
 
-  async writeCommand(fragment: Uint8Array): Promise<void> {
+  async writeCommand(fragment: Uint8Array, isConfirmed = true): Promise<void> {
     const { command } = this.gatt;
     requireInRange(fragment.length, 0, this.maximumWriteLength, 'value.length');
     const { link } = this;
     try {
-      await command.write(fragment, command.can.write, operationMs);
+      const { can } = command;
+      await command.write(fragment, can.write && (isConfirmed || !can.writeWithoutResponse), operationMs);
     } catch (error) {
       // The hub takes every command: the link is broken, whatever the radio calls it.
       if (link === this.link) this.giveUpLink();

@@ -41,8 +41,8 @@ export interface TargetHubTransport {
   readDeviceInformation(): Promise<TargetHubDeviceInformation>;
   /** The most that one write carries. */
   readonly maximumWriteLength: number;
-  /** Completes when the hub has confirmed it. */
-  writeCommand(fragment: Uint8Array): Promise<void>;
+  /** Completes when the hub has confirmed it, or, where nobody waits for that, when it has left. */
+  writeCommand(fragment: Uint8Array, isConfirmed?: boolean): Promise<void>;
   /** Something sent over the link is lost: only another one helps. */
   giveUpLink(): void;
   /** 0 where the hub has no fast channel. */
