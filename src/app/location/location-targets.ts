@@ -143,7 +143,7 @@ export class LocationTargets {
       maintenanceGate,
       firmwareCatalog: new TargetFirmwareCatalogClient(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
       targetBootWord: __TARGET_BOOT_WORD__,
-      placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences),
+      placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences, this.needs.locationId),
       placeRefusal: (placement) => placeRefusal(this.management.layout, placement),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,

@@ -2,7 +2,7 @@ import { FormatError, parseJson } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
-import { type OwedTargetSettings, type PlacedBoard, TargetPlacement } from '../domain';
+import { type OwedTargetSettings, type PlacedBoard, TargetPlacement, type UnseenDemonstration } from '../domain';
 import { readBoards, writeBoards } from './placed-boards';
 
 const newBoardKey = 'kelo.target.new-board';
@@ -18,9 +18,11 @@ const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
  */
 export class SharedPreferencesTargetPlacementStore {
   private readonly open: OpenPreferences;
+  private readonly demonstrationKey: string;
 
-  constructor(open: OpenPreferences) {
+  constructor(open: OpenPreferences, locationId = '') {
     this.open = open;
+    this.demonstrationKey = `kelo.target.demo.begun.${locationId}`;
   }
 
   read(uid: string): Promise<TargetPlacement | undefined> {
@@ -110,6 +112,20 @@ export class SharedPreferencesTargetPlacementStore {
     await this.attempt('remember the settings that targets are to have again', async (preferences) => {
       if (owed.size === 0) await preferences.remove(owedSettingsKey);
       else await preferences.set(owedSettingsKey, JSON.stringify(Object.fromEntries(owed)));
+    });
+  }
+
+  readDemonstration(): Promise<UnseenDemonstration | undefined> {
+    return this.attempt('read whether a demonstration may still run', async (preferences) => {
+      const stored = await preferences.get(this.demonstrationKey);
+      return stored === 'goesOn' || stored === 'stopsLater' ? stored : undefined;
+    });
+  }
+
+  async writeDemonstration(demonstration: UnseenDemonstration | undefined): Promise<void> {
+    await this.attempt('remember that a demonstration runs', async (preferences) => {
+      if (demonstration === undefined) await preferences.remove(this.demonstrationKey);
+      else await preferences.set(this.demonstrationKey, demonstration);
     });
   }
 

@@ -2,6 +2,12 @@ import { isObject } from '@/core/json';
 
 export type TargetDemoMode = 'sequential' | 'exhibition' | 'randomRange';
 
+/**
+ * The hub may still play, and is not there to say so. `stopsLater`: somebody wants the end, and the hub is told first of
+ * all when it is back.
+ */
+export type UnseenDemonstration = 'goesOn' | 'stopsLater';
+
 /** How the hub shows the targets to visitors. */
 export interface TargetDemoSettings {
   readonly startDelayMs: number;

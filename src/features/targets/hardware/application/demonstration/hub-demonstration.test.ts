@@ -70,6 +70,29 @@ it('goes on without the tablet, which says so, finds it running and can stop it'
   expect(demonstration.isRunning).toBe(false);
 });
 
+it('is known to a page that was reloaded out of reach of the hub, and stops when somebody has wanted that', async () => {
+  const { range } = console;
+  await outcome(console.controller.demonstration.startSequentialTargetDemo([1, 2], settings));
+  range.hub.radio.moveInRange(false);
+  console = await console.again();
+  await pass(100);
+  const { demonstration } = console.controller;
+  expect([demonstration.isOutOfSight, demonstration.statusText]).toEqual([
+    true,
+    expect.stringContaining('может продолжаться'),
+  ]);
+  await outcome(demonstration.stopSequentialTargetDemo());
+  console = await console.again();
+  await pass(100);
+  expect([console.controller.demonstration.isStopping, range.hub.show.status.running]).toEqual([true, true]);
+  range.hub.radio.moveInRange(true);
+  await console.until(() => !range.hub.show.status.running);
+  await console.until(() => !console.controller.demonstration.isRunning);
+  console = await console.again();
+  await pass(100);
+  expect(console.controller.demonstration.isOutOfSight).toBe(false);
+});
+
 it.each(['before', 'while', 'after'])(
   'a stop that is pressed %s the link breaks is obeyed when it is back',
   async (when) => {

@@ -8,7 +8,7 @@ import {
   type TargetSequentialDemoStatus,
 } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../data/client/hub-session';
-import { type TargetDemoSettings, TargetHubException } from '../../domain';
+import { type TargetDemoSettings, TargetHubException, type UnseenDemonstration } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import type { Release } from '../hub/hub-traffic';
 import { haveStopped } from '../hub/link/stop-order';
@@ -50,7 +50,9 @@ export class HubDemonstration {
   private failure: unknown;
   private isOnlyPart = false;
   /** The link broke while the hub played: whether it still does only its next word tells. */
-  private unseen: keyof typeof unseenTexts | undefined;
+  private unseen: UnseenDemonstration | undefined;
+  /** What a page that is killed now leaves behind; not known before it is read what the last one has left. */
+  private left: UnseenDemonstration | undefined | 'unread' = 'unread';
   /** With this word the hub itself has ended the demonstration. */
   private brokenOff: TargetFleetException | undefined;
   private timer: ReturnType<typeof setInterval> | undefined;
@@ -58,6 +60,22 @@ export class HubDemonstration {
 
   constructor(hub: HubParts) {
     this.hub = hub;
+    unawaited(this.recall(), 'find out whether a demonstration may still run');
+  }
+
+  private async recall(): Promise<void> {
+    const left = await this.hub.options.placements.readDemonstration();
+    if (this.left !== 'unread') return;
+    this.left = left;
+    this.unseen = left;
+    if (left) this.hub.news.changed();
+  }
+
+  /** On disk before the hub is told: it goes on without the page. */
+  private async leave(left: UnseenDemonstration | undefined): Promise<void> {
+    if (left === this.left) return;
+    this.left = left;
+    await this.hub.options.placements.writeDemonstration(left);
   }
 
   /** As far as anybody knows: targets may move. */
@@ -148,7 +166,7 @@ export class HubDemonstration {
   }
 
   private stopLater(): void {
-    if (this.unseen) this.unseen = 'stopsLater';
+    if (this.unseen) this.outOfSight('stopsLater');
     this.hub.news.changed();
   }
 
@@ -164,17 +182,23 @@ export class HubDemonstration {
 
   linkLost(): void {
     clearInterval(this.timer);
-    if (this.isStopping) this.unseen = 'stopsLater';
-    else if (this.isRunning) this.unseen = 'goesOn';
+    if (this.isStopping) this.outOfSight('stopsLater');
+    else if (this.isRunning) this.outOfSight('goesOn');
     this.isStarting = false;
     this.hubIsStopping = false;
     this.text = undefined;
     this.notPlaying();
   }
 
+  private outOfSight(unseen: UnseenDemonstration): void {
+    this.unseen = unseen;
+    void this.leave(unseen);
+  }
+
   private heard(status: TargetSequentialDemoStatus): void {
     const { running, phase, lastStatus } = status;
     this.unseen = undefined;
+    void this.leave(running ? 'goesOn' : undefined);
     if (running) this.playing ??= this.hub.traffic.occupy('demo');
     else this.notPlaying();
     this.hubIsStopping = running && phase === stoppingStage;
@@ -267,6 +291,7 @@ export class HubDemonstration {
   ): Promise<TargetSequentialDemoStatus> {
     const { demos } = session;
     const { stopsAsked } = this;
+    await this.leave('goesOn');
     if (settings.mode === 'randomRange') return demos.startRandomRangeDemo(addresses);
     if (session.offers(hubCapabilities.demoTiming)) await demos.configureSequentialDemoTiming(settings);
     // Who has stopped it before it began must not see it begin.
@@ -278,6 +303,7 @@ export class HubDemonstration {
   /** The hub may have begun although its answer never came: then the operator must be able to stop it. */
   private async playsAllTheSame(session: TargetHubSession): Promise<boolean> {
     const status = await session.demos.getSequentialDemoStatus().catch(() => undefined);
+    if (status?.running === false) void this.leave(undefined);
     if (!status?.running || session !== this.hub.connection.session) return false;
     this.heard(status);
     return true;
@@ -304,8 +330,7 @@ export class HubDemonstration {
   }
 }
 
-/** `stopsLater`: somebody wants the end, and the hub is told first of all when it is back. */
-const unseenTexts = {
+const unseenTexts: Readonly<Record<UnseenDemonstration, string>> = {
   goesOn: 'Связь с Target Hub прервалась. Демо может продолжаться: не подходите к мишеням.',
   stopsLater: 'Связь с Target Hub прервалась. Демо остановится, когда она вернётся: до этого не подходите к мишеням.',
 };

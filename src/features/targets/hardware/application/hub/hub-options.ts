@@ -8,6 +8,7 @@ import type {
   TargetFirmwareRelease,
   TargetOperationAuditEvent,
   TargetPlacement,
+  UnseenDemonstration,
 } from '../../domain';
 
 /**
@@ -33,6 +34,9 @@ export interface TargetPlacements {
   /** By UID: the operator's settings of targets that may still have those of a trial. */
   readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>>;
   writeOwedSettings(owed: ReadonlyMap<string, OwedTargetSettings>): Promise<void>;
+  /** What this console has begun at the location, and the hub may still play. */
+  readDemonstration(): Promise<UnseenDemonstration | undefined>;
+  writeDemonstration(demonstration: UnseenDemonstration | undefined): Promise<void>;
 }
 
 export interface TargetFirmwareCatalogSource {
