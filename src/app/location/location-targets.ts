@@ -154,8 +154,7 @@ export class LocationTargets {
 
   /** Whoever has played waits for the hits that the hub has still to tell of; whoever has stopped it, for its obedience. */
   private get isHubOwed(): boolean {
-    const { journal, demonstration } = this.hub;
-    return journal.evidence.games.length > 0 || demonstration.isStopping;
+    return this.settledHits.areWaitingForHub || this.hub.demonstration.isStopping;
   }
 
   /** Any structure of this location does, also while a newer one is being loaded or cannot be. */

@@ -82,7 +82,7 @@ it('nobody is named, and no draw, while the location is being read when the last
 });
 
 it.each(['createAndStart', 'createAndStartOffline'] as const)(
-  'a duel whose hub was away says that hits were not counted, also after a restart: %s',
+  'a duel whose hub was away says that hits are missing, also after a restart: %s',
   async (start) => {
     await atWork();
     await tablet.playDuel(2, start);
@@ -91,7 +91,7 @@ it.each(['createAndStart', 'createAndStartOffline'] as const)(
     await tablet.shoot(1, 2);
     for (const address of [3, 4]) await tablet.shoot(2, address);
     await end();
-    const said = ['Победитель не определён', 'Target Hub был не на связи: попадания не засчитаны.'];
+    const said = ['Победитель не определён', 'Target Hub не на связи. Попадания засчитаются, когда он вернётся.'];
     expect(await final()).toEqual(said);
     await done(tablet.user.reconnect());
     await tablet.crash();
@@ -104,6 +104,58 @@ it.each(['createAndStart', 'createAndStartOffline'] as const)(
     await phone.end();
   },
 );
+
+/** The hub leaves after the first shot, and stays away for longer than anybody waits for the result. */
+async function playWithoutHub(): Promise<string> {
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
+  await passTime(1000);
+  tablet.hub?.radio.moveInRange(false);
+  await tablet.shoot(1, 2);
+  await tablet.shoot(2, 3);
+  await tablet.shoot(2);
+  const id = await end();
+  expect(await final()).toEqual([
+    'Победитель не определён',
+    'Target Hub не на связи. Попадания засчитаются, когда он вернётся.',
+  ]);
+  await passTime(60_000);
+  return id;
+}
+
+it('a duel whose hub was away has its winner when that is back', async () => {
+  await atWork();
+  const id = await playWithoutHub();
+  tablet.hub?.radio.moveInRange(true);
+  await until(() => tablet.location.hits.isCounting(id), 'the hits');
+  expect(await final()).toEqual(['Привод 1 победил · 2 очков']);
+});
+
+it.each([
+  ['starts anew', async () => tablet.hub?.restart()],
+  [
+    'tells another console',
+    async () => {
+      tablet.radio.switchAdapter('off');
+      tablet.hub?.radio.moveInRange(true);
+      const other = await WholeConsole.signedIn('admin', tablet);
+      await other.withHub();
+      await other.end();
+      tablet.radio.switchAdapter('on');
+    },
+  ],
+])('nobody has won a duel whose hub was away and then %s, also after a restart', async (_, happens) => {
+  await atWork();
+  const id = await playWithoutHub();
+  await happens();
+  tablet.hub?.radio.moveInRange(true);
+  await until(() => !tablet.location.hits.tallyOf(id)?.isHubAwaited, 'the hub');
+  const said = ['Победитель не определён', 'Target Hub был не на связи: засчитаны не все попадания.'];
+  expect(await final()).toEqual(said);
+  await tablet.crash();
+  await tablet.atLocation('loc_arena');
+  await until(() => tablet.location.hits.tallyOf(id)?.hubAway === true, 'what is known of the game');
+});
 
 it('a duel without a standing target says so before it begins, and names nobody', async () => {
   await atWork();

@@ -11,8 +11,10 @@ export interface UncountedHits {
 export interface HitTally {
   /** Nothing stood that could have been hit. */
   readonly nothingToHit: boolean;
-  /** Nobody could tell what the targets did. */
+  /** Nobody could tell everything that the targets did. */
   readonly hubAway: boolean;
+  /** The hub may still tell it when it is back: the hits count then. */
+  readonly isHubAwaited: boolean;
   /** At targets whose place the server does not know: they count as soon as it does. */
   readonly unplaced: number;
   /** Several shots may have made them. They never count. */
@@ -24,6 +26,7 @@ export interface HitTally {
 export const completeTally: HitTally = {
   nothingToHit: false,
   hubAway: false,
+  isHubAwaited: false,
   unplaced: 0,
   inDoubt: 0,
   uncounted: {},

@@ -76,10 +76,11 @@ export function openScore(lanes: readonly RangeServerGameLane[]): string {
 
 /** What the score of a game lacks, and why. */
 export function missingHits(tally: HitTally = completeTally): readonly string[] {
-  const { nothingToHit, hubAway, unplaced, inDoubt } = tally;
+  const { nothingToHit, hubAway, isHubAwaited, unplaced, inDoubt } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
-    ...(hubAway ? ['Target Hub был не на связи: попадания не засчитаны.'] : []),
+    ...(isHubAwaited ? ['Target Hub не на связи. Попадания засчитаются, когда он вернётся.'] : []),
+    ...(hubAway && !isHubAwaited ? ['Target Hub был не на связи: засчитаны не все попадания.'] : []),
     ...(unplaced > 0 ? [`Ещё не засчитано: ${count(unplaced, ...hitsWord)}. Сервер не знает места мишени.`] : []),
     ...(inDoubt > 0 ? [`Не засчитано: ${count(inDoubt, ...hitsWord)}. Выстрелы были почти одновременно.`] : []),
   ];

@@ -1,5 +1,5 @@
 import { completeTally, type HitTally, type UncountedHits } from '@/features/range/domain';
-import type { KeptShot, ShotTargetMatch, TimedShot } from '../../domain';
+import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch, TimedShot } from '../../domain';
 
 const leastConfidence = 0.7;
 
@@ -14,10 +14,15 @@ function isContested({ ambiguous, correlationConfidence }: ShotTargetMatch): boo
 }
 
 /** What the score of a game will lack: hits that its shots, given by their keys, may have made as well as others. */
-export function tallyOf(shots: ReadonlyMap<string, KeptShot>, matches: readonly ShotTargetMatch[]): HitTally {
-  const contested = matches.filter(isContested);
+export function tallyOf(shots: ReadonlyMap<string, KeptShot>, pairing: ShotTargetCorrelation): HitTally {
+  const contested = pairing.matches.filter(isContested);
   const own = (fired: readonly TimedShot[]) => fired.flatMap(({ captureKey }) => shots.get(captureKey) ?? []);
-  const claims = contested.map(({ shot, rivals }) => own([shot, ...rivals])).filter((claim) => claim.length > 0);
+  // Whose time is not known well may have made any target fall for which there is no other shot.
+  const untimed = own(pairing.unmatchedShots.filter((shot) => pairing.uncertainShots.includes(shot)));
+  const claims = [
+    ...contested.map(({ shot, rivals }) => own([shot, ...rivals])),
+    ...pairing.unmatchedTransitions.slice(0, untimed.length).map(() => untimed),
+  ].filter((claim) => claim.length > 0);
   const surelyHit = own(contested.filter(({ isSurelyHit }) => isSurelyHit).map(({ shot }) => shot));
   const lanes = new Set(claims.flat().map(({ gameLaneId }) => gameLaneId));
   const uncounted = [...lanes].map((lane): [string, UncountedHits] => {

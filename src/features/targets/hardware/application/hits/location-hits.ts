@@ -18,15 +18,17 @@ import {
 import type { HubJournal, HubReach } from '../hub/hub-journal';
 import type { KnownNow } from './evidence';
 import { hitOf } from './hit-records';
-import { isCertain, tallyOf, withUnplaced } from './hit-tally';
+import { withUnplaced } from './hit-tally';
 import { Letters, type SendLetter } from './letters';
 import { Movements } from './movements';
 import { RecordedTargets } from './recorded-targets';
-import { type Awaited, awaitedUntil, isPatienceOver } from './what-a-shot-waits-for';
+import { settlementOf } from './settlement';
+import { awaitedUntil, hubAwaitedUntilUs, isPatienceOver } from './what-a-shot-waits-for';
 
 const mostDone = 16_384;
-/** So soon there is another look while somebody is waited for, while hits are on their way, and after a failure. */
-const lookAgainMs = { waiting: 250, delivering: 1000, failed: 5000 };
+/** So soon there is another look while somebody is waited for, while hits are on their way, and so on. */
+const lookAgainMs = { waiting: 250, delivering: 1000, failed: 5000, hubAway: 5000 };
+type LookAgain = keyof typeof lookAgainMs;
 const readAgainMs = 500;
 /** Stands in a hit whose target the structure does not know. */
 const unknownTargetId = 'unknown';
@@ -72,6 +74,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly tallies = new BoundedMap<string, HitTally>(mostTallies);
   /** Told by the hub, and not taken in yet. */
   private heard: TimedTargetTransition[] = [];
+  /** Games that are shown without the hub, which may tell of them until then. */
+  private readonly late = new Map<string, number>();
   /** Since when the games of kept shots are known to be over, while the tablet was awake. */
   private readonly endedUs = new Map<string, number>();
   /** Their hits are on their way to the server. Nothing before the queue was asked for those of an earlier run. */
@@ -95,14 +99,24 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   isCounting(gameId: string): boolean {
-    const { evidence } = this.options.journal;
     const isDelivering = this.letters.gamesWithHits.has(gameId) || this.delivering?.has(gameId) === true;
-    return evidence.holds(gameId) || isDelivering || this.concluding.has(gameId);
+    return this.isBeingSettled(gameId) || isDelivering || this.concluding.has(gameId);
+  }
+
+  /** Its shots wait for somebody who is expected soon. */
+  private isBeingSettled(gameId: string): boolean {
+    return this.options.journal.evidence.holds(gameId) && !this.knownTally(gameId).hubAway;
+  }
+
+  /** Without the hub there is no result yet. */
+  get areWaitingForHub(): boolean {
+    return this.options.journal.evidence.games.some((gameId) => this.isBeingSettled(gameId));
   }
 
   tallyOf(gameId: string): HitTally | undefined {
     const tally = this.tallies.get(gameId);
-    return tally && withUnplaced(tally, this.letters.unplacedOf(gameId));
+    const isHubAwaited = tally?.hubAway === true && this.options.journal.evidence.holds(gameId);
+    return tally && withUnplaced({ ...tally, isHubAwaited }, this.letters.unplacedOf(gameId));
   }
 
   private knownTally(gameId: string): HitTally {
@@ -168,7 +182,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     }
   }
 
-  private lookAgain(because: keyof typeof lookAgainMs): void {
+  private lookAgain(because: LookAgain): void {
     clearTimeout(this.timer);
     if (!this.disposed) this.timer = setTimeout(this.look, lookAgainMs[because]);
   }
@@ -246,12 +260,16 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   // --- What is settled
 
   /** Why there has to be another look. A game that cannot be settled keeps no other one from it. */
-  private async settleGames(): Promise<'waiting' | 'failed' | undefined> {
+  private async settleGames(): Promise<LookAgain | undefined> {
     const { journal, clock, games, serverTime } = this.options;
-    let because: 'waiting' | 'failed' | undefined;
+    let because: LookAgain | undefined;
     for (const gameId of journal.evidence.games) {
       if (games.isActive(gameId)) {
         this.endedUs.delete(gameId);
+        continue;
+      }
+      if (journal.reach === 'away' && clock.nowUs < (this.late.get(gameId) ?? 0)) {
+        because ??= 'hubAway';
         continue;
       }
       const endedUs = this.endedUs.get(gameId) ?? clock.awakeUs;
@@ -259,7 +277,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       const named = this.targets?.activeUids(journal.hubSerial) ?? new Set();
       const targetUids = journal.witnessesSince(journal.evidence.beganUs(gameId), named);
       const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub: journal, targetUids };
-      const awaited = awaitedUntil(journal.evidence.decidedByUs(gameId), witnesses);
+      const decidedUs = journal.evidence.decidedByUs(gameId);
+      const awaited = awaitedUntil(decidedUs, witnesses);
       // Between two people the server's time is not known.
       const isRecordable = serverTime(clock.nowUs) !== undefined;
       if (!isRecordable || !isPatienceOver(awaited, (clock.awakeUs - endedUs) / 1000)) {
@@ -268,7 +287,9 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
         continue;
       }
       try {
-        await this.settle(gameId, awaited);
+        const hubUntilUs = hubAwaitedUntilUs(decidedUs, awaited);
+        await this.settle(gameId, { hubUntilUs });
+        if (this.late.has(gameId)) because ??= journal.reach === 'away' ? 'hubAway' : 'waiting';
       } catch (error) {
         logFailure('settle the hits of a game', error, '[TargetHub] ');
         because ??= 'failed';
@@ -277,30 +298,34 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     return because;
   }
 
-  /** `missed`: who has not told everything, and is waited for no more. */
-  private async settle(gameId: string, missed: readonly Awaited[]): Promise<void> {
-    const { journal } = this.options;
-    const open = journal.evidence.openShotsOf(gameId);
-    const shots = new Map(open.map((shot) => [shot.key, shot]));
-    const { matches } = journal.evidence.pair(open, {
-      firedBetween: this.options.firedBetween,
-      movement: (told) => journal.retimed(told),
-    });
-    const hits = matches.filter((match) => shots.has(match.shot.captureKey) && isCertain(match));
+  /** `hubUntilUs`: the hub has not told everything, and may still do so until then. */
+  private async settle(gameId: string, { hubUntilUs }: { readonly hubUntilUs?: number }): Promise<void> {
+    const { journal, clock, store, firedBetween } = this.options;
+    const { evidence } = journal;
+    const open = evidence.openShotsOf(gameId);
+    const pairing = evidence.pair(open, { firedBetween, movement: (told) => journal.retimed(told) });
+    const known = this.knownTally(gameId);
+    const hub = {
+      mayStillTell: clock.nowUs < (hubUntilUs ?? 0),
+      // It may have started anew while it was away, or told somebody else.
+      hasToldAll: hubUntilUs === undefined && (!known.hubAway || journal.isWholeSince(evidence.beganUs(gameId))),
+    };
+    const { hits, settled, tally } = settlementOf(open, pairing, { known, hub });
+    if (hubUntilUs !== undefined && settled.length < open.length) this.late.set(gameId, hubUntilUs);
+    else this.late.delete(gameId);
+    if (settled.length === 0 && known.hubAway) return;
+    const shots = new Map(settled.map((shot) => [shot.key, shot]));
     const letters = hits.flatMap((match) => this.letterOf(match, shots.get(match.shot.captureKey)) ?? []);
     const falls = hits.flatMap(({ transition }) => transition.provenanceKey ?? []);
     const done = [...[...shots.keys()].map(doneKeys.shot), ...falls.map(doneKeys.fall)];
-    const hubAway = missed.some((one) => one === 'hub' || one === 'hubAtWork');
-    const { nothingToHit } = this.knownTally(gameId);
-    const tally = { ...tallyOf(shots, matches), nothingToHit, hubAway };
-    const isNews = hubAway || tally.inDoubt > 0 || !this.tallies.has(gameId);
+    const isNews = known.hubAway || tally.hubAway || tally.inDoubt > 0 || !this.tallies.has(gameId);
     const tallies = isNews ? [{ gameId, tally }] : [];
-    await this.options.store.write({ letters, done, tallies, without: { shots: [...shots.keys()], falls } });
+    await store.write({ letters, done, tallies, without: { shots: [...shots.keys()], falls } });
     for (const one of tallies) this.tallies.set(gameId, one.tally);
     this.remember(done);
     this.letters.add(letters);
-    journal.evidence.settle(open, hits);
-    this.endedUs.delete(gameId);
+    evidence.settle(settled, hits);
+    if (!evidence.holds(gameId)) this.endedUs.delete(gameId);
     this.notifySoon();
     await this.forgetUseless();
   }

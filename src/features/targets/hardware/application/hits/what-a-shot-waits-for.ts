@@ -18,7 +18,13 @@ const patienceMs = {
   hubAtWork: 180_000,
 };
 
-/** 3. A hit at a target that the structure does not know is kept until somebody who may add it comes by, or for so long. */
+/**
+ * 3. Without the hub the result is shown as it is by then, and names nobody. The shots go on waiting, since the hub notes
+ * what its targets do as long as it runs, and has forgotten the first of it after so long:
+ */
+const hubRemembersMs = 6 * 60 * 60 * 1000;
+
+/** 4. A hit at a target that the structure does not know is kept until somebody who may add it comes by, or for so long. */
 export const unknownTargetMs = 30 * 24 * 60 * 60 * 1000;
 
 export type Awaited = keyof typeof patienceMs;
@@ -49,6 +55,12 @@ function awaitedOfHub(
   if (hasToldOfAll && marks.toldUntilUs >= momentUs) return undefined;
   if (reach === 'away') return 'hub';
   return reach === 'busy' || marks.toldUntilUs < momentUs ? 'hubAtWork' : 'target';
+}
+
+/** `momentUs`: by then everything has happened that the hub could tell. Nothing when it is not the hub that is awaited. */
+export function hubAwaitedUntilUs(momentUs: number, awaited: readonly Awaited[]): number | undefined {
+  const isHub = awaited.some((one) => one === 'hub' || one === 'hubAtWork');
+  return isHub ? momentUs + hubRemembersMs * 1000 : undefined;
 }
 
 /** Also when nobody is awaited. */

@@ -5,6 +5,7 @@ import { HubDemonstration } from '../demonstration/hub-demonstration';
 import { HubFirmware } from '../firmware/hub-firmware';
 import { HubTargets } from '../operations/hub-targets';
 import { TargetPlaces } from '../operations/target-places';
+import { Hearing } from './hearing';
 import { HubClock } from './hub-clock';
 import { HubConnection, logPrefix } from './hub-connection';
 import { HubEvents } from './hub-events';
@@ -42,6 +43,7 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
         needs: hubCapabilities.sequentialDemo,
         run: (one) => demonstration.adopt(one),
       },
+      { stage: 'last event', run: (one) => hearing.resume(one) },
       { stage: 'automation', needs: hubCapabilities.fleet, run: ({ fleet }) => fleet.setAutomation() },
     ],
     opened: (session) => session.onEnded(ended),
@@ -51,12 +53,26 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
   const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.tellWaiting() });
   const { recordTargetOperation: record, placements } = options;
   const journal = new TargetJournal({ client: options.client, connection, nodes, clock });
+  const hearing = new Hearing({ clock: options.clock, events: options.client.events });
   const marks = new JournalMarks({ clock: options.clock, connection, nodes });
   const reader = new TargetReader(connection, placements);
   const hydration = new TargetHydration(nodes, reader, traffic);
   const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration }, reader);
   const door = new OperationDoor({ connection, traffic, news, nodes, inventory, record });
-  const hub: HubParts = { options, news, traffic, nodes, connection, reader, inventory, clock, journal, marks, door };
+  const hub: HubParts = {
+    options,
+    news,
+    traffic,
+    nodes,
+    connection,
+    reader,
+    inventory,
+    clock,
+    journal,
+    marks,
+    hearing,
+    door,
+  };
 
   const events = new HubEvents(hub, (fraction) => firmware.hubReceived(fraction));
   const targets = new HubTargets(hub);

@@ -42,6 +42,11 @@ export class HubJournal {
     return this.hub.marks;
   }
 
+  /** All that the hub has noted since then has come here, or is still to come. */
+  isWholeSince(us: number): boolean {
+    return this.hub.hearing.isWholeSince(us);
+  }
+
   /** Whether the hub can tell now what its targets did. */
   get reach(): HubReach {
     const { connection, traffic } = this.hub;

@@ -1,3 +1,4 @@
+import type { Hearing } from './hearing';
 import type { HubClock } from './hub-clock';
 import type { HubConnection } from './hub-connection';
 import type { HubNews } from './hub-news';
@@ -22,5 +23,6 @@ export interface HubParts {
   readonly clock: HubClock;
   readonly journal: TargetJournal;
   readonly marks: JournalMarks;
+  readonly hearing: Hearing;
   readonly door: OperationDoor;
 }

@@ -8,6 +8,7 @@ import {
   hubCapabilities,
   maxMessageLength,
   maxTtlMs,
+  TargetEnvelopeCodec,
   type TargetEnvelopeMessage,
   TargetFleetResult,
   TargetFrame,
@@ -101,6 +102,7 @@ export class TargetHubSession implements TargetHubDeviceInformation {
   readonly demos = new DemoRequests(this);
   readonly firmware: FirmwareRequests;
   private readonly life: Lifetime;
+  private readonly transport: TargetHubTransport;
   private readonly dialogue: HubDialogue;
   private readonly turns = new QuestionTurns();
   private readonly stops = new Map<number, number>();
@@ -116,6 +118,7 @@ export class TargetHubSession implements TargetHubDeviceInformation {
     this.hardwareRevision = deviceInformation.hardwareRevision;
     this.modelNumber = deviceInformation.modelNumber;
     this.dialogue = dialogue;
+    this.transport = transport;
     this.firmware = new FirmwareRequests(this, transport);
   }
 
@@ -135,6 +138,12 @@ export class TargetHubSession implements TargetHubDeviceInformation {
 
   onEnded(listener: () => void): Unsubscribe {
     return this.life.onEnded(listener);
+  }
+
+  /** Of whatever the hub has told last, to anybody; nothing where it shows none. */
+  async lastEventNumber(): Promise<number | undefined> {
+    const value = await this.run(() => this.transport.readLastEvent());
+    return value.length === 0 ? undefined : TargetEnvelopeCodec.decodeFragment(value).transactionId;
   }
 
   // --- Targets

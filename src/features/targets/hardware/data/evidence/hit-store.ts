@@ -238,6 +238,7 @@ function tallyIn(json: unknown): GameTally {
     tally: {
       nothingToHit: tally.flag('nothingToHit'),
       hubAway: tally.flag('hubAway'),
+      isHubAwaited: false,
       unplaced: tally.int('unplaced'),
       inDoubt: tally.int('inDoubt'),
       uncounted: Object.fromEntries(uncounted),

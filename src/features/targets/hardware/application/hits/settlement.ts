@@ -1,0 +1,34 @@
+import type { HitTally } from '@/features/range/domain';
+import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch } from '../../domain';
+import { isCertain, tallyOf } from './hit-tally';
+
+interface Knowledge {
+  /** What the game's score was known to lack before. */
+  readonly known: HitTally;
+  readonly hub: { readonly hasToldAll: boolean; readonly mayStillTell: boolean };
+}
+
+interface Settlement {
+  readonly hits: readonly ShotTargetMatch[];
+  /** The others go on waiting. */
+  readonly settled: readonly KeptShot[];
+  readonly tally: HitTally;
+}
+
+/** Nobody else is expected soon. Whatever has hit nothing yet waits for a hub that may still tell of its target. */
+export function settlementOf(
+  open: readonly KeptShot[],
+  pairing: ShotTargetCorrelation,
+  { known, hub }: Knowledge,
+): Settlement {
+  const shots = new Map(open.map((shot) => [shot.key, shot]));
+  const hits = pairing.matches.filter((match) => shots.has(match.shot.captureKey) && isCertain(match));
+  const hitting = new Set(hits.map(({ shot }) => shot.captureKey));
+  const waiting = hub.mayStillTell ? open.filter(({ key }) => !hitting.has(key)) : [];
+  if (waiting.length > 0) {
+    const settled = open.filter(({ key }) => hitting.has(key));
+    return { hits, settled, tally: { ...known, hubAway: true } };
+  }
+  const hubAway = !hub.hasToldAll && hits.length < open.length;
+  return { hits, settled: open, tally: { ...tallyOf(shots, pairing), nothingToHit: known.nothingToHit, hubAway } };
+}
