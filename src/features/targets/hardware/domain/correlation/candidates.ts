@@ -11,9 +11,14 @@ export interface TimingRules {
   readonly ambiguousUncertaintyUs: number;
 }
 
+/** A shot that may have made a target fall. Rows are shots, columns are falls, by their place in the input. */
+export interface Candidate extends Edge {
+  /** Its times are so poor that it is a hit only where nobody else can be meant. */
+  readonly isPoor: boolean;
+}
+
 export interface CandidateSearch {
-  /** Which shot may have made which target fall. Rows are shots, columns are falls, by their place in the input. */
-  readonly candidates: readonly Edge[];
+  readonly candidates: readonly Candidate[];
   readonly uncertainShots: ReadonlySet<TimedShot>;
   readonly uncertainFalls: ReadonlySet<TimedTargetTransition>;
 }
@@ -33,7 +38,7 @@ export function findCandidates(
     .sort((a, b) => a.fall.timeUs - b.fall.timeUs);
   const widest = timeline.reduce((most, { fall }) => Math.max(most, fall.uncertaintyUs), 0);
 
-  const candidates: Edge[] = [];
+  const candidates: Candidate[] = [];
   shots.forEach((shot, row) => {
     if (!isTimed(shot)) return;
     const reach = shot.uncertaintyUs + widest;
@@ -44,13 +49,15 @@ export function findCandidates(
       const uncertaintyUs = shot.uncertaintyUs + fall.uncertaintyUs;
       const delayUs = fall.timeUs - shot.timeUs;
       if (delayUs < -uncertaintyUs || delayUs > uncertaintyUs + rules.maximumDelayUs) continue;
-      if (uncertaintyUs > rules.ambiguousUncertaintyUs) {
+      const expected = rules.expectedDelayUsByAddress.get(fall.address) ?? rules.expectedDelayUs;
+      const offUs = Math.abs(delayUs - expected);
+      const isPoor = uncertaintyUs > rules.ambiguousUncertaintyUs;
+      if (isPoor) {
         uncertainShots.add(shot);
         uncertainFalls.add(fall);
-        continue;
+        if (offUs > uncertaintyUs) continue;
       }
-      const expected = rules.expectedDelayUsByAddress.get(fall.address) ?? rules.expectedDelayUs;
-      candidates.push({ row, column, cost: Math.abs(delayUs - expected) + uncertaintyUs });
+      candidates.push({ row, column, isPoor, cost: isPoor ? rules.ambiguousUncertaintyUs : offUs + uncertaintyUs });
     }
   });
   return { candidates, uncertainShots, uncertainFalls };

@@ -51,7 +51,9 @@ describe('shots and falling targets', () => {
     ['a fall so late that it is no hit', [0, 1000], [120, 1151], { pairs: ['0>0'], unmatched: [[1], [1]] }],
     ['a late hit with poor clocks', [[0, 20]], [[80, 30]], { pairs: ['0>0'], confidence: [0.75] }],
     ['a shot timed too badly', [[0, 75.001]], [30], { pairs: [], uncertain: [[0], []] }],
-    ['clocks that are too poor together', [[0, 50]], [[30, 50.001]], { pairs: [], uncertain: [[0], [0]] }],
+    ['clocks that are poor together', [[0, 50]], [[80, 50.001]], { pairs: ['0>0'], uncertain: [[0], [0]] }],
+    ['a fall that is too late even for such clocks', [[0, 50]], [[132, 51]], { pairs: [] }],
+    ['another shot beside them', [[0, 50], 20], [[30, 51]], { pairs: ['1>0?'], rivals: [[0]] }],
     ['a usable fall beside an uncertain one', [[0, 50]], [[30, 60], 40], { pairs: ['0>1'], uncertain: [[0], [0]] }],
     ['no usable shot', [[0, Infinity]], [[30, 80]], { pairs: [], uncertain: [[0], []] }],
   ])('%s', (_, shots, falls, expected) => {

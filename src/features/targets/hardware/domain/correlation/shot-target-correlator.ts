@@ -1,5 +1,5 @@
 import { CheapestAssignment } from './assignment';
-import { findCandidates, type TimingRules } from './candidates';
+import { type Candidate, findCandidates, type TimingRules } from './candidates';
 import { type Doubt, doubtsAbout } from './rivals';
 import type { TimedShot, TimedTargetTransition } from './timed-events';
 
@@ -64,7 +64,7 @@ export class ShotTargetCorrelator {
     const { candidates, uncertainShots, uncertainFalls } = findCandidates(shots, falls, this.settings);
     const margin = this.settings.ambiguityMarginUs + roundingUs;
     const assignment = new CheapestAssignment(candidates, this.settings.apartCostUs);
-    const doubts = doubtsAbout(assignment, margin);
+    const doubts = new Map([...doubtsAbout(assignment, margin), ...doubtsByPoorTimes(assignment.pairs, candidates)]);
     const matches = assignment.pairs.flatMap((pair) => {
       const [shot, transition] = [shots[pair.row], falls[pair.column]];
       const doubt = doubts.get(pair);
@@ -101,4 +101,23 @@ interface Pair extends Pick<ShotTargetMatch, 'shot' | 'transition'> {
   readonly cost: number;
   readonly doubt: Doubt | undefined;
   readonly shots: readonly TimedShot[];
+}
+
+/** A pair is in doubt where it or one that shares its fall is timed poorly. */
+function doubtsByPoorTimes(
+  pairs: readonly Candidate[],
+  candidates: readonly Candidate[],
+): ReadonlyMap<Candidate, Doubt> {
+  const poor = candidates.filter(({ isPoor }) => isPoor);
+  if (poor.length === 0) return new Map();
+  const [rows, columns] = [new Set(poor.map(({ row }) => row)), new Set(poor.map(({ column }) => column))];
+  const near = candidates.filter(({ row, column }) => rows.has(row) || columns.has(column));
+  return new Map(
+    pairs.flatMap((pair) => {
+      const others = near.filter((one) => one !== pair && one.column === pair.column);
+      const hasOtherFall = near.some((one) => one !== pair && one.row === pair.row);
+      const isInDoubt = pair.isPoor ? others.length > 0 || hasOtherFall : others.some(({ isPoor }) => isPoor);
+      return isInDoubt ? [[pair, { rivals: others.map(({ row }) => row), mayBeAlone: true }] as const] : [];
+    }),
+  );
 }
