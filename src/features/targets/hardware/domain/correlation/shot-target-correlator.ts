@@ -64,7 +64,8 @@ export class ShotTargetCorrelator {
     const { candidates, uncertainShots, uncertainFalls } = findCandidates(shots, falls, this.settings);
     const margin = this.settings.ambiguityMarginUs + roundingUs;
     const assignment = new CheapestAssignment(candidates, this.settings.apartCostUs);
-    const doubts = new Map([...doubtsAbout(assignment, margin), ...doubtsByPoorTimes(assignment.pairs, candidates)]);
+    const possible = candidates.filter(({ cost }) => cost < this.settings.apartCostUs);
+    const doubts = new Map([...doubtsAbout(assignment, margin), ...doubtsByPoorTimes(assignment.pairs, possible)]);
     const matches = assignment.pairs.flatMap((pair) => {
       const [shot, transition] = [shots[pair.row], falls[pair.column]];
       const doubt = doubts.get(pair);
@@ -83,14 +84,17 @@ export class ShotTargetCorrelator {
 
   private match({ shot, transition, cost, doubt, shots }: Pair): ShotTargetMatch {
     const delayUs = transition.timeUs - shot.timeUs;
-    const spanUs = shot.uncertaintyUs + transition.uncertaintyUs + this.settings.maximumDelayUs;
-    const confidence = Math.max(0, 1 - cost / Math.max(1, spanUs));
+    const uncertaintyUs = shot.uncertaintyUs + transition.uncertaintyUs;
+    const confidence = Math.max(0, 1 - cost / Math.max(1, uncertaintyUs + this.settings.maximumDelayUs));
+    // Nobody else can be meant, and the clocks alone account for an unusual delay.
+    const isAlone = doubt?.rivals.length === 0 && doubt.mayBeAlone && cost <= 2 * uncertaintyUs;
+    const isInDoubt = doubt !== undefined && !isAlone;
     return {
       shot,
       transition,
       delayUs,
-      ambiguous: doubt !== undefined,
-      correlationConfidence: doubt ? confidence / 2 : confidence,
+      ambiguous: isInDoubt,
+      correlationConfidence: isInDoubt ? confidence / 2 : confidence,
       rivals: doubt?.rivals.flatMap((row) => shots[row] ?? []) ?? [],
       isSurelyHit: !doubt?.mayBeAlone,
     };
