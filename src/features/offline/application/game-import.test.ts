@@ -1,3 +1,4 @@
+import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { addMs, type Instant } from '@/core/time/instant';
 import { RangeDeviceRecord } from '@/features/range/domain';
@@ -134,8 +135,11 @@ it('hands each game over once when two runs begin together, and none for another
   );
   expect(requests).toEqual(['offline.game.import']);
   await played(1);
-  await range.tablet.session.logout();
-  expect(await range.coordinator.synchronizeAll()).toMatchObject({ imported: 0, postponed: 1 });
+  const { session } = range.tablet;
+  await session.logout();
+  await session.login({ email: 'admin@range.test', password: SEED_PASSWORD });
+  expect(await range.coordinator.synchronizeAll()).toEqual({ imported: 0, refused: 0, postponed: 1 });
+  expect(range.gamesOnServer).toHaveLength(1);
 });
 
 it('a late shot whose way is cut off just after its game has arrived comes with the next try', async () => {

@@ -85,6 +85,21 @@ describe('delivery', () => {
     await shots;
   });
 
+  it('waits for the one who queued it, whoever is signed in', async () => {
+    const { session, outbox } = tablet;
+    await cutOff();
+    await tablet.enqueueTransition(game, 'game.finish');
+    await session.logout();
+    tablet.play({ outage: undefined });
+    await session.login({ email: 'admin@range.test', password: SEED_PASSWORD });
+    await outbox.synchronize();
+    expect(game.status).toBe('running');
+    await session.logout();
+    await session.login({ email: 'owner@range.test', password: SEED_PASSWORD });
+    await outbox.synchronize();
+    expect(game.status).toBe('finished');
+  });
+
   it('sends five hundred shots of one game at a time', async () => {
     await cutOff();
     const other = await startedWhileOnline('dev_2');

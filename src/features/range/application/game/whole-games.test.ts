@@ -34,6 +34,15 @@ describe.each(['on the server', 'without the server'])('a game %s', (place) => {
     expect(on.console_.boards.board(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
   });
 
+  it('that ran out frees its lane by itself, thirty seconds later', async () => {
+    await start({ shotLimit: 5 });
+    await on.shoot(1, 5);
+    await passTime(28_000);
+    expect(on.game.phase).toBe('running');
+    await passTime(4000);
+    expect(on.game.phase).toBe('finished');
+  });
+
   it('goes on after the page was killed in the middle of it', async () => {
     await start({ shotLimit: 20 });
     await on.shoot(1, 6);
