@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { unlimited } from '@/features/devices/domain';
 import type { RangeGameOrchestrator } from '../application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '../application/game/lanes/lane-games-controller';
 import type { AnotherConsole } from './another-console';
@@ -37,7 +38,8 @@ export class LiveGuns {
     for (const number of this.numbers) {
       const { limits, inRange, initialShots } = this.console_.boards.board(number);
       const isPlayed = other?.holds(number) || this.isPlayed(number, lanes);
-      if (isPlayed || !inRange || initialShots > 0 || !limits.shots || !limits.timeSeconds) {
+      const isUnlocked = limits.timeSeconds === unlimited && limits.shots <= initialShots;
+      if (isPlayed || !inRange || isUnlocked || !limits.shots || !limits.timeSeconds) {
         this.since.delete(number);
         continue;
       }

@@ -75,7 +75,8 @@ export function requireWhatWasSold(
       const sold = (lane.shotLimit ?? Infinity) + added.reduce((sum, { shotsAmount }) => sum + shotsAmount, 0);
       const seconds = (lane.timeLimitMs ?? Infinity) + added.reduce((sum, { timeAmountMs }) => sum + timeAmountMs, 0);
       const got = shots.filter(({ laneId }) => laneId === lane.id).length;
-      const playedMs = Number(game.endedAt) - Number(game.startedAt) - game.pauseAccumulatedMs;
+      // Pauses included: of the end of one the server may have heard long after it.
+      const playedMs = Number(game.endedAt) - Number(game.startedAt);
       const isShort = ranOut.includes(String(game.endReason)) && got < sold && playedMs < seconds - 1000;
       const hasEnough = !isShort || got + lost(lane.deviceId) >= sold;
       const text = `${game.id} ${game.endReason} ${lane.deviceId}: ${got} of ${sold} shots, ${playedMs} of ${seconds} ms`;
