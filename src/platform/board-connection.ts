@@ -133,6 +133,6 @@ export class BoardLinkError extends Error {
 export interface BoardConnector {
   /** Links that the radio holds at the same time. */
   readonly maxConnections: number;
-  /** See `BleDevice.connect`. */
+  /** See `BleDevice.connect`. `timeoutMs`: for the link, and again to learn what the board serves. */
   connect(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection>;
 }

@@ -4,7 +4,6 @@ import { onBoard } from './board-errors';
 import { answerMs, BoardServices } from './board-services';
 import { GattBoard } from './gatt-board';
 
-const discoveryMs = 12_000;
 /** Statistics are the longest report. */
 const wantedMtu = 185;
 
@@ -26,7 +25,7 @@ export class GattBoardConnector implements BoardConnector {
     const device = this.ble.device(id);
     await device.connect(timeoutMs, isUrgent);
     try {
-      const services = new BoardServices(await device.discover(discoveryMs));
+      const services = new BoardServices(await device.discover(timeoutMs));
       // A machine that does not let it be chosen has agreed on one by itself.
       await device.requestMtu(wantedMtu, answerMs).catch(() => undefined);
       const board = new GattBoard(device, services);

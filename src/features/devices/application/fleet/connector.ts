@@ -6,6 +6,8 @@ import type { FleetContext } from './context';
 import { logPrefix } from './context';
 
 const connectTimeoutMs = 10_000;
+/** Somebody waits for the board, or it may be live: what hangs once mostly works at the second try. */
+const urgentTimeoutMs = 5000;
 const retryDelaysMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
 /** A gun that may be live is wanted back at once; only one that refuses again and again has to wait a little. */
 const liveRetryDelaysMs = [0, 0, 500, 1000];
@@ -190,8 +192,9 @@ export class Connector {
 
   private async connect(link: BoardLink, isUrgent: boolean): Promise<void> {
     let connection: BoardConnection;
+    const withinMs = isUrgent && link.connectFailures <= 1 ? urgentTimeoutMs : connectTimeoutMs;
     try {
-      connection = await this.fleet.options.boards.connect(link.id, connectTimeoutMs, isUrgent);
+      connection = await this.fleet.options.boards.connect(link.id, withinMs, isUrgent);
     } catch (error) {
       logFailure(`connect ${link.id}`, error, logPrefix);
       if (!this.fleet.disposed) this.lost(link);
