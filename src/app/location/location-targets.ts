@@ -75,7 +75,7 @@ export class LocationTargets {
     this.files = platform.files;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
-    this.offeredHub = new OfferedHub({ link: this.hub.link, isVisitor: () => needs.fleet.isVisitor });
+    this.offeredHub = new OfferedHub({ link: this.hub.link, isVisitor: () => needs.fleet.isVisitor && !this.mayMove });
     this.places = new UntoldPlaces({
       hub: this.hub,
       structure: this.management,
@@ -172,6 +172,13 @@ export class LocationTargets {
       },
       hubSerialAllowed: (serial) => !hubSerialBindingRequired() || this.hubSerials().has(hubSerial(serial)),
     };
+  }
+
+  /** Its Stop is here. */
+  private get mayMove(): boolean {
+    const { demonstration, targets } = this.hub;
+    const moves = [...targets.nodes.values()].some(({ status }) => status && status.operation !== 'none');
+    return moves || demonstration.isRunning;
   }
 
   private hubSerials(): ReadonlySet<string> {

@@ -5,6 +5,7 @@ import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { targetCommands } from '@/platform/hub-wire';
 import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from './whole-console';
 
@@ -125,6 +126,26 @@ it('after a change of shift the counter has its guns and the hub, though somebod
   await passTime(120_000);
   expect(first.location.targets.hub.link.phase).toBe('ready');
   first.hub?.switchPower(false);
+});
+
+it('a console at which nobody plays keeps the hub while its target moves', async () => {
+  const hub = await first.withHub();
+  for (const number of [1, 2, 3]) {
+    await first.playOn(number);
+    await done(first.location.laneGames.stop(await first.seen(number)));
+  }
+  await openSecond();
+  await done(first.user.logout());
+  const { link, targets } = second.location.targets.hub;
+  await until(() => link.phase === 'ready', 'the hub on the phone');
+  await done(targets.commands.runTargetCycles(1, 500));
+  for (let seconds = 0; seconds < 90; seconds += 1) {
+    await passTime(1000);
+    expect([seconds, link.isSought]).toEqual([seconds, true]);
+  }
+  await done(targets.commands.runTargetCommand(1, targetCommands.stop));
+  expect(hub.bus.targets[0]?.drive.busy).toBe(false);
+  hub.switchPower(false);
 });
 
 it('a new gun is for whoever may add it, though an operator has heard it first', async () => {

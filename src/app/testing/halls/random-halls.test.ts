@@ -1,7 +1,7 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
-import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { targetCommands } from '@/platform/hub-wire';
@@ -74,8 +74,9 @@ class Evening {
   /** Whoever has the hub finds a Stop for each. */
   private async stopTargets(): Promise<void> {
     const { hub, counters } = this.hall;
-    const { targets, demonstration } =
-      counters.find(({ hasHub }) => hasHub)?.hub ?? expect.fail('no hub at any counter');
+    const withHub = () => counters.find(({ hasHub }) => hasHub);
+    await until(() => withHub() !== undefined, 'the hub at one of the counters');
+    const { targets, demonstration } = withHub()?.hub ?? expect.fail();
     if (demonstration.isRunning) await this.staff.attempt(() => demonstration.stopSequentialTargetDemo());
     for (const { address, drive } of hub.bus.targets) {
       if (drive.busy) await this.staff.attempt(() => targets.commands.runTargetCommand(address, targetCommands.stop));
