@@ -45,6 +45,12 @@ export class HubChannel {
     this.carryOut = carryOut;
   }
 
+  /** The hub starts anew. */
+  forget(): void {
+    this.events = 0;
+    this.lastEvent = new Uint8Array();
+  }
+
   /** Another console, or the same one anew. */
   reset(): void {
     this.incoming.reset();

@@ -156,6 +156,7 @@ export class VirtualHub implements ReportingHub {
     this.radio.dropLink();
     this.show.breakOff();
     this.journal.forget();
+    this.channel.forget();
     this.watch.end();
   }
 

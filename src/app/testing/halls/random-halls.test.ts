@@ -143,7 +143,7 @@ class Evening {
   }
 }
 
-it.each(seedsToPlay({ usual: 6, unmended: [3] }))(
+it.each(seedsToPlay({ usual: 6 }))(
   'two counters share the guns and the targets of evening %s',
   async (seed) => {
     const evening = new Evening(new SeedRandom(seed));

@@ -2,7 +2,14 @@ import { FormatError, parseJson } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
-import { type OwedTargetSettings, type PlacedBoard, TargetPlacement, type UnseenDemonstration } from '../domain';
+import {
+  type HubHearing,
+  hubHearingIn,
+  type OwedTargetSettings,
+  type PlacedBoard,
+  TargetPlacement,
+  type UnseenDemonstration,
+} from '../domain';
 import { readBoards, writeBoards } from './placed-boards';
 
 const newBoardKey = 'kelo.target.new-board';
@@ -19,10 +26,12 @@ const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 export class SharedPreferencesTargetPlacementStore {
   private readonly open: OpenPreferences;
   private readonly demonstrationKey: string;
+  private readonly hearingKey: string;
 
   constructor(open: OpenPreferences, locationId = '') {
     this.open = open;
     this.demonstrationKey = `kelo.target.demo.begun.${locationId}`;
+    this.hearingKey = `kelo.target.hub.heard.${locationId}`;
   }
 
   read(uid: string): Promise<TargetPlacement | undefined> {
@@ -113,6 +122,18 @@ export class SharedPreferencesTargetPlacementStore {
       if (owed.size === 0) await preferences.remove(owedSettingsKey);
       else await preferences.set(owedSettingsKey, JSON.stringify(Object.fromEntries(owed)));
     });
+  }
+
+  readHearing(): Promise<HubHearing | undefined> {
+    return this.attempt('read what was heard of the hub', async (preferences) => {
+      const stored = await preferences.get(this.hearingKey);
+      return typeof stored === 'string' ? hubHearingIn(parseJson(stored)) : undefined;
+    });
+  }
+
+  async writeHearing(hearing: HubHearing): Promise<void> {
+    const text = JSON.stringify(hearing);
+    await this.attempt('remember what was heard of the hub', (preferences) => preferences.set(this.hearingKey, text));
   }
 
   readDemonstration(): Promise<UnseenDemonstration | undefined> {

@@ -1,6 +1,7 @@
 export * from './correlation/shot-target-correlator';
 export * from './correlation/timed-events';
 export { Timeline } from './correlation/timeline';
+export * from './evidence/hub-hearing';
 export * from './evidence/kept-shot';
 export * from './evidence/letter';
 export * from './firmware/hub-image';

@@ -75,6 +75,12 @@ export class HitEvidence extends ChangeNotifier {
     return lastUs + longestFallUs;
   }
 
+  /** When a target fell that the shot has hit. */
+  fallOf({ key }: KeptShot): TimeSpan {
+    const { timeUs } = this.shotsByKey.get(key) ?? { timeUs: 0 };
+    return { earliestUs: timeUs - slackUs, latestUs: timeUs + longestFallUs };
+  }
+
   get fallCount(): number {
     return this.falls.all.length;
   }

@@ -307,8 +307,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const known = this.knownTally(gameId);
     const hub = {
       mayStillTell: clock.nowUs < (hubUntilUs ?? 0),
-      // It may have started anew while it was away, or told somebody else.
-      hasToldAll: hubUntilUs === undefined && (!known.hubAway || journal.isWholeSince(evidence.beganUs(gameId))),
+      hasToldOf: (shot: KeptShot) => hubUntilUs === undefined && journal.wouldHaveTold(shot),
     };
     const { hits, settled, tally } = settlementOf(open, pairing, { known, hub });
     if (hubUntilUs !== undefined && settled.length < open.length) this.late.set(gameId, hubUntilUs);

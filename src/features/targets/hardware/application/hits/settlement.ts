@@ -5,7 +5,7 @@ import { isCertain, tallyOf } from './hit-tally';
 interface Knowledge {
   /** What the game's score was known to lack before. */
   readonly known: HitTally;
-  readonly hub: { readonly hasToldAll: boolean; readonly mayStillTell: boolean };
+  readonly hub: { readonly mayStillTell: boolean; readonly hasToldOf: (shot: KeptShot) => boolean };
 }
 
 interface Settlement {
@@ -24,11 +24,11 @@ export function settlementOf(
   const shots = new Map(open.map((shot) => [shot.key, shot]));
   const hits = pairing.matches.filter((match) => shots.has(match.shot.captureKey) && isCertain(match));
   const hitting = new Set(hits.map(({ shot }) => shot.captureKey));
-  const waiting = hub.mayStillTell ? open.filter(({ key }) => !hitting.has(key)) : [];
-  if (waiting.length > 0) {
+  const others = open.filter(({ key }) => !hitting.has(key));
+  if (hub.mayStillTell && others.length > 0) {
     const settled = open.filter(({ key }) => hitting.has(key));
     return { hits, settled, tally: { ...known, hubAway: true } };
   }
-  const hubAway = !hub.hasToldAll && hits.length < open.length;
+  const hubAway = !others.every(hub.hasToldOf);
   return { hits, settled: open, tally: { ...tallyOf(shots, pairing), nothingToHit: known.nothingToHit, hubAway } };
 }

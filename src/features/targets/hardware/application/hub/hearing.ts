@@ -1,39 +1,73 @@
+import { SerialQueue } from '@/core/async';
 import type { Broadcast } from '@/core/state';
+import type { TimeSpan } from '@/core/time/device-clock';
 import type { TargetHubSession } from '../../data/client/hub-session';
-import type { TargetHubEvent } from '../../domain';
+import type { HubHearing, TargetHubEvent } from '../../domain';
+import type { TargetPlacements } from './hub-options';
 
 interface HearingParts {
   readonly clock: { readonly nowUs: number };
+  readonly hubClock: { at(hubTimeUs: number, bootId: number): TimeSpan | undefined };
   readonly events: Broadcast<TargetHubEvent>;
+  readonly store: Pick<TargetPlacements, 'readHearing' | 'writeHearing'>;
 }
 
+const mostGaps = 32;
+const keepWithinMs = 500;
+const nothing: HubHearing = { bootId: undefined, lastNumber: undefined, untilUs: 0, gaps: [] };
+
 /**
- * The hub tells each movement once, to whoever listens, and forgets all of them when it starts anew. It numbers what it
- * tells, so a new link shows whether somebody else has listened since the last one.
+ * Of what this console has not heard. The hub tells each movement once, to whoever listens, and forgets all of them when it
+ * starts anew. It numbers what it tells, so a new link shows whether somebody else has listened since the last one.
  */
 export class Hearing {
-  private readonly clock: HearingParts['clock'];
-  private bootId: number | undefined;
-  private lastNumber: number | undefined;
-  private wholeSinceUs = Number.POSITIVE_INFINITY;
+  private readonly parts: HearingParts;
+  private readonly writes = new SerialQueue();
+  private readonly recalled: Promise<void>;
+  private heard = nothing;
+  private isListening = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor({ clock, events }: HearingParts) {
-    this.clock = clock;
-    events.listen(({ eventId }) => {
-      this.lastNumber = eventId;
+  constructor(parts: HearingParts) {
+    this.parts = parts;
+    this.recalled = this.recall();
+    parts.events.listen(({ eventId }) => {
+      if (this.isListening) this.note({ lastNumber: eventId });
     });
   }
 
-  /** Before the hub begins to tell anything over the new link. */
-  async resume(session: TargetHubSession): Promise<void> {
-    const { bootId } = session.info;
-    const isSame = bootId === this.bootId && (await session.lastEventNumber()) === this.lastNumber;
-    this.bootId = bootId;
-    if (!isSame) this.wholeSinceUs = this.clock.nowUs;
+  private async recall(): Promise<void> {
+    this.heard = (await this.parts.store.readHearing()) ?? nothing;
   }
 
-  /** By the console's running clock. */
-  isWholeSince(us: number): boolean {
-    return this.wholeSinceUs <= us;
+  /** Before the hub begins to tell anything over a new link. */
+  async resume(session: TargetHubSession): Promise<void> {
+    await this.recalled;
+    const { bootId } = session.info;
+    const lastNumber = await session.lastEventNumber();
+    const { heard, parts } = this;
+    const isWhole = heard.bootId === bootId && heard.lastNumber === lastNumber;
+    // Where nobody has listened yet it still holds everything since its start.
+    const startedUs = lastNumber === undefined ? parts.hubClock.at(0, bootId)?.latestUs : undefined;
+    const gap = { earliestUs: heard.untilUs, latestUs: startedUs ?? parts.clock.nowUs };
+    this.note({ bootId, lastNumber, gaps: isWhole ? heard.gaps : [...heard.gaps, gap].slice(-mostGaps) });
+    this.isListening = true;
+    session.onEnded(() => {
+      this.isListening = false;
+      this.note({});
+    });
+  }
+
+  /** Nothing that happened then was told to somebody else, or forgotten. */
+  isWhole({ earliestUs, latestUs }: TimeSpan): boolean {
+    return this.heard.gaps.every((gap) => latestUs < gap.earliestUs || earliestUs > gap.latestUs);
+  }
+
+  private note(news: Partial<HubHearing>): void {
+    this.heard = { ...this.heard, ...news, untilUs: this.parts.clock.nowUs };
+    this.timer ??= setTimeout(() => {
+      this.timer = undefined;
+      void this.writes.run(() => this.parts.store.writeHearing(this.heard));
+    }, keepWithinMs);
   }
 }

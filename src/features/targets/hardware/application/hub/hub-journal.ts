@@ -1,5 +1,5 @@
 import type { Broadcast } from '@/core/state';
-import type { TargetPlacement, TargetWhereabouts, TimedTargetTransition } from '../../domain';
+import type { KeptShot, TargetPlacement, TargetWhereabouts, TimedTargetTransition } from '../../domain';
 import { HitEvidence } from '../hits/evidence';
 import type { HubParts } from './hub-parts';
 import type { JournalMarks } from './journal-marks';
@@ -42,9 +42,9 @@ export class HubJournal {
     return this.hub.marks;
   }
 
-  /** All that the hub has noted since then has come here, or is still to come. */
-  isWholeSince(us: number): boolean {
-    return this.hub.hearing.isWholeSince(us);
+  /** If the shot has made a target fall, the hub has told it here. */
+  wouldHaveTold(shot: KeptShot): boolean {
+    return this.hub.hearing.isWhole(this.evidence.fallOf(shot));
   }
 
   /** Whether the hub can tell now what its targets did. */

@@ -2,6 +2,7 @@ import type { RunningClock } from '@/core/time/running-clock';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client';
 import type {
+  HubHearing,
   OwedTargetSettings,
   PlacedBoard,
   TargetFirmwareCatalog,
@@ -34,6 +35,9 @@ export interface TargetPlacements {
   /** By UID: the operator's settings of targets that may still have those of a trial. */
   readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>>;
   writeOwedSettings(owed: ReadonlyMap<string, OwedTargetSettings>): Promise<void>;
+  /** What this console has heard of the location's hub. */
+  readHearing(): Promise<HubHearing | undefined>;
+  writeHearing(hearing: HubHearing): Promise<void>;
   /** What this console has begun at the location, and the hub may still play. */
   readDemonstration(): Promise<UnseenDemonstration | undefined>;
   writeDemonstration(demonstration: UnseenDemonstration | undefined): Promise<void>;
