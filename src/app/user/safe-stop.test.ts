@@ -114,6 +114,26 @@ it('stays at a location where somebody plays, and touches no board there', async
   expect(tablet.location.operations.scope.locationId).toBe('loc_arena');
 });
 
+it('stays at a location where a game is sold while its boards are being blocked', async () => {
+  const [first, second] = [await tablet.seen(1), await tablet.seen(2)];
+  const { autoBinder, laneGames, gameProfiles } = tablet.location;
+  const { fleet } = tablet.user;
+  await done(fleet.startGame({ deviceId: second.id, shots: 20, timeSeconds: 1, semiAutomaticOnly: false }));
+  tablet.board(2).fire(1, 0);
+  await until(() => tablet.board(2).limits.timeSeconds === 0, 'the end of the time');
+  let sale = Promise.resolve();
+  const drain = autoBinder.pauseAndDrain.bind(autoBinder);
+  vi.spyOn(autoBinder, 'pauseAndDrain').mockImplementation(async () => {
+    await drain();
+    sale = laneGames.start(first, gameProfiles.defaultProfile ?? expect.fail());
+  });
+  expect(await failureOf(tablet.user.workspace.selectLocation('loc_north'))).toMatchObject({
+    code: 'active_lane_games_exist',
+  });
+  await done(sale);
+  expect([tablet.isBlocked(1), tablet.isBlocked(2)]).toEqual([false, true]);
+});
+
 it('stays at a location whose targets get new firmware', async () => {
   const { traffic } = tablet.location.targets.hub;
   const release = traffic.begin('update');

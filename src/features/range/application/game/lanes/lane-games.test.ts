@@ -251,6 +251,18 @@ describe('the stop of all lanes', () => {
     expect(lanes.isRunning(device(1))).toBe(true);
   });
 
+  it('lets nobody sell while a gun in reach is still live, and then without another tap', async () => {
+    await start(1);
+    board(1).faults.loseWrites = 1000;
+    await failureOf(lanes.emergencyStopAll('operator_stop_all'));
+    await until(() => isConnected(device(1)), 'a gun that is back, and live');
+    expect(() => lanes.resumeCommands()).toThrow('Сначала остановите все рубежи');
+    expect(await failureOf(lanes.start(device(2), profile))).toMatchObject({ code: 'hardware_quiescing' });
+    board(1).faults.loseWrites = 0;
+    await until(() => board(1).limits.shots === 0 && !lanes.commandsHalted, 'a blocked gun');
+    await start(2);
+  });
+
   it('catches a start under way before it arms the board', async () => {
     const starting = failureOf(lanes.start(device(1), profile));
     const stopping = done(lanes.emergencyStopAll('operator_stop_all'));
