@@ -5,7 +5,7 @@ import { type BrowserContext, test as base, chromium, type Page } from '@playwri
 import { type PreviewServer, preview } from 'vite';
 import { findChromium } from '../scripts/chromium.js';
 import { developmentTrustedKeysJson } from '../simulator/keys.ts';
-import { VirtualBluetooth } from './bluetooth/virtual-peripheral';
+import { VirtualBluetooth } from './bluetooth/virtual-bluetooth';
 import { card, expect, password, tap } from './range';
 
 const servers = { KELO_API_ORIGIN: 'https://range.example', KELO_UPDATE_ORIGIN: 'https://update.example' };

@@ -1,5 +1,5 @@
 import { card, expect, tap } from '../range';
-import { bluetoothBrowser, test } from './virtual-peripheral';
+import { bluetoothBrowser, test } from './virtual-bluetooth';
 
 test.use({ launchOptions: bluetoothBrowser });
 test.setTimeout(120_000);

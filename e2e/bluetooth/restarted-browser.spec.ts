@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from '@playwright/test';
 import { card, expect, type Range, tap } from '../range';
-import { bluetoothBrowser, test, VirtualBluetooth } from './virtual-peripheral';
+import { bluetoothBrowser, test, VirtualBluetooth } from './virtual-bluetooth';
 
 test.use({ launchOptions: bluetoothBrowser });
 test.setTimeout(180_000);

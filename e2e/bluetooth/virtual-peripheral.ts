@@ -1,11 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { BrowserContext, CDPSession, Page } from '@playwright/test';
+import type { CDPSession } from '@playwright/test';
 import { WebSocket as NodeSocket } from 'ws';
-import { type BleId, bleId } from '@/platform/ports';
-import { findChromium } from '../../scripts/chromium.js';
+import type { BleId } from '@/platform/ports';
 import type { AirAnswers, AirCharacteristic, AirDevice, AirEvent, AirRequest } from '../../src/platform/sim/radio-air';
 import { SocketAir } from '../../src/platform/sim/socket-air';
-import { test as rangeTest } from '../range';
 
 const connectionFailed = 14;
 
@@ -28,7 +26,7 @@ interface Shown extends AirCharacteristic {
  * A device of the simulated range, shown to a real Chromium as a peripheral of its own Bluetooth. Chromium's virtual
  * peripherals cannot notify: a read that is held until the device has something to say stands in for it.
  */
-class VirtualPeripheral {
+export class VirtualPeripheral {
   private readonly bluetooth: CDPSession;
   private readonly device: AirDevice;
   /** The browser sends the next thing as soon as it has sent one that needs no answer. */
@@ -43,6 +41,9 @@ class VirtualPeripheral {
   private isListed = false;
   /** Reads of an ended link that have not come yet, by characteristic. */
   private lastReads = new Set<string>();
+  private ending: Promise<void> = Promise.resolve();
+  /** The browser wants a link. */
+  onCalled: () => void = () => undefined;
 
   constructor(bluetooth: CDPSession, radioUrl: string, id: BleId) {
     this.bluetooth = bluetooth;
@@ -97,9 +98,23 @@ class VirtualPeripheral {
   // --- The link
 
   private async serveLink(type: string): Promise<void> {
-    if (type === 'connection') await this.connect();
-    if (type === 'disconnection') await this.device.ask({ do: 'disconnect' });
-    await this.send('simulateGATTOperationResponse', { address: this.address, type, code: 0 });
+    const { address } = this;
+    let code = 0;
+    if (type === 'connection') {
+      this.onCalled();
+      await this.connect().catch(() => {
+        code = connectionFailed;
+      });
+    }
+    await this.send('simulateGATTOperationResponse', { address, type, code });
+  }
+
+  /** The page gives up its link, or the one that it waits for. */
+  async hangUp(): Promise<void> {
+    const heard = this.shown.filter((one) => one.heard);
+    for (const one of heard) one.heard = one.waiting;
+    await this.device.ask({ do: 'disconnect' });
+    await this.ending;
   }
 
   private async connect(): Promise<void> {
@@ -123,8 +138,10 @@ class VirtualPeripheral {
 
   private hear(event: AirEvent): void {
     if (this.over) return;
-    if (event.is === 'closed') this.attend(this.loseLink());
-    else {
+    if (event.is === 'closed') {
+      this.ending = this.loseLink();
+      this.attend(this.ending);
+    } else {
       const characteristic = this.shown.find(({ handle }) => handle === event.handle);
       characteristic?.told.push(event.value);
       if (characteristic) this.deliver(characteristic);
@@ -205,105 +222,6 @@ class VirtualPeripheral {
   }
 }
 
-/** The Bluetooth of one run of a browser, and the person at its chooser. */
-export class VirtualBluetooth {
-  private readonly session: CDPSession;
-  private readonly radioUrl: string;
-  private readonly peripherals: VirtualPeripheral[] = [];
-
-  private constructor(session: CDPSession, radioUrl: string) {
-    this.session = session;
-    this.radioUrl = radioUrl;
-  }
-
-  static async of(context: BrowserContext, page: Page, radioUrl: string): Promise<VirtualBluetooth> {
-    const session = await context.browser()?.newBrowserCDPSession();
-    if (!session) throw new Error('The browser has no Bluetooth to show.');
-    const bluetooth = new VirtualBluetooth(session, radioUrl);
-    await context.addInitScript(holdReadsForNotifications);
-    await bluetooth.send('enable', { state: 'powered-on', leSupported: true });
-    await chooseNewDevices(page);
-    return bluetooth;
-  }
-
-  /** A device of the range can be heard. */
-  bringNear(id: string): VirtualPeripheral {
-    const peripheral = new VirtualPeripheral(this.session, this.radioUrl, bleId(id));
-    this.peripherals.push(peripheral);
-    return peripheral;
-  }
-
-  /** A person can choose it. */
-  async show(id: string, name: string): Promise<void> {
-    const near = this.peripherals.find(({ address }) => address === id) ?? this.bringNear(id);
-    await near.list(name);
-  }
-
-  /** Comes before the browser's own end, and after that of the page that uses it: the browser would crash. */
-  async end(): Promise<void> {
-    for (const peripheral of this.peripherals) peripheral.end();
-    await this.send('disable', {});
-  }
-
-  private async send(method: string, parameters: object): Promise<void> {
-    await this.session.send(`BluetoothEmulation.${method}` as never, parameters as never);
-  }
-}
-
-/** The test's page finds this device of its range by the browser's own Bluetooth. */
-export const test = rangeTest.extend<{ showDevice: (id: string, name: string) => Promise<void> }>({
-  showDevice: async ({ page, context, range }, use) => {
-    const bluetooth = await VirtualBluetooth.of(context, page, range.radioUrl);
-    await use((id, name) => bluetooth.show(id, name));
-    await page.close();
-    await bluetooth.end();
-  },
-});
-
-export const bluetoothBrowser = { executablePath: findChromium(), args: ['--enable-features=WebBluetooth'] };
-
 function standard(number: string): string {
   return `0000${number}-0000-1000-8000-00805f9b34fb`;
-}
-
-/** In place of the person at the browser's chooser, which tells of each device that it finds. A second choice crashes it. */
-async function chooseNewDevices(page: Page): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('DeviceAccess.enable');
-  const answered = new Set<string>();
-  const chosen = new Set<string>();
-  session.on('DeviceAccess.deviceRequestPrompted', async ({ id, devices }) => {
-    const device = devices.find((found) => !chosen.has(found.id));
-    if (!device || answered.has(id)) return;
-    answered.add(id);
-    chosen.add(device.id);
-    await session.send('DeviceAccess.selectPrompt', { id, deviceId: device.id });
-  });
-}
-
-/**
- * Runs in the page. A value that was read comes as an event, too, which is all that a listener sees. A hub that has told
- * nothing yet answers a read with nothing; no device notifies that.
- */
-function holdReadsForNotifications(): void {
-  interface Characteristic extends EventTarget {
-    readonly value?: DataView;
-    readValue(): Promise<DataView>;
-    startNotifications(): Promise<Characteristic>;
-  }
-  const { prototype } = (globalThis as unknown as { BluetoothRemoteGATTCharacteristic: { prototype: Characteristic } })
-    .BluetoothRemoteGATTCharacteristic;
-  const { startNotifications, readValue } = prototype;
-  prototype.addEventListener = function (this: Characteristic, type: string, listener: (event: Event) => void) {
-    const hear = (event: Event) => this.value?.byteLength !== 0 && listener(event);
-    EventTarget.prototype.addEventListener.call(this, type, hear);
-  };
-  prototype.startNotifications = async function (this: Characteristic) {
-    await startNotifications.call(this);
-    const listen = async () => {
-      for (;;) await readValue.call(this);
-    };
-    listen().catch(() => undefined);
-    return this;
-  };
 }

@@ -245,7 +245,7 @@ describe('firmware', () => {
     await install(boardImage('Palvex v3', newer));
     link = await connect();
     await link.pairing?.triggerSecurity(1000);
-    await vi.advanceTimersByTimeAsync(100);
+    await link.keepFirmware();
     board.powerCycle();
     expect(version()).toBe(newer);
   });

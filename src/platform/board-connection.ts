@@ -46,8 +46,10 @@ export interface BoardConnection {
 
   /** Takes minutes; other operations go in between. */
   uploadFirmware(image: Uint8Array, progress: (fraction: number) => void): Promise<void>;
-  /** The board restarts. */
+  /** The board restarts, and has its new firmware on trial. */
   activateFirmware(): Promise<void>;
+  /** A board with which one can work stays with the firmware that runs on it. */
+  keepFirmware(): Promise<void>;
 }
 
 /** Remaining shots and seconds, 0 to 255 each; 255 is unlimited, 0/0 is blocked. */

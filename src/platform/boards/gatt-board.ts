@@ -1,6 +1,5 @@
 import { hexUpper, textOfUtf8 } from '@/core/bytes';
 import { UnsupportedError } from '@/core/errors';
-import { logFailure } from '@/core/log';
 import { Broadcast, type Unsubscribe } from '@/core/state';
 import {
   type BoardConnection,
@@ -73,14 +72,6 @@ export class GattBoard implements BoardConnection {
       if (percent !== undefined) this.battery.emit(percent);
     });
     await this.follow(services.find(shots.service, shots.answer), (value) => this.shots?.hear(value));
-    if (!this.pairing) this.keepFirmware();
-  }
-
-  /** Whoever can be talked to after an update works, and stays with its new firmware. */
-  private keepFirmware(): void {
-    this.management?.confirmRunning().catch((error) => {
-      if (!this.closed.closed) logFailure(`confirm the firmware of ${this.id}`, error);
-    });
   }
 
   private async follow(
@@ -133,7 +124,6 @@ export class GattBoard implements BoardConnection {
       readStatus: () => this.read(control.service, control.pairingStatus),
       triggerSecurity: async (timeoutMs) => {
         await this.read(control.service, control.settings, timeoutMs);
-        this.keepFirmware();
       },
     };
   }
@@ -230,6 +220,10 @@ export class GattBoard implements BoardConnection {
 
   uploadFirmware(image: Uint8Array, progress: (fraction: number) => void): Promise<void> {
     return onBoard(this.requireManagement().then((board) => board.upload(image, progress)));
+  }
+
+  async keepFirmware(): Promise<void> {
+    await onBoard(this.management?.confirmRunning() ?? Promise.resolve());
   }
 
   activateFirmware(): Promise<void> {

@@ -1,5 +1,5 @@
-import type { BoardConnector } from '@/platform/board-connection';
-import type { BleCentral, Platform } from '@/platform/ports';
+import { boardsOnDemand } from '@/platform/boards/boards-on-demand';
+import type { Platform } from '@/platform/ports';
 import { webAppInfo, webLinks, webNetwork, webPermissions } from './application';
 import { browserBluetooth } from './bluetooth/browser-bluetooth';
 import { WebCentral } from './bluetooth/web-central';
@@ -28,7 +28,7 @@ export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platfor
   const ble = new WebCentral(browserBluetooth());
   return {
     ble,
-    boards: boardsOver(ble, links),
+    boards: boardsOnDemand(ble, links),
     http: createFetchClient(origins),
     clock: new WebClock(),
     secure: new WebSecureStore(),
@@ -44,16 +44,5 @@ export function createWebPlatform({ origins }: WebPlatformOptions = {}): Platfor
     links: webLinks,
     info: webAppInfo,
     ownFiles,
-  };
-}
-
-/** The way to speak with boards comes with the first of them: the sign-in needs none. */
-function boardsOver(ble: BleCentral, maxConnections: number): BoardConnector {
-  return {
-    maxConnections,
-    connect: async (id, timeoutMs) => {
-      const { GattBoardConnector } = await import('@/platform/boards/gatt-board-connector');
-      return new GattBoardConnector(ble, maxConnections).connect(id, timeoutMs);
-    },
   };
 }

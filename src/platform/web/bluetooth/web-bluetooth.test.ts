@@ -5,7 +5,7 @@ import { RangeAir } from '@sim/radio/range-air';
 import { boardImage } from '@sim/server/updates/board-image';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { messageOf, StateError, TimeoutError } from '@/core/errors';
-import { GattBoardConnector } from '@/platform/boards/gatt-board-connector';
+import { boardsOnDemand } from '@/platform/boards/boards-on-demand';
 import { bleDeviceContract } from '@/platform/contracts/ble-device';
 import { boardConnectionContract } from '@/platform/contracts/board-connection';
 import { hubGatt, offeredCapabilities, TargetEnvelopeCodec, TargetHubHello } from '@/platform/hub-wire';
@@ -152,7 +152,7 @@ describe("a board behind a browser's Bluetooth", () =>
     const radio = await listeningRadio(new RangeAir(yard));
     const central = new WebCentral(new ShownBluetooth(radio.device(board.make.radioId)));
     await central.chooseDevice('board');
-    const boards = new GattBoardConnector(central, 9);
+    const boards = boardsOnDemand(central, 9);
     return {
       connect: (ms) => boards.connect(bleId('random'), ms),
       pullTrigger: () => board.pullTrigger(),
@@ -161,6 +161,18 @@ describe("a board behind a browser's Bluetooth", () =>
       newFirmware: { image: boardImage('Palvex v3', '10.9.0', 2048), version: '10.9.0' },
     };
   }));
+
+it('a live gun ends the call for a device that is switched off', async () => {
+  const peripheral = trialPeripheral();
+  const radio = await listeningRadio(new RangeAir(new BoardYard([]), () => [peripheral]));
+  const central = new WebCentral(new ShownBluetooth(radio.device(peripheral.id)));
+  await central.chooseDevice('board');
+  peripheral.moveInRange(false);
+  const boards = boardsOnDemand(central, 9);
+  const absent = boards.connect(bleId('random'), 2000).catch(messageOf);
+  void boards.connect(bleId('random'), 100, true).catch(() => undefined);
+  expect(await absent).toBe('Another device comes first.');
+});
 
 it('the first long report of a device tells how much passes at once, until the link ends', async () => {
   const hub = seedHub();

@@ -154,6 +154,8 @@ export class WebCentral implements BleCentral {
     if (this.bluetooth?.getDevices) rememberName(native);
     const device = new WebDevice(native, this.turns);
     this.devices.set(native.id, device);
+    // Whoever may be live is wanted back at once.
+    device.onDisconnected(() => setTimeout(() => this.scan && this.assumeAway([device]), 0));
     this.hearing.add(native);
     return device;
   }
@@ -162,7 +164,11 @@ export class WebCentral implements BleCentral {
   private assume(): void {
     const away = [...this.devices.values()].filter(({ connected }) => !connected);
     if (away.length > 0) this.hearing.renewIfSilent();
-    for (const device of away) if (!this.hearing.hears(device.native)) this.tell(device, { isAssumed: true });
+    this.assumeAway(away);
+  }
+
+  private assumeAway(devices: readonly WebDevice[]): void {
+    for (const device of devices) if (!this.hearing.hears(device.native)) this.tell(device, { isAssumed: true });
   }
 
   private tell(device: WebDevice, heard: { name?: string; rssi?: number; isAssumed?: boolean }): void {

@@ -184,6 +184,11 @@ function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, se
   unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
   unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
   unawaited(lookAfterIdle(fleet, link, session), `look after ${link.id}`, logPrefix);
+  unawaited(
+    session.besides((board) => board.keepFirmware()),
+    `confirm the firmware of ${link.id}`,
+    logPrefix,
+  );
   recogniseInstalled(fleet, parts.firmware, link);
   unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
 }

@@ -71,8 +71,7 @@ function mustStandBlocked({ played, recovery, boards }: GameRuntime): boolean {
  * with it while the game's other boards or the operator are awaited.
  */
 function blockReturnedBoards({ boards, collaborators }: GameRuntime): void {
-  const isArmed = (board: KeloDeviceSnapshot | undefined) =>
-    board?.phase === 'ready' && hasLiveLimits(board) && !board.requiresSafetyStop;
+  const isArmed = (board: KeloDeviceSnapshot | undefined) => hasLiveLimits(board) && !board?.requiresSafetyStop;
   const armed = [...boards.byDevice.values()].filter((bleId) => isArmed(boards.board(bleId)));
   if (armed.length === 0) return;
   for (const bleId of armed) collaborators.fleet.blockWhenReached(bleId);
