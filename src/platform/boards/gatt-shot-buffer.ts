@@ -71,7 +71,7 @@ export class GattShotBuffer implements ShotBuffer {
     const send = (number: number) =>
       this.request.write(ShotRequest.encode({ ...question, number } as ShotRequest), false, answerMs);
     const ask = (withinMs: number) => this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last, withinMs);
-    const answers = await onBoard(question.do === 'openSession' ? ask(answerMs) : ask(soonMs).catch(again(ask)));
+    const answers = await onBoard(ask(soonMs).catch(again(ask)));
     if (answers.some(({ is }) => is === 'refused')) {
       throw new BoardLinkError('rejected', 'The board does not keep this session.');
     }
@@ -79,7 +79,7 @@ export class GattShotBuffer implements ShotBuffer {
   }
 }
 
-/** It changes nothing on the board. */
+/** It changes nothing on the board: a session that was opened just before has no shots to lose. */
 function again<T>(ask: (withinMs: number) => Promise<T>): (error: unknown) => Promise<T> {
   return async (error) => {
     if (error instanceof TimeoutError) return ask(answerMs);

@@ -54,6 +54,20 @@ describe('the shots of a game', () => {
     expect([next(), pending()]).toEqual([3, [3]]);
   });
 
+  it.each([100, 300, 500])('can be kept though the link breaks %i ms after the start began', async (ms) => {
+    range.board(1).faults.answerDelayMs = 200;
+    const opening = outcome(range.fleet.prepareSourceShotCapture({ deviceId }));
+    await passTime(ms);
+    range.board(1).dropLink();
+    range.board(1).faults.answerDelayMs = 0;
+    await passTime(5000);
+    expect(await opening).toBe('done');
+    await range.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 30, timeSeconds: 100 });
+    range.board(1).fire(3, 20);
+    await passTime(100);
+    expect(sequences()).toEqual([1, 2, 3]);
+  });
+
   it('are asked for as soon as the board tells of them', async () => {
     await play();
     range.board(1).faults.answerDelayMs = 100;

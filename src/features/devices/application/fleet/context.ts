@@ -12,6 +12,7 @@ import type { ArmedBoards } from '../../data/armed-boards';
 import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { BoardLink } from './board-link';
+import type { BoardSession } from './board-session';
 import type { BoardUse } from './board-use';
 import type { Schedule } from './schedule';
 import type { BoardClocks, ServerTimeline } from './shots/board-clock';
@@ -76,4 +77,18 @@ export function becomes(fleet: FleetContext, state: () => boolean, withinMs: num
     };
     void fleet.schedule.pause(withinMs).then(() => settle(false));
   });
+}
+
+/** A board that is there has its next link by then. */
+export const nextLinkMs = 4000;
+
+/** After a link that broke in the middle of something. Nothing when it does not come soon, or is not wanted any more. */
+export async function nextSession(
+  fleet: FleetContext,
+  link: BoardLink,
+  { after, isWanted = () => true }: { readonly after: BoardSession; readonly isWanted?: () => boolean },
+): Promise<BoardSession | undefined> {
+  const isBack = () => link.readySession !== undefined && link.readySession !== after;
+  await becomes(fleet, () => isBack() || !isWanted(), nextLinkMs);
+  return isBack() && isWanted() ? link.readySession : undefined;
 }

@@ -11,7 +11,7 @@ import {
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
 import type { BoardSession } from '../board-session';
-import { anyUpdating, becomes, type FleetContext, knownBoard } from '../context';
+import { anyUpdating, becomes, type FleetContext, knownBoard, nextLinkMs, nextSession } from '../context';
 import { confirms } from './limit-allowance';
 import { endsLink, limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { blockBoard, requireSafetyStop } from './safety-stop';
@@ -27,7 +27,6 @@ export interface StartGameRequest {
 }
 
 const readingTimeoutMs = 10_000;
-const nextLinkMs = 4000;
 
 const startFailures = {
   linkLost: 'Плата отключилась во время запуска игры',
@@ -68,17 +67,6 @@ export async function startGame(fleet: FleetContext, request: StartGameRequest):
       throw limitsFailure(error, startFailures);
     }
   });
-}
-
-/** Nothing when it does not come soon, or somebody has stopped the board meanwhile. */
-async function nextSession(
-  fleet: FleetContext,
-  link: BoardLink,
-  { after, isWanted }: { readonly after: BoardSession; readonly isWanted: () => boolean },
-): Promise<BoardSession | undefined> {
-  const isBack = () => link.readySession !== undefined && link.readySession !== after;
-  await becomes(fleet, () => isBack() || !isWanted(), nextLinkMs);
-  return isBack() && isWanted() ? link.readySession : undefined;
 }
 
 function startLimits({ shots, timeSeconds }: StartGameRequest): KeloLimitsSnapshot {

@@ -2,11 +2,10 @@ import { sleep, withTimeout } from '@/core/async';
 import { ArgumentError, StateError } from '@/core/errors';
 import { logLine, unawaited } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
-import type { ShotBuffer } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
-import type { BoardSession } from '../board-session';
-import { type FleetContext, knownBoard, logPrefix } from '../context';
+import { type BoardSession, isLinkLost } from '../board-session';
+import { type FleetContext, knownBoard, logPrefix, nextSession } from '../context';
 import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
@@ -33,19 +32,14 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
   }
-  const { shots } = session.connection;
-  if (!shots) {
+  if (!session.connection.shots) {
     await link.arming();
     return false;
   }
-  const deviceIdentity = chipIdOf(link);
   // A shot without a time could never be recorded.
   if (!fleet.serverTime.known) throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
-  await link.reading.run(() =>
-    expectedCapture
-      ? resumeSession(fleet, link, session, expectedCapture)
-      : openSession(fleet, link, session, shots, deviceIdentity),
-  );
+  if (expectedCapture) await link.reading.run(() => resumeSession(fleet, link, session, expectedCapture));
+  else await openOverNextLink(fleet, link, session);
   // A resumed game plays on, whatever the storage says.
   if (expectedCapture) unawaited(link.arming(), `remember the session of ${link.id}`, logPrefix);
   else await link.arming();
@@ -53,13 +47,23 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
   return true;
 }
 
-async function openSession(
-  fleet: FleetContext,
-  link: BoardLink,
-  session: BoardSession,
-  shots: ShotBuffer,
-  deviceIdentity: string,
-): Promise<void> {
+/** The board stands blocked, and whoever has paid waits for it: one broken link is no reason to send him away. */
+async function openOverNextLink(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const open = (over: BoardSession) => link.reading.run(() => openSession(fleet, link, over));
+  try {
+    await open(session);
+  } catch (error) {
+    if (!isLinkLost(error)) throw error;
+    const next = await nextSession(fleet, link, { after: session });
+    if (!next) throw new StateError('Плата отключилась во время запуска игры');
+    await open(next);
+  }
+}
+
+async function openSession(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const { shots } = session.connection;
+  const deviceIdentity = chipIdOf(link);
+  if (!shots) return;
   await Promise.all([keepLeftShots(fleet, link, session, shots), link.opening()]);
   forget(link);
   await session.ask(() => shots.openSession());

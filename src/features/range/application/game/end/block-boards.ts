@@ -27,6 +27,5 @@ export function blockAtOnce(game: GameRuntime): void {
  * game waits with what its players have. One whose end was begun is ended then.
  */
 export function restAfterFailedStop({ played, boards, background, isEnding }: GameRuntime): void {
-  const waits = (played.phase === 'running' && boards.areLocked) || (played.phase === 'paused' && isEnding);
-  if (waits) background.emergencyStop('stop_failed');
+  if (isEnding || (played.phase === 'running' && boards.areLocked)) background.emergencyStop('stop_failed');
 }

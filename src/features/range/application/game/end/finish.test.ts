@@ -54,16 +54,24 @@ it('a gun that was not heard when its game ended is blocked after the next resta
   await until(() => on.board(1).limits.shots === 0, 'the blocked board');
 });
 
-it('a paused duel that somebody has ended while one gun was away is over when that is back, also without the server', async () => {
-  await on.startLocal({ boards: [1, 2], shotLimit: 5 });
-  await on.shoot(1, 2);
-  await done(on.game.pause());
-  on.board(2).moveInRange(false);
-  await passTime(2000);
-  expect(await failureOf(on.game.finish())).toBeDefined();
-  on.board(2).moveInRange(true);
-  await on.becomes('finished');
-});
+it.each([
+  ['plays on', 'paused'],
+  ['has started again', 'error'],
+])(
+  'a paused duel that somebody has ended while one gun was away is over when that is back: the console %s',
+  async (_, phase) => {
+    await on.startLocal({ boards: [1, 2], shotLimit: 5 });
+    await on.shoot(1, 2);
+    await done(on.game.pause());
+    on.board(2).moveInRange(false);
+    if (phase === 'error') await on.restart(1);
+    await passTime(2000);
+    expect(on.game.phase).toBe(phase);
+    expect(await failureOf(on.game.finish())).toBeDefined();
+    on.board(2).moveInRange(true);
+    await on.becomes('finished');
+  },
+);
 
 describe('a gun that unlocks itself when it is switched on', () => {
   const unlocked = { shots: 30, timeSeconds: 255 };

@@ -25,6 +25,7 @@ export async function lookForEnds({ games }: LanesContext): Promise<void> {
 /** Takes back the game that ran before a restart. A failure shows on its boards. */
 function restoreGame(lanes: LanesContext, game: RangeGameOrchestrator): Promise<void> {
   const restore = restoreNow(lanes, game).finally(() => {
+    lanes.restored.add(game);
     if (lanes.restores.get(game) === restore) lanes.restores.delete(game);
   });
   lanes.restores.set(game, restore);

@@ -41,6 +41,8 @@ export class LanesContext {
   readonly refreshes = new SingleFlight<void>();
   /** Games that look for one of before. They never fail. */
   readonly restores = new Map<RangeGameOrchestrator, Promise<void>>();
+  /** Games that have looked for one of before at least once. */
+  readonly restored = new Set<RangeGameOrchestrator>();
   readonly stopAll = new SingleFlight<readonly NamedLane[]>();
   /** Boards of other consoles that were stopped here, by serial number, until somebody has them again. */
   readonly takenOver = new Set<string | null>();

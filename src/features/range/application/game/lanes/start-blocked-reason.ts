@@ -11,7 +11,13 @@ export function gameStartBlockedReason(lanes: LanesContext, board: KeloDeviceSna
   const reason = boardRefusal(board, (asked) => asked !== 'foreignName');
   if (reason) return cardText(reason);
   const device = lanes.deviceOf(board);
-  return device ? locationBlockedReason(lanes, device) : cardText('notBound');
+  if (!device) return cardText('notBound');
+  return isGameAwaited(lanes, device) ? cardText('locationLoading') : locationBlockedReason(lanes, device);
+}
+
+/** Somebody's game of before may come back to the lane in a moment. */
+function isGameAwaited({ games, restores, restored }: LanesContext, device: RangeDeviceRecord): boolean {
+  return [games.ofLane(device.id), games.duel].some((game) => restores.has(game) && !restored.has(game));
 }
 
 function locationBlockedReason(lanes: LanesContext, device: RangeDeviceRecord): string | undefined {
