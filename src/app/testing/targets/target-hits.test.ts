@@ -4,8 +4,8 @@ import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { duelResult } from '@/features/range/domain';
 import { weathers } from '@/platform/sim/weather';
+import type { WholeConsole } from '../whole-console';
 import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
-import type { WholeConsole } from './whole-console';
 
 let day: DayAtTargets;
 let tablet: WholeConsole;

@@ -6,8 +6,8 @@ import { passTime, timerClock, until } from '@/features/devices/testing/simulate
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
+import type { WholeConsole } from '../whole-console';
 import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
-import type { WholeConsole } from './whole-console';
 
 let day: DayAtTargets;
 let tablet: WholeConsole;

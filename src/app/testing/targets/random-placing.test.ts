@@ -10,7 +10,7 @@ import { drawWeather, hearLog, oneOf, seedsToPlay } from '@/features/range/testi
 import { freePlace } from '@/features/targets/domain/structure-binding';
 import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
 import { TargetPlacement } from '@/features/targets/hardware/domain';
-import { WholeConsole } from './whole-console';
+import { WholeConsole } from '../whole-console';
 
 let tablet: WholeConsole;
 beforeEach(() => {

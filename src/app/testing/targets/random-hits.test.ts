@@ -8,8 +8,8 @@ import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/feature
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { type Weather, weathers } from '@/platform/sim/weather';
-import { Bullets } from './bullets';
-import { WholeConsole } from './whole-console';
+import { Bullets } from '../bullets';
+import { WholeConsole } from '../whole-console';
 
 const rounds = 3;
 const people = ['owner', 'operator'];

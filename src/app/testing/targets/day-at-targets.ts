@@ -1,5 +1,5 @@
 import { until } from '@/features/devices/testing/simulated-fleet';
-import { WholeConsole } from './whole-console';
+import { WholeConsole } from '../whole-console';
 
 type Result = readonly [board: string, target: string | undefined];
 

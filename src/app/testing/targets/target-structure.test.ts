@@ -8,7 +8,7 @@ import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { placesOf } from '@/features/targets/domain/structure-binding';
 import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
 import { TargetPlacement } from '@/features/targets/hardware/domain';
-import { WholeConsole } from './whole-console';
+import { WholeConsole } from '../whole-console';
 
 let tablet: WholeConsole;
 
