@@ -105,6 +105,15 @@ it.each(['createAndStart', 'createAndStartOffline'] as const)(
   },
 );
 
+it('nobody has won a duel that was cancelled', async () => {
+  await atWork();
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
+  await done(tablet.location.orchestrator.cancel());
+  await end();
+  expect(card()).toEqual(['Игра отменена']);
+});
+
 /** The hub leaves after the first shot, and stays away for longer than anybody waits for the result. */
 async function playWithoutHub(): Promise<string> {
   await tablet.playDuel(2);

@@ -37,7 +37,7 @@ export const completeTally: HitTally = {
  * whether the score lacks any.
  */
 export type DuelResult =
-  | { readonly kind: 'counting' | 'drawn' | 'open' | 'elsewhere' }
+  | { readonly kind: 'counting' | 'drawn' | 'open' | 'elsewhere' | 'cancelled' }
   | { readonly kind: 'won'; readonly winner: RangeServerGameLane };
 
 /**

@@ -15,6 +15,7 @@ interface GameResultProps {
 /** `isUnread`: the score was read before all hits were counted. */
 export function resultOf(detail: RangeGameDetail, hits: HitCounting, isUnread = false): GameResultProps {
   const tally = hits.tallyOf(detail.game.id);
+  if (detail.game.status === 'cancelled') return { detail, tally: undefined, result: { kind: 'cancelled' } };
   const isCounting = isUnread || hits.isCounting(detail.game.id);
   return { detail, tally, result: duelResult(detail.lanes, { isCounting, tally }) };
 }

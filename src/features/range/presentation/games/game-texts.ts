@@ -56,6 +56,8 @@ export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelR
       return 'Победитель не определён';
     case 'elsewhere':
       return scoreSoFar(first, second);
+    case 'cancelled':
+      return 'Игра отменена';
   }
 }
 

@@ -9,7 +9,7 @@ interface WinnerLaterProps {
 
 /** Of a duel without the server, until that has settled who has hit. */
 export function WinnerLater({ detail, isServerAway }: WinnerLaterProps) {
-  if (!isServerAway || detail.lanes.length < 2) return null;
+  if (!isServerAway || detail.lanes.length < 2 || detail.game.status === 'cancelled') return null;
   return (
     <Alert data-testid="winner-later" severity="info" variant="outlined">
       {winnerIsKnownLater}
