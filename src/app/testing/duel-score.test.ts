@@ -114,6 +114,18 @@ it('nobody has won a duel that was cancelled', async () => {
   expect(card()).toEqual(['Игра отменена']);
 });
 
+it('nobody has won a close duel beside guns of which this console knows nothing', async () => {
+  await atWork();
+  await tablet.playDuel(2);
+  const [, , , ...others] = tablet.hub?.bus.targets ?? [];
+  for (const { drive } of others) {
+    setTimeout(() => drive.hit(), 250);
+    await tablet.shoot(1, drive === others[0]?.drive ? 1 : undefined);
+  }
+  for (const address of [undefined, undefined]) await tablet.shoot(2, address);
+  expect(await final()).toEqual(['Победитель не определён', expect.stringContaining('от чужих выстрелов')]);
+});
+
 /** The hub leaves after the first shot, and stays away for longer than anybody waits for the result. */
 async function playWithoutHub(): Promise<string> {
   await tablet.playDuel(2);

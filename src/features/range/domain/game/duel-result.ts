@@ -19,6 +19,8 @@ export interface HitTally {
   readonly unplaced: number;
   /** Several shots may have made them. They never count. */
   readonly inDoubt: number;
+  /** Targets fell that nobody here had shot at: so many hits of each lane may be those of others. */
+  readonly byOthers: number;
   /** Of each lane that may have more than its score says, by its id. */
   readonly uncounted: Readonly<Record<string, UncountedHits>>;
 }
@@ -29,6 +31,7 @@ export const completeTally: HitTally = {
   isHubAwaited: false,
   unplaced: 0,
   inDoubt: 0,
+  byOthers: 0,
   uncounted: {},
 };
 
@@ -53,7 +56,8 @@ export function duelResult(
   if (tally.nothingToHit || tally.hubAway) return { kind: 'open' };
   const ranges = lanes.map((lane) => {
     const { least, most } = uncountedOf(lane, lanes, tally);
-    return { lane, least: lane.scoreTotal + least, most: lane.scoreTotal + most };
+    const own = Math.max(0, lane.scoreTotal - tally.byOthers);
+    return { lane, least: own + least, most: lane.scoreTotal + most };
   });
   const winner = ranges.find(
     (one) => one.least > 0 && ranges.every((other) => other === one || one.least > other.most),

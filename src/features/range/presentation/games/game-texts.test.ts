@@ -56,6 +56,8 @@ it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', stri
   ['only a neighbour or the winner has made it', [2, 1], inDoubt([0, 1], [0, 0]), won(2), /1 попадание/],
   ['both have hit at the same moment', [2, 1], inDoubt([1, 1], [1, 1], 2), won(2), /2 попадания/],
   ['both have hit at the same moment, and are even', [1, 1], inDoubt([1, 1], [1, 1], 2), 'Ничья · 1 очков у каждого'],
+  ['others have shot at the same targets', [2, 1], { byOthers: 1 }, open, /от чужих выстрелов/],
+  ['others may have lent a hit, and it changes no victory', [3, 1], { byOthers: 1 }, won(3), /от чужих выстрелов/],
   ['the place of a target is not known yet', [0, 0], unplaced('lan_1', 1), open, /не знает места/],
   ['such hits change no victory', [3, 0], unplaced('lan_2', 2), won(3), /2 попадания\. Сервер не знает места/],
   ['a game without the server has got other lanes there', [2, 1], unplaced('local_2', 1), open, /1 попадание/],

@@ -78,13 +78,14 @@ export function openScore(lanes: readonly RangeServerGameLane[]): string {
 
 /** What the score of a game lacks, and why. */
 export function missingHits(tally: HitTally = completeTally): readonly string[] {
-  const { nothingToHit, hubAway, isHubAwaited, unplaced, inDoubt } = tally;
+  const { nothingToHit, hubAway, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
     ...(isHubAwaited ? ['Target Hub не на связи. Попадания засчитаются, когда он вернётся.'] : []),
     ...(hubAway && !isHubAwaited ? ['Target Hub был не на связи: засчитаны не все попадания.'] : []),
     ...(unplaced > 0 ? [`Ещё не засчитано: ${count(unplaced, ...hitsWord)}. Сервер не знает места мишени.`] : []),
     ...(inDoubt > 0 ? [`Не засчитано: ${count(inDoubt, ...hitsWord)}. Выстрелы были почти одновременно.`] : []),
+    ...(byOthers > 0 ? ['Мишени падали и от чужих выстрелов: попадания могли засчитаться не тому.'] : []),
   ];
 }
 

@@ -2,6 +2,8 @@ import { completeTally, type HitTally, type UncountedHits } from '@/features/ran
 import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch, TimedShot } from '../../domain';
 
 const leastConfidence = 0.7;
+/** Of the falls after a shot that others have made so many come just when its own would. */
+const shareInTime = 1 / 3;
 
 /** The server is told of it. */
 export function isCertain({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
@@ -34,7 +36,8 @@ export function tallyOf(shots: ReadonlyMap<string, KeptShot>, pairing: ShotTarge
     );
     return [lane, { least: surelyHit.filter(isOfLane).length, most }];
   });
-  return { ...completeTally, inDoubt: claims.length, uncounted: Object.fromEntries(uncounted) };
+  const byOthers = Math.round(pairing.unmatchedTransitions.length * shareInTime);
+  return { ...completeTally, inDoubt: claims.length, byOthers, uncounted: Object.fromEntries(uncounted) };
 }
 
 /** Hits are found, and wait until the server knows their targets. */

@@ -241,6 +241,7 @@ function tallyIn(json: unknown): GameTally {
       isHubAwaited: false,
       unplaced: tally.int('unplaced'),
       inDoubt: tally.int('inDoubt'),
+      byOthers: tally.intOr('byOthers', 0),
       uncounted: Object.fromEntries(uncounted),
     },
   };
