@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { addMs, toMs } from '@/core/time/instant';
 import { GameRuleOverrides, type RangeGameDetail, RangeGameLaneDraft, ShotEvent } from '@/features/range/domain';
 import { OfflineTablet, offlineNorth } from '../testing/offline-tablet';
+import { GameImport } from './game-import';
 
 let range: OfflineTablet;
 
@@ -229,4 +230,12 @@ describe('statistics', () => {
     const foreign = range.coordinator.loadLocalStatsDetailScoped({ ...wanted, organizationId: 'org_other' });
     await expect(foreign).rejects.toThrow('Statistics from another organization are forbidden.');
   });
+});
+
+it('opens at the second try when the disk fails at the first', async () => {
+  await range.coordinator.close();
+  vi.spyOn(GameImport.prototype, 'recallNames').mockRejectedValueOnce(new Error('disk I/O error'));
+  await expect(range.start()).rejects.toThrow('disk I/O error');
+  await range.start();
+  expect(await range.coordinator.recoverAfterCrash()).toEqual([]);
 });

@@ -79,7 +79,13 @@ export class RangeOfflineCoordinator extends LocalGames {
       isOwnerSignedIn: () => session.user?.id === userId,
       now: () => session.serverClock.nowUtc(),
     });
-    await imports.recallNames();
+    try {
+      await imports.recallNames();
+    } catch (error) {
+      // Whoever tries again finds it free.
+      await database.close();
+      throw error;
+    }
     const store = new LocalGameStore(database);
     return new RangeOfflineCoordinator({
       database,
