@@ -1,6 +1,6 @@
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { hexUpper } from '@/core/bytes';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import type { WholeConsole } from '../whole-console';
 
@@ -56,6 +56,12 @@ export class Counter {
 
   hasGun(number: number): boolean {
     return this.gun(number)?.phase === 'ready';
+  }
+
+  /** Also one that it is just getting to know. */
+  isLinkedTo(number: number): boolean {
+    const gun = this.gun(number);
+    return gun !== undefined && isConnected(gun);
   }
 
   /** In the card's button or in the line under it. */

@@ -54,7 +54,7 @@ export class Onlooker {
     let wasLive = false;
     const watch = board.limitsChanged.listen((limits) => {
       const isLive = !isBlocked(limits);
-      const linked = hall.counters.find((counter) => counter.hasGun(number));
+      const linked = hall.counters.find((counter) => counter.isLinkedTo(number));
       const player = hall.players.get(number);
       const sinceStop = performance.now() - (hall.stopAsked.get(number) ?? Number.NEGATIVE_INFINITY);
       if (wasLive && !isLive && linked && player && linked !== player && sinceStop > commandMs) {

@@ -78,6 +78,7 @@ class Evening {
     await until(() => withHub() !== undefined, 'the hub at one of the counters');
     const { targets, demonstration } = withHub()?.hub ?? expect.fail();
     if (demonstration.isRunning) await this.staff.attempt(() => demonstration.stopSequentialTargetDemo());
+    await this.staff.attempt(() => targets.commands.runTargetCycles(1, 1000));
     for (const { address, drive } of hub.bus.targets) {
       if (drive.busy) await this.staff.attempt(() => targets.commands.runTargetCommand(address, targetCommands.stop));
     }
@@ -132,7 +133,7 @@ class Evening {
 
   async check(): Promise<void> {
     const { hall, onlooker } = this;
-    expect(onlooker.problems).toEqual([]);
+    expect(onlooker.problems, 'players who lost their guns').toEqual([]);
     requireRest(hall);
     requireTrueBooks(hall);
     await requireTrueResults(hall);
