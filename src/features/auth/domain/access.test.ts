@@ -51,6 +51,7 @@ describe('what a person may do', () => {
       policy.canOperateGames('o1', location) && 'games',
       policy.canConfigureEquipment('o1', location) && 'equipment',
       policy.canEditGameModes('o1', location) && 'modes',
+      policy.may('settleGames', 'o1', location) && 'settle',
       policy.canManageLocations('o1') && 'locations',
       policy.statisticsScope('o1'),
       policy.canSeeLocation('o2', location) && 'another organisation',
@@ -64,9 +65,9 @@ describe('what a person may do', () => {
     ['operator', 'l1', 'l2', ''],
     ['operator', 'l1', undefined, ''],
     ['operator', undefined, 'l1', 'see games ownGames'],
-    ['administrator', undefined, 'l1', 'see games modes location'],
+    ['administrator', undefined, 'l1', 'see games modes settle location'],
     ['technician', undefined, 'l1', 'see equipment assignedLocations'],
-    ['owner', 'l1', 'l2', 'see games equipment modes locations organization'],
+    ['owner', 'l1', 'l2', 'see games equipment modes settle locations organization'],
   ])('as %s of %s at %s', (role, location_id, location, expected) => {
     expect(rights({ role, location_id }, location)).toBe(expected);
   });

@@ -41,7 +41,10 @@ describe('the choice of the two boards', () => {
 describe('a duel', () => {
   withFakeTime();
 
-  const profile = new GameProfile({ id: 'duel', name: 'Пари', shots: 20, timeSeconds: 60, priceAmountMinor: 100_000 });
+  const profile = new GameProfile({
+    ...{ id: 'duel', name: 'Пари', shots: 20, timeSeconds: 60, semiAutomaticOnly: true },
+    priceAmountMinor: 100_000,
+  });
   const pair = ['dev_2', 'dev_1'];
   let boards: BoardList;
   let setup: DuelSetup;
@@ -60,10 +63,8 @@ describe('a duel', () => {
 
   it('arms both boards and is sold once, at its price', async () => {
     await done(launchDuel(setup, profile, pair));
-    expect([hardware(1).limits, hardware(2).limits]).toEqual([
-      { shots: 20, timeSeconds: 60 },
-      { shots: 20, timeSeconds: 60 },
-    ]);
+    const armed = { limits: { shots: 20, timeSeconds: 60 }, semiAutomaticOnly: true };
+    expect([hardware(1), hardware(2)]).toMatchObject([armed, armed]);
     const game = boards.tablet.gamesOnServer.findLast(({ title }) => title === 'Дуэль · Пари');
     expect(game).toMatchObject({ finishRule: 'first_limit', countdownMs: 3000, price: { amountMinor: 100_000 } });
     expect(game?.lanes.map(({ deviceId, playerLabel }) => [deviceId, playerLabel])).toEqual([
