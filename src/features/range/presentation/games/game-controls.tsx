@@ -148,9 +148,12 @@ async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
 }
 
 async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise<void> {
+  const isAnyAway = orchestrator.absentBoards.length > 0;
   const isSure = await confirmDialog({
     title: 'Отменить игру?',
-    text: 'Все платы получат нулевые лимиты.',
+    text: isAnyAway
+      ? 'Связи с платой нет. Когда она появится, мы её заблокируем.'
+      : 'Все платы получат нулевые лимиты.',
     cancel: 'Назад',
     confirm: 'Отменить игру',
     confirmTestId: 'confirm-cancel-game',

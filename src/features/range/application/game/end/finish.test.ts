@@ -42,6 +42,17 @@ describe('a game whose board never returns', () => {
   });
 });
 
+it('a duel is cancelled also while a gun is away, which is blocked when it is back', async () => {
+  await on.start({ boards: [1, 2], shotLimit: 20 });
+  await on.shoot(1, 2);
+  on.board(2).moveInRange(false);
+  await on.becomes('error');
+  await done(on.game.cancel());
+  expect([on.game.phase, on.onServer.status]).toEqual(['finished', 'cancelled']);
+  on.board(2).moveInRange(true);
+  await until(() => on.board(2).limits.shots === 0, 'the blocked board');
+});
+
 it('a gun that was not heard when its game ended is blocked after the next restart, too', async () => {
   await on.startLocal();
   await on.shoot(1, 3);

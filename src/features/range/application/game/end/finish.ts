@@ -33,9 +33,10 @@ export function finishWithoutBoards(game: GameRuntime, reason: string): Promise<
   return scheduleEnd(game, { status: 'finished', reason }, 'operatorAlone');
 }
 
-/** The game did not take place. */
+/** The game did not take place: nobody waits for what a board without a link may still tell of it. */
 export function cancel(game: GameRuntime, reason: string): Promise<void> {
-  return scheduleEnd(game, { status: 'cancelled', reason }, 'operator');
+  const isAnyAway = game.boards.absent.length > 0;
+  return scheduleEnd(game, { status: 'cancelled', reason }, isAnyAway ? 'operatorAlone' : 'operator');
 }
 
 export function finishAutomatically(game: GameRuntime, reason: string): Promise<void> {
