@@ -37,7 +37,11 @@ export class Hearing {
   }
 
   private async recall(): Promise<void> {
-    this.heard = (await this.parts.store.readHearing()) ?? nothing;
+    const heard = (await this.parts.store.readHearing()) ?? nothing;
+    // The tablet's clock may have been ahead.
+    const past = (us: number) => Math.min(us, this.parts.clock.nowUs);
+    const gaps = heard.gaps.map(({ earliestUs, latestUs }) => ({ earliestUs, latestUs: past(latestUs) }));
+    this.heard = { ...heard, untilUs: past(heard.untilUs), gaps };
   }
 
   /** Before the hub begins to tell anything over a new link. */
