@@ -1,4 +1,4 @@
-import { expect, test } from './range';
+import { expect, tap, test } from './range';
 
 test('an owner invites and suspends people, repairs a board, and finds all of it in the log', async ({
   page,
@@ -17,7 +17,7 @@ test('an owner invites and suspends people, repairs a board, and finds all of it
   await page.getByTestId('member-invite-location-selector').click();
   await page.getByTestId('member-invite-locations-all').click();
   await page.getByTestId('member-invite-locations-confirm').click();
-  await page.getByTestId('member-invite-submit').click();
+  await tap(page.getByTestId('member-invite-submit'));
   await expect(snack).toHaveText('Приглашение отправлено на email.');
   expect((await range.lastLetterTo('ira@range.test')).kind).toBe('invitation');
   await expect(page.getByTestId(/^member-card-/).filter({ hasText: 'ira@range.test' })).toContainText('Ожидает входа');

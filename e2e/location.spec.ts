@@ -45,7 +45,7 @@ test('whatever lies over the console goes with the session, and the back gesture
   // The list of locations belongs to none of them.
   await page.getByRole('tab', { name: /^Настройки/ }).click();
   await page.getByTestId('locations-settings').click();
-  await page.getByTestId('settings-location-select-loc_north').click();
+  await tap(page.getByTestId('settings-location-select-loc_north'));
   await expect(page.getByTestId('settings-location-current-loc_north')).toBeVisible();
 
   await range.play({ session: 'revoke' });

@@ -113,7 +113,7 @@ async function atRest(button: Locator): Promise<void> {
   } while ((await place()) !== before);
 }
 
-/** Of a game button, or of any other. */
+/** Of a game button, or of any other: also of one that lies where a sheet has just opened or closed. */
 export async function tap(button: Locator): Promise<void> {
   await atRest(button);
   const press = await button.evaluateHandle((element) => {

@@ -12,14 +12,6 @@ export function useAlive(): () => boolean {
   return useRef(() => alive.current).current;
 }
 
-const doubleTapMs = 400;
-
-/** The second half of a double tap is no tap beside what the first one has opened. */
-export function useSteady(): () => boolean {
-  const [openedAt] = useState(() => performance.now());
-  return () => performance.now() - openedAt > doubleTapMs;
-}
-
 /** Completes when the present state of the screen can be seen. */
 export function nextFrame(): Promise<void> {
   return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));

@@ -7,7 +7,6 @@ import DialogTitle from '@mui/material/DialogTitle';
 import type { FormEvent, ReactElement, ReactNode } from 'react';
 import { ProgressButton } from '../buttons';
 import { FormFields } from '../form-fields';
-import { useSteady } from '../hooks';
 import { type Saving, useSaving } from '../saving';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs, openSheet } from './overlays';
@@ -32,14 +31,13 @@ export function DialogFrame({ barrier = 0.68, dismissible = true, locked = false
   const { closesOutside = true, onSubmit } = props;
   const overlay = useOverlay();
   const layer = useLayer();
-  const isSteady = useSteady();
   useOverlayLock(locked || !dismissible);
   return (
     <Dialog
       open={!overlay?.closing}
       onClose={(_, reason) => {
         if (!dismissible || locked) return;
-        if (reason !== 'backdropClick' || (closesOutside && isSteady())) overlay?.close();
+        if (reason !== 'backdropClick' || closesOutside) overlay?.close();
       }}
       transitionDuration={leavingMs}
       fullWidth

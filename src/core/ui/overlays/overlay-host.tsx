@@ -2,6 +2,7 @@ import Box from '@mui/material/Box';
 import { createContext, type ReactNode, type RefObject, useContext, useEffect, useLayoutEffect, useRef } from 'react';
 import { useNotifier } from '@/core/state';
 import { type Overlay, overlays } from './overlays';
+import { ignoreSecondTaps } from './second-taps';
 import { SnackHost } from './snack';
 
 const OverlayContext = createContext<Overlay | undefined>(undefined);
@@ -107,6 +108,7 @@ function useFocusWithin(page: RefObject<HTMLElement | null>, isClosing: boolean)
 /** Draws everything that lies over the present screen. Stands once, at the root. */
 export function OverlayHost() {
   const { list } = useNotifier(overlays);
+  useEffect(ignoreSecondTaps, []);
   return (
     <>
       {list.map((overlay, index) => (

@@ -29,9 +29,15 @@ class OverlayStack extends ChangeNotifier {
   private entries: readonly Overlay[] = [];
   private readonly locks = new Set<number>();
   private nextId = 1;
+  private lastChange = Number.NEGATIVE_INFINITY;
 
   get list(): readonly Overlay[] {
     return this.entries;
+  }
+
+  /** When something opened or closed, on the page's own clock. */
+  get changedAt(): number {
+    return this.lastChange;
   }
 
   open<T>(
@@ -46,6 +52,7 @@ class OverlayStack extends ChangeNotifier {
       };
       const entry: Overlay = { id, kind, render, lastsWith: options.lastsWith ?? 'screen', closing: false, close };
       this.entries = [...this.entries, entry];
+      this.lastChange = performance.now();
       this.notify();
     });
   }
@@ -81,6 +88,7 @@ class OverlayStack extends ChangeNotifier {
     if (!open) return false;
     this.locks.delete(id);
     this.entries = this.entries.map((entry) => (entry.id === id ? { ...entry, closing: true } : entry));
+    this.lastChange = performance.now();
     this.notify();
     setTimeout(() => {
       this.entries = this.entries.filter((entry) => entry.id !== id);

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { OverlayHost } from './overlay-host';
 import { openSheet, overlays } from './overlays';
@@ -27,3 +27,44 @@ it.each([
   expect(overlays.list.at(-1)?.closing).toBe(goes);
   overlays.list.at(-1)?.close();
 });
+
+it('the second tap of a double one presses neither what has opened under the finger nor what lies under it', async () => {
+  const [ask, answer] = [vi.fn(), vi.fn()];
+  const screen = await render(
+    <>
+      <button type="button" onClick={ask}>
+        Остановить все
+      </button>
+      <OverlayHost />
+    </>,
+  );
+  ask.mockImplementation(() =>
+    openSheet((close) => (
+      <Sheet title="?" footer={<Answer onClick={() => close(answer())} />}>
+        ?
+      </Sheet>
+    )),
+  );
+  const tap = async (text: string) => {
+    const button = await screen.getByText(text).findElement();
+    button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: 50, clientY: 50 }));
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  };
+  const pressed = () => [ask.mock.calls.length, answer.mock.calls.length];
+
+  await tap('Остановить все');
+  await tap('Да');
+  expect(pressed()).toEqual([1, 0]);
+  await new Promise((resolve) => setTimeout(resolve, 450));
+  await tap('Да');
+  await tap('Остановить все');
+  expect(pressed()).toEqual([1, 1]);
+});
+
+function Answer({ onClick }: { onClick: () => void }) {
+  return (
+    <button type="button" onClick={onClick}>
+      Да
+    </button>
+  );
+}

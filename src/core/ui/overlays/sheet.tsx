@@ -7,7 +7,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactElement, type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { colours, smallPrint } from '@/core/theme/app-theme';
-import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown, useSteady } from '../hooks';
+import { nextFrame, useAlive, useKeyboardInset, useKeyboardShown } from '../hooks';
 import { useDragDown } from './drag-down';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs } from './overlays';
@@ -50,7 +50,6 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
   const overlay = useOverlay();
   const layer = useLayer();
   const titleId = useId();
-  const isSteady = useSteady();
   const keyboard = useKeyboardInset();
   const isTyping = useKeyboardShown();
   useOverlayLock(locked);
@@ -62,8 +61,8 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
     <Drawer
       anchor="bottom"
       open={!overlay?.closing}
-      onClose={(_: object, reason: string) => {
-        if (dismissible && (reason !== 'backdropClick' || isSteady())) close();
+      onClose={() => {
+        if (dismissible) close();
       }}
       transitionDuration={leavingMs}
       sx={{ zIndex: layer }}

@@ -30,6 +30,8 @@ async function choose(file: Uint8Array, address?: number, meanwhile = () => {}):
   });
   void showTargetFirmwareSheet({ hub, access, files: { pick }, address });
   const button = page.getByTestId(`${address ? `target-${address}` : 'hub'}-firmware-file`);
+  // A sheet that has just opened ignores the finger that was there before.
+  await new Promise((resolve) => setTimeout(resolve, 450));
   await button.click();
   await expect.element(button).not.toBeInTheDocument();
 }
