@@ -22,6 +22,7 @@ export function execute(sqlite: Sqlite3Static, database: Database, statement: Sq
   const changesBefore = database.changes(true);
   const rows = whileThereIsRoom(
     sqlite,
+    statement,
     () =>
       database.exec(statement.sql, {
         bind: statement.args.length > 0 ? statement.args : undefined,
@@ -33,13 +34,21 @@ export function execute(sqlite: Sqlite3Static, database: Database, statement: Sq
   return { rows, changes: database.changes(true) === changesBefore ? 0 : Number(database.changes()) };
 }
 
-/** A browser without room refuses the write itself, so the engine may not know why. */
-function whileThereIsRoom<T>({ SQLite3Error, capi }: Sqlite3Static, run: () => T): T {
+/** A browser without room refuses the write itself, and tells the engine no more than that its disk has failed. */
+function whileThereIsRoom<T>({ SQLite3Error, capi }: Sqlite3Static, { sql }: SqlStatement, run: () => T): T {
   try {
     return run();
   } catch (error) {
-    const refusals: readonly number[] = [capi.SQLITE_FULL, capi.SQLITE_IOERR_WRITE];
+    const refusals: readonly number[] = [
+      capi.SQLITE_FULL,
+      capi.SQLITE_IOERR_WRITE,
+      ...(isReading(sql) ? [] : [capi.SQLITE_IOERR]),
+    ];
     if (error instanceof SQLite3Error && refusals.includes(error.resultCode)) throw new StorageFullError();
     throw error;
   }
+}
+
+function isReading(sql: string): boolean {
+  return /^\s*SELECT\b/i.test(sql);
 }

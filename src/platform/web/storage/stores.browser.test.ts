@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import { cdp } from 'vitest/browser';
+import { StorageFullError } from '@/core/errors';
 import { secureStoreContract } from '@/platform/contracts/secure-store';
 import { sqliteContract } from '@/platform/contracts/sqlite';
 import { IndexedDatabase } from './indexed-database';
@@ -47,4 +49,20 @@ describe('secure store', () => {
   });
 });
 
-describe('sqlite', () => sqliteContract(webSqlite));
+describe('sqlite', () => {
+  sqliteContract(webSqlite);
+
+  it('says that the tablet is full, and goes on when there is room', async () => {
+    const database = await webSqlite.open('full.sqlite', {
+      version: 1,
+      migrate: async (tx) => void (await tx.run('CREATE TABLE shots (raw BLOB)')),
+    });
+    const write = () => database.run('INSERT INTO shots VALUES (randomblob(200000))');
+    const { origin } = location;
+    await cdp().send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+    await expect(write()).rejects.toThrow(StorageFullError);
+    await cdp().send('Storage.overrideQuotaForOrigin', { origin });
+    expect(await write()).toEqual({ changes: 1 });
+    await database.close();
+  });
+});
