@@ -127,6 +127,14 @@ describe('the line under a board', () => {
     expect(shown).toEqual(steps.map(([, , message]) => message));
   });
 
+  it('tells between two attempts what a stopped game waits for, since a full tablet needs a person', () => {
+    const full = 'Память планшета заполнена. Освободите место.';
+    const detail = (recoveryRuns: boolean) =>
+      inlineStatus(card({}, { awaitingHardwareRecovery: true, gameError: full, recoveryRuns }));
+    expect(detail(true)).toMatchObject({ detail: 'Проверяем игру и последние данные платы' });
+    expect(detail(false)).toMatchObject({ detail: full });
+  });
+
   it('tells that the shots of a board that came back cannot be read, once the game has tried', () => {
     const status = (recoveryRuns: boolean) =>
       inlineStatus(card({ sourceShotCapability: 'error' }, { awaitingHardwareRecovery: true, recoveryRuns }));

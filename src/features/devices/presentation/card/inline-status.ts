@@ -113,11 +113,17 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
   };
 }
 
-function awaited({ device, waitsForLanes }: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
+function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
+  const { device, waitsForLanes, gameError, recoveryRuns } = card;
   const detail = 'Игра сохранена · продолжим после подключения';
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
-  return { message: 'Плата подключена · проверяем выстрелы…', detail: 'Проверяем игру и последние данные платы' };
+  // Between two attempts: the tablet may be full, and only a person can help that.
+  const reason = recoveryRuns ? undefined : gameError;
+  return {
+    message: 'Плата подключена · проверяем выстрелы…',
+    detail: reason ?? 'Проверяем игру и последние данные платы',
+  };
 }
 
 /** Where the server has a game of another console on the lane it can be ended from here. */
