@@ -190,6 +190,12 @@ describe('the stop of all games', () => {
     gun.moveInRange(false);
     await until(() => cardOf(1).awaitingHardwareRecovery === true, 'the lost gun');
     expect(cardOf(1).awaitsStop).toBe(false);
+    // Its card may lie out of sight.
+    expect(panel()).toMatchObject({
+      phase: 'playing',
+      subtitle: 'Нет связи: рубеж 1. Проверьте оружие там.',
+      isWarning: true,
+    });
     await stopEverything();
     expect([cardOf(1).awaitsStop, gun.limits.shots]).toEqual([true, 20]);
     gun.moveInRange(true);

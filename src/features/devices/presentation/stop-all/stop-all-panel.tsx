@@ -28,6 +28,7 @@ export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress, focusAft
   }, [isHidden, focusAfter]);
   const { phase, title, subtitle } = state;
   const isFailed = phase === 'failed';
+  const isWarning = isFailed || state.isWarning === true;
   return (
     <Box
       ref={panel}
@@ -61,8 +62,9 @@ export const StopAllGamesPanel = memo(({ state = stopsNothing, onPress, focusAft
           sx={{
             fontSize: smallPrint(11),
             lineHeight: 1.3,
-            color: isFailed ? 'error.main' : 'text.secondary',
-            '@media (max-height: 700px)': { display: isFailed ? 'block' : 'none' },
+            fontWeight: isWarning ? 700 : undefined,
+            color: isWarning ? 'error.main' : 'text.secondary',
+            '@media (max-height: 700px)': { display: isWarning ? 'block' : 'none' },
           }}
         >
           {subtitle}

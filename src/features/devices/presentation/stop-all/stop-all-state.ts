@@ -1,4 +1,4 @@
-import { count } from '@/core/text';
+import { count, lanesText, type NamedLane } from '@/core/text';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { isStoppingAll } from '../device-list/card-state';
 import type { DeviceList } from '../device-list/device-list';
@@ -10,6 +10,7 @@ export interface StopAllState {
   readonly count: number;
   readonly title: string;
   readonly subtitle: string;
+  readonly isWarning?: boolean;
 }
 
 /** What the operator is told of the stop of all games; nothing while there is nothing to stop. */
@@ -29,7 +30,13 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   if (active === 0 && !laneGames.hasLaunchedOrRecoverableGames) return undefined;
   // A duel is one game on two boards.
   const games = new Set(played.map((board) => laneGames.gameForDevice(board) ?? board)).size;
-  return { phase: 'playing', count: active, title: playingTitle(games), subtitle: stopsAtOnce };
+  return { phase: 'playing', count: active, title: playingTitle(games), ...warning(laneGames.lanesOutOfReach) };
+}
+
+/** A lane whose gun no Stop reaches may lie out of sight in the list. */
+function warning(lanes: readonly NamedLane[]): Pick<StopAllState, 'subtitle' | 'isWarning'> {
+  if (lanes.length === 0) return { subtitle: stopsAtOnce };
+  return { subtitle: `Нет связи: ${lanesText(lanes)}. Проверьте оружие там.`, isWarning: true };
 }
 
 const stopping = {
