@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { sourceShot } from '@/features/range/testing/shot-bench';
 import { KeptShot, TimedTargetTransition } from '../../domain';
 import { HitEvidence } from './evidence';
+import { tallyOf } from './hit-tally';
 
 const second = 1_000_000;
 
@@ -10,10 +11,10 @@ function shot(sequence: number, ms: number, gameId: string): KeptShot {
   return new KeptShot({ event: sourceShot(sequence, { firedBetween }), gameId, gameLaneId: 'lane' });
 }
 
-function fall(sequence: number, ms: number): TimedTargetTransition {
+function fall(sequence: number, ms: number, uncertaintyUs = 0): TimedTargetTransition {
   const movement = { address: 1, sequence, raised: false, actuatorDriven: false, syncId: 7, targetLocalUs: 1 };
   const origin = { hubSerial: 'KTH-0001', hubBootId: 7, targetUid: 'AA', journalEpoch: 9 };
-  return new TimedTargetTransition({ ...movement, ...origin, timeUs: 10 * second + ms * 1000, uncertaintyUs: 0 });
+  return new TimedTargetTransition({ ...movement, ...origin, timeUs: 10 * second + ms * 1000, uncertaintyUs });
 }
 
 function settle(evidence: HitEvidence, gameId: string): readonly number[] {
@@ -45,6 +46,15 @@ it('what two players may both have hit belongs to neither, whose game ever ends 
   expect(settle(evidence, 'b')).toEqual([4]);
   evidence.forgetUseless(60 * second);
   expect([evidence.fallCount, evidence.correlation.unmatchedShots]).toEqual([0, []]);
+});
+
+it('a target that fell while the hub was away for too long to know when may have been hit', () => {
+  const evidence = new HitEvidence();
+  evidence.addShot(shot(1, 0, 'a'));
+  evidence.addFall(fall(1, 90, 180_000));
+  const shots = evidence.openShotsOf('a');
+  const tally = tallyOf(new Map(shots.map((one) => [one.key, one])), evidence.pair(shots));
+  expect(tally).toMatchObject({ inDoubt: 1, uncounted: { lane: { least: 0, most: 1 } } });
 });
 
 it('a fall stays while a shot may still come that has made it', () => {

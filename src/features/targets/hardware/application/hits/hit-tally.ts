@@ -1,5 +1,5 @@
 import { completeTally, type HitTally, type UncountedHits } from '@/features/range/domain';
-import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch, TimedShot } from '../../domain';
+import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch, TimedShot, TimedTargetTransition } from '../../domain';
 
 const leastConfidence = 0.7;
 /** Of the falls after a shot that others have made so many come just when its own would. */
@@ -19,11 +19,16 @@ function isContested({ ambiguous, correlationConfidence }: ShotTargetMatch): boo
 export function tallyOf(shots: ReadonlyMap<string, KeptShot>, pairing: ShotTargetCorrelation): HitTally {
   const contested = pairing.matches.filter(isContested);
   const own = (fired: readonly TimedShot[]) => fired.flatMap(({ captureKey }) => shots.get(captureKey) ?? []);
-  // Whose time is not known well may have made any target fall for which there is no other shot.
-  const untimed = own(pairing.unmatchedShots.filter((shot) => pairing.uncertainShots.includes(shot)));
+  const missed = pairing.unmatchedShots;
+  const untimed = own(missed.filter((shot) => pairing.uncertainShots.includes(shot)));
+  const isUntimed = (fall: TimedTargetTransition) => pairing.uncertainTransitions.includes(fall);
+  const untimedFalls = pairing.unmatchedTransitions.filter(isUntimed);
+  const strangeFalls = pairing.unmatchedTransitions.filter((fall) => !isUntimed(fall));
   const claims = [
     ...contested.map(({ shot, rivals }) => own([shot, ...rivals])),
-    ...pairing.unmatchedTransitions.slice(0, untimed.length).map(() => untimed),
+    // Where the time of either is not known well, any of them may belong together.
+    ...untimedFalls.map(() => own(missed)),
+    ...strangeFalls.slice(0, untimed.length).map(() => untimed),
   ].filter((claim) => claim.length > 0);
   const surelyHit = own(contested.filter(({ isSurelyHit }) => isSurelyHit).map(({ shot }) => shot));
   const lanes = new Set(claims.flat().map(({ gameLaneId }) => gameLaneId));
@@ -36,7 +41,7 @@ export function tallyOf(shots: ReadonlyMap<string, KeptShot>, pairing: ShotTarge
     );
     return [lane, { least: surelyHit.filter(isOfLane).length, most }];
   });
-  const byOthers = Math.round(pairing.unmatchedTransitions.length * shareInTime);
+  const byOthers = Math.round(strangeFalls.length * shareInTime);
   return { ...completeTally, inDoubt: claims.length, byOthers, uncounted: Object.fromEntries(uncounted) };
 }
 
