@@ -9,7 +9,9 @@ import { type Hall, numbers } from './hall';
 
 const people = ['operator', 'operator', 'admin', 'owner'];
 /** What happens more often than anything else. */
-const usualDeeds = ['sell', 'sell', 'duel', 'shoot', 'shoot', 'shoot', 'stop', 'resume', 'break link'];
+const usualDeeds = Object.entries({ shoot: 16, sell: 8, duel: 8, stop: 4, resume: 4, 'take over': 4 }).flatMap(
+  ([deed, times]) => Array.from({ length: times }, () => deed),
+);
 
 /** The people behind the counters, and whatever happens to their tablets and to the equipment. */
 export class Staff {
@@ -26,12 +28,13 @@ export class Staff {
   }
 
   async doSomething(counter: Counter, step: number): Promise<void> {
-    // Most people try what is offered to them.
-    const deeds = [...Object.keys(this.deeds(counter, 1, step)), ...usualDeeds, ...usualDeeds];
-    const likely = deeds.flatMap((deed) =>
-      numbers.filter((number) => this.makesSense(counter, number, deed)).map((number) => [deed, number] as const),
+    const deeds = Object.keys(this.deeds(counter, 1, step));
+    const lanesFor = new Map(
+      deeds.map((deed) => [deed, numbers.filter((number) => this.makesSense(counter, number, deed))]),
     );
-    const [name, number] = this.one(likely);
+    // Most people try what is offered to them.
+    const name = this.one([...deeds, ...usualDeeds].filter((deed) => lanesFor.get(deed)?.length));
+    const number = this.one(lanesFor.get(name) ?? []);
     this.hall.note(`${counter.name} ${name} ${number}`);
     await this.attempt(async () => this.deeds(counter, number, step)[name]?.());
   }
