@@ -25,9 +25,14 @@ export function completeEmulation(): void {
   // nothing; no device notifies that.
   const { prototype: characteristic } = page.BluetoothRemoteGATTCharacteristic;
   const { startNotifications, readValue } = characteristic;
-  characteristic.addEventListener = function (this: Characteristic, type: string, listener: (event: Event) => void) {
-    const hear = (event: Event) => this.value?.byteLength !== 0 && listener(event);
+  const heard = new WeakMap<object, EventListener>();
+  characteristic.addEventListener = function (this: Characteristic, type: string, listener: EventListener) {
+    const hear = (event: Event) => void (this.value?.byteLength !== 0 && listener(event));
+    heard.set(listener, hear);
     EventTarget.prototype.addEventListener.call(this, type, hear);
+  };
+  characteristic.removeEventListener = function (this: Characteristic, type: string, listener: EventListener) {
+    EventTarget.prototype.removeEventListener.call(this, type, heard.get(listener) ?? listener);
   };
   characteristic.startNotifications = async function (this: Characteristic) {
     await startNotifications.call(this);

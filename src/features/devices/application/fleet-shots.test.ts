@@ -109,6 +109,19 @@ describe('the shots of a game', () => {
     expect(pending()).toEqual([]);
   });
 
+  it('are read to the last one also when the link breaks over them', async () => {
+    await play();
+    range.board(1).fire(3, 20);
+    await passTime(100);
+    await range.fleet.stopGame(deviceId);
+    range.board(1).faults.answerDelayMs = 200;
+    const finishing = finish();
+    range.board(1).dropLink();
+    range.board(1).faults.answerDelayMs = 0;
+    expect(await finishing).toBe('done');
+    expect(sequences()).toEqual([1, 2, 3]);
+  });
+
   it('come after a lost link in order, without gap or repeat', async () => {
     await play();
     range.board(1).fire(2, 10);

@@ -23,7 +23,10 @@ export class WebCharacteristic implements GattCharacteristic {
     this.can = { read, write, writeWithoutResponse, notify };
     this.native = native;
     this.link = link;
-    native.addEventListener('characteristicvaluechanged', () => this.hear(bytesOf(native.value)));
+    const hear = () => this.hear(bytesOf(native.value));
+    native.addEventListener('characteristicvaluechanged', hear);
+    // The browser keeps whoever has a listener, and a console lives for many links.
+    link.life.onEnded(() => native.removeEventListener('characteristicvaluechanged', hear));
   }
 
   read(timeoutMs: number): Promise<Uint8Array> {

@@ -47,16 +47,28 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
   return true;
 }
 
-/** The board stands blocked, and whoever has paid waits for it: one broken link is no reason to send him away. */
+/** Whoever has paid waits for it: one broken link is no reason to send him away. */
 async function openOverNextLink(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  const open = (over: BoardSession) => link.reading.run(() => openSession(fleet, link, over));
   try {
-    await open(session);
+    await onceMore(fleet, link, session, (over) => link.reading.run(() => openSession(fleet, link, over)));
   } catch (error) {
-    if (!isLinkLost(error)) throw error;
-    const next = await nextSession(fleet, link, { after: session });
-    if (!next) throw new StateError('Плата отключилась во время запуска игры');
-    await open(next);
+    throw isLinkLost(error) ? new StateError('Плата отключилась во время запуска игры') : error;
+  }
+}
+
+/** For a board that stands blocked: what its link did not live to see is done over the next one. */
+async function onceMore(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  work: (over: BoardSession) => Promise<void>,
+): Promise<void> {
+  try {
+    await work(session);
+  } catch (error) {
+    const next = isLinkLost(error) && (await nextSession(fleet, link, { after: session }));
+    if (!next) throw error;
+    await work(next);
   }
 }
 
@@ -133,7 +145,8 @@ export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promi
   if (!link.journal.isOpen) return;
   const session = sessionForShots(link);
   try {
-    await withTimeout(readToTheEnd(fleet, link, session), settling.withinMs, 'Плата слишком долго передаёт выстрелы');
+    const reading = onceMore(fleet, link, session, (over) => readToTheEnd(fleet, link, over));
+    await withTimeout(reading, settling.withinMs, 'Плата слишком долго передаёт выстрелы');
     link.journal.finish();
   } catch (error) {
     // Told once: what the board has forgotten must not keep its game from ever ending.
