@@ -12,6 +12,8 @@ const shortestPacket = 20;
 const shotsAtOnce = 64;
 /** Mostly the answer is there after a tenth of that. What the board has not told yet is gone with its battery. */
 const soonMs = 1000;
+/** Between two questions the board has told other things. */
+const silencesOfUnfit = 2;
 
 type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
 
@@ -19,6 +21,7 @@ type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
 export class GattShotBuffer implements ShotBuffer {
   private readonly request: GattCharacteristic;
   private longest = 0;
+  private silences = 0;
   private readonly answers = new Answers<ShotAnswer>(({ number }) => number, 0x10000);
 
   constructor(request: GattCharacteristic) {
@@ -32,9 +35,7 @@ export class GattShotBuffer implements ShotBuffer {
       this.answers.hear(ShotAnswer.decode(value));
     } catch {
       // Whoever waits for it hears nothing, which is the truth.
-      if (this.longest === shortestPacket) {
-        this.answers.fail(new BoardLinkError('unfit', 'The board sends packets that are too short for its answers.'));
-      }
+      if (this.longest === shortestPacket) this.answers.fail(unfit());
     }
   }
 
@@ -71,11 +72,18 @@ export class GattShotBuffer implements ShotBuffer {
     const send = (number: number) =>
       this.request.write(ShotRequest.encode({ ...question, number } as ShotRequest), false, answerMs);
     const ask = (withinMs: number) => this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last, withinMs);
-    const answers = await onBoard(ask(soonMs).catch(again(ask)));
+    const asking = ask(soonMs).catch(again(ask));
+    const answers = await onBoard(asking.catch((error) => this.noteSilence(error)));
     if (answers.some(({ is }) => is === 'refused')) {
       throw new BoardLinkError('rejected', 'The board does not keep this session.');
     }
     return answers;
+  }
+
+  /** A board that answers everywhere else has not heard these questions: they were cut off. */
+  private noteSilence(error: unknown): never {
+    if (error instanceof TimeoutError && this.longest === 0) this.silences += 1;
+    throw this.silences >= silencesOfUnfit ? unfit() : error;
   }
 }
 
@@ -85,6 +93,10 @@ function again<T>(ask: (withinMs: number) => Promise<T>): (error: unknown) => Pr
     if (error instanceof TimeoutError) return ask(answerMs);
     throw error;
   };
+}
+
+function unfit(): BoardLinkError {
+  return new BoardLinkError('unfit', 'The board agrees on packets that are too short for its shots.');
 }
 
 function unexpected(): BoardLinkError {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
+import { boardGatt } from '@/platform/board-wire';
 import { type BleAdvertisement, bleId } from '@/platform/ports';
 import { SimDevice } from '@/platform/sim/sim-device';
 import { boardPreferencesKey } from '../data/board-preferences';
@@ -157,12 +158,19 @@ describe('finding boards', () => {
     expect([...tried]).toContain('connecting');
   });
 
-  it('says that a board does not fit whose answers are cut off', async () => {
+  it.each([
+    ['answers', 20],
+    ['questions', 0],
+  ])('says that a board does not fit whose %s are cut off', async (_, heardOfAnswers) => {
     const { radio } = range.board(1);
     const report = radio.report.bind(radio);
-    vi.spyOn(radio, 'report').mockImplementation((characteristic, value) => report(characteristic, value.slice(0, 20)));
+    vi.spyOn(radio, 'report').mockImplementation((characteristic, value) => {
+      const heard = characteristic.uuid === boardGatt.shots.answer ? heardOfAnswers : 20;
+      if (heard > 0) report(characteristic, value.slice(0, heard));
+    });
     await range.fleet.start();
     await range.ready(2, 3, 4);
+    await until(() => range.device(1).phase === 'failed', 'the board that does not fit');
     const statusText = 'Плата не подходит: передаёт по Bluetooth слишком короткие пакеты';
     expect(range.device(1)).toMatchObject({ phase: 'failed', statusText, serialNumber: 'PLX-0001' });
   });

@@ -13,7 +13,7 @@ import {
 } from '@/features/devices/domain';
 import { BoardLinkError, type BufferedShot, type ShotBuffer, type ShotMemoryState } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
-import type { BoardSession } from '../board-session';
+import { type BoardSession, isUnfit } from '../board-session';
 import type { FleetContext } from '../context';
 import { logPrefix } from '../context';
 
@@ -206,7 +206,7 @@ function eventOf(
   });
 }
 
-/** Finds out whether the board keeps its shots. Only a lost link is a failure here. */
+/** Finds out whether the board keeps its shots. Only a lost link is a failure here, and a board that does not fit. */
 export async function probeShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   const buffer = session.connection.shots;
   if (!buffer) return link.update({ sourceShotCapability: 'absent' });
@@ -215,7 +215,7 @@ export async function probeShotMemory(fleet: FleetContext, link: BoardLink, sess
     if (!link.chipId) await readChipId(link, session);
     link.update({ sourceShotCapability: 'available' });
   } catch (error) {
-    if (!session.open) throw error;
+    if (!session.open || isUnfit(error)) throw error;
     logFailure(`read the shot memory of ${link.id}`, error, logPrefix);
     link.update({ sourceShotCapability: 'error' });
   }
