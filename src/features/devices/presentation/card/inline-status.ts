@@ -114,7 +114,10 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
 }
 
 function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
-  const { device, waitsForLanes, gameError, recoveryRuns } = card;
+  const { device, waitsForLanes, gameError, recoveryRuns, mayNeedChoice } = card;
+  if (mayNeedChoice) {
+    return { message: 'Нет связи с платой · игра сохранена', detail: 'Включите её или нажмите «Найти плату»' };
+  }
   const detail = 'Игра сохранена · продолжим после подключения';
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
@@ -230,6 +233,9 @@ function playBlocked(card: CompactDeviceCardProps): InlineStatus {
 
 /** One that is just being linked says so by its sign. */
 function away({ device }: CompactDeviceCardProps): InlineStatus {
+  if (device.phase === 'failed' && device.statusText) {
+    return { slot: 'failed', testId: 'board-failed-status', tone: 'warning', message: device.statusText };
+  }
   if (device.phase !== 'discovered' && device.phase !== 'reconnectWaiting') return undefined;
   const message = device.statusText === givenBackText ? givenBackText : 'Выключена или на другом планшете';
   return { slot: 'away', testId: 'lane-away-status', tone: 'neutral', message };
