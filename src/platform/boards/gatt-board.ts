@@ -42,6 +42,7 @@ export class GattBoard implements BoardConnection {
   /** What does not change while the link stands is read once. */
   private readonly texts = new Map<string, string>();
   private readonly patience = new Patience();
+  private readonly followed = new Set<GattCharacteristic>();
   private readonly stopWatching: Unsubscribe;
 
   constructor(device: BleDevice, services: BoardServices) {
@@ -59,26 +60,21 @@ export class GattBoard implements BoardConnection {
     this.stopWatching = device.onDisconnected(() => this.end());
   }
 
-  /** Subscribed before anything is read, so that no change is missed in between. */
+  /** What a live gun needs to be blocked; the rest is subscribed when it is first read. */
   async open(): Promise<void> {
     const { services } = this;
     await this.follow(services.find(control.service, control.limits), (value) =>
       this.limits.emit(limitsIn(BoardLimitsRecord.decode(value))),
     );
-    await this.follow(services.find(control.service, control.statistics), (value) =>
-      this.statistics.emit(BoardStatisticsRecord.decode(value)),
-    );
-    await this.follow(services.find(battery.service, battery.level), ([percent]) => {
-      if (percent !== undefined) this.battery.emit(percent);
-    });
     await this.follow(services.find(shots.service, shots.answer), (value) => this.shots?.hear(value));
   }
 
+  /** Before it is read, so that no change is missed in between. */
   private async follow(
     characteristic: GattCharacteristic | undefined,
     hear: (value: Uint8Array) => void,
   ): Promise<void> {
-    if (!characteristic?.can.notify) return;
+    if (!characteristic?.can.notify || this.followed.has(characteristic)) return;
     const hearWhole = (value: Uint8Array) => {
       try {
         hear(value);
@@ -87,6 +83,7 @@ export class GattBoard implements BoardConnection {
       }
     };
     await this.patience.measure(characteristic.notify(hearWhole, () => undefined, answerMs));
+    this.followed.add(characteristic);
   }
 
   // --- The link itself
@@ -160,7 +157,10 @@ export class GattBoard implements BoardConnection {
   }
 
   async readBattery(): Promise<number | null> {
-    if (!this.services.find(battery.service, battery.level)) return null;
+    const level = this.services.find(battery.service, battery.level);
+    if (!level) return null;
+    const hear = ([percent]: Uint8Array) => percent !== undefined && this.battery.emit(percent);
+    await onBoard(this.follow(level, hear));
     const [percent] = await this.read(battery.service, battery.level);
     return percent ?? null;
   }
@@ -170,7 +170,9 @@ export class GattBoard implements BoardConnection {
   }
 
   async readStatistics(): Promise<BoardStatistics | null> {
-    if (!this.services.find(control.service, control.statistics)) return null;
+    const counters = this.services.find(control.service, control.statistics);
+    if (!counters) return null;
+    await onBoard(this.follow(counters, (value) => this.statistics.emit(BoardStatisticsRecord.decode(value))));
     return onBoard(this.read(control.service, control.statistics).then(BoardStatisticsRecord.decode));
   }
 

@@ -10,7 +10,7 @@ export class Patience {
 
   /** A single late answer says nothing, so the quickest of the last ones counts. */
   get ms(): number {
-    return this.lastMs.length < remembered ? leastMs : Math.max(leastMs, 2 * Math.min(...this.lastMs));
+    return this.lastMs.length === 0 ? leastMs : Math.max(leastMs, 2 * Math.min(...this.lastMs));
   }
 
   async measure<T>(answer: Promise<T>): Promise<T> {

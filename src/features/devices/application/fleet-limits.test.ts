@@ -178,9 +178,16 @@ describe('a command that the board does not confirm', () => {
     expect([await stopping, await starting]).toEqual(['done', expect.any(String)]);
   });
 
-  it.each([700, 2000])(
-    'is blocked for good over a weak link that takes %i ms for each answer',
-    async (answerDelayMs) => {
+  it.each([
+    [700, 'current'],
+    [2000, 'current'],
+    [2000, 'countersOnly'],
+  ] as const)(
+    'is blocked for good over a weak link that takes %i ms for each answer: %s board',
+    async (answerDelayMs, variant) => {
+      range.board(1).fit(variant);
+      await passTime(5000);
+      await range.ready(1);
       await start();
       range.board(1).faults.answerDelayMs = answerDelayMs;
       void outcome(stop());
