@@ -47,7 +47,7 @@ export function SignOutNote({ waiting }: WaitingGamesProps) {
   if (own.length === 0) return null;
   return (
     <Typography data-testid="sign-out-waiting-games" sx={{ mt: 1.5, color: 'warning.main' }}>
-      {`${waitingText(own)}. После выхода они останутся на этом планшете, пока вы снова не войдёте здесь.`}
+      {`${waitingText(own)}. После выхода всё останется на этом планшете, пока вы снова не войдёте здесь.`}
     </Typography>
   );
 }
