@@ -200,6 +200,8 @@ it.each([
     await done(arming);
     await until(() => button(1).label === 'Запустить игру', 'a free lane');
     expect(told(1)).toEqual(texts);
+    const errors = vi.mocked(showSnack).mock.calls.filter(([, options]) => options?.tone === 'error');
+    expect([list.laneGames.errorForDevice(card(1)), errors], 'whoever stops knows').toEqual([undefined, []]);
   },
 );
 

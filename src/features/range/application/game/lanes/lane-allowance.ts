@@ -5,6 +5,7 @@ import { maxShotsAtOnce } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { commandInProgress, operationInProgress } from '../operation-gate';
+import { StartCalledOff } from '../start/start-refusals';
 import { holdBoard, requireFreeBoard } from './board-command';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
@@ -78,6 +79,11 @@ async function addLimits(
     if (lanes.disposed || !hasActiveGame(game)) {
       throw conflict('active_game_not_found', 'Активная игра на этом рубеже уже завершена.');
     }
-    await game.addLimitAllowance(change);
+    try {
+      await game.addLimitAllowance(change);
+    } catch (error) {
+      // It gave way to somebody who stops the game, and who knows.
+      throw game.isPauseRequested ? new StartCalledOff() : error;
+    }
   });
 }

@@ -125,7 +125,7 @@ export function refuseStart(
   return refusal(known.code ?? 'device_not_ready', board ? `${board}: ${words}` : words, status);
 }
 
-/** Somebody has stopped the game, or the whole location, before it could begin. */
+/** Somebody has stopped the game, or the whole location, before it could begin, go on or get more. */
 export class StartCalledOff extends StateError {
   constructor() {
     super('Запуск игры отменён.');
