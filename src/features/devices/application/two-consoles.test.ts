@@ -78,6 +78,18 @@ async function loseForAMoment(): Promise<void> {
   await playing.ready(1);
 }
 
+it('looks at a gun anew that comes back: the game of which it knew may be over', async () => {
+  await loseForAMoment();
+  expect(other.device(1).playedElsewhere).toBe(true);
+  await playing.fleet.stopGame(playing.id(1));
+  await passTime(5000);
+  const said = new Set<boolean>();
+  other.fleet.listen(() => said.add(other.device(1).playedElsewhere));
+  playing.radio.switchAdapter('off');
+  await other.ready(1);
+  expect([...said]).toEqual([false]);
+});
+
 it('owes no stop after two people have wanted one that was not possible', async () => {
   await loseForAMoment();
   const first = outcome(other.fleet.takeOver(other.id(1)));

@@ -17,6 +17,7 @@ const silentRetryMs = 30_000;
 const restartUs = 3e6;
 const justHeardUs = 3e6;
 const lookMs = 1000;
+const hadBackUs = 3e6;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
@@ -108,22 +109,25 @@ export class Connector {
     const leftAtUs = this.fleet.options.clock.monotonicUs();
     link.leftAloneAtUs = leftAtUs;
     const { playedElsewhere } = link.snapshot;
-    link.update({ phase: 'reconnectWaiting', statusText: statusOf(playedElsewhere), limits: undefined });
+    const statusText = playedElsewhere ? playedElsewhereText : undefined;
+    link.update({ phase: 'reconnectWaiting', statusText, limits: undefined });
     this.fleet.schedule.after(forMs, () => this.retry(link, leftAtUs));
     if (playedElsewhere) this.lookAfterPlayed(link, leftAtUs);
     this.connectNext();
   }
 
-  /** While it is silent its console has it, and nobody here can tell what becomes of the game. */
+  /**
+   * While it is silent its console has it, and nobody here can tell what becomes of the game. When it is there again for
+   * longer than that console needs to have it back, it is looked at anew.
+   */
   private lookAfterPlayed(link: BoardLink, leftAtUs: number): void {
     this.fleet.schedule.after(lookMs, () => {
       const isLeft = link.leftAloneAtUs === leftAtUs && link.snapshot.phase === 'reconnectWaiting';
       if (!isLeft || this.silent.has(link)) return;
-      const playedElsewhere = this.isThere(link);
-      if (link.snapshot.playedElsewhere !== playedElsewhere) {
-        link.update({ playedElsewhere, statusText: statusOf(playedElsewhere) });
-      }
-      this.lookAfterPlayed(link, leftAtUs);
+      if (!this.isThere(link)) link.update({ playedElsewhere: false, statusText: undefined });
+      const thereForUs = this.fleet.options.clock.monotonicUs() - link.advertisesSinceUs;
+      if (!link.snapshot.playedElsewhere && this.isThere(link) && thereForUs >= hadBackUs) this.request(link);
+      else this.lookAfterPlayed(link, leftAtUs);
     });
   }
 
@@ -205,7 +209,7 @@ export class Connector {
   }
 
   private retry(link: BoardLink, lostAtUs: number): void {
-    if (link.snapshot.phase !== 'reconnectWaiting') return;
+    if (link.snapshot.phase !== 'reconnectWaiting' || link.leftAloneAtUs > lostAtUs) return;
     if (this.isThere(link) && link.heardAtUs > lostAtUs) {
       this.request(link);
       return;
@@ -218,10 +222,6 @@ export class Connector {
       if (this.silent.has(link)) this.request(link);
     });
   }
-}
-
-function statusOf(playedElsewhere: boolean): string | undefined {
-  return playedElsewhere ? playedElsewhereText : undefined;
 }
 
 function isTried({ snapshot }: BoardLink): boolean {
