@@ -134,7 +134,7 @@ export class LocationTargets {
       hubSerialBindingRequired,
       isBoardPeripheral: (id) => fleet.devices.some((board) => board.id === id),
       resumeBoardFleet: () => fleet.resume(),
-      isPlaying: () => this.games?.hasActiveGames === true,
+      isPlaying: () => this.allGames.some(({ phase }) => phase === 'running'),
     });
     return new TargetHubController({
       ...this.binding(),
