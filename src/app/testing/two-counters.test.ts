@@ -220,9 +220,34 @@ it.each(['in mid-game', 'in a pause'])(
   },
 );
 
+it('offers no gun to the console that had it while a duel begins here, however slow the server is', async () => {
+  for (const number of [1, 2]) {
+    await first.playOn(number);
+    await done(first.location.laneGames.stop(await first.seen(number)));
+  }
+  await openSecond();
+  await first.die();
+  await until(() => [1, 2].every((number) => atSecond(number)?.phase === 'ready'), 'the guns');
+  await passTime(18_000);
+  second.weather = { ...weathers.ordinary, answerMs: [700, 900] };
+  await playDuel(second, 'duel-1');
+  expect(second.board(1).limits.shots).toBe(10);
+});
+
 it.each([
   ['was dead', () => first.die(), () => first.start()],
   ['was out of reach', async () => first.radio.switchAdapter('off'), () => first.radio.switchAdapter('on')],
+  [
+    'was out of reach, and is full for a while,',
+    async () => first.radio.switchAdapter('off'),
+    async () => {
+      first.radio.switchAdapter('on');
+      await passTime(30_000);
+      first.weather = { ...weathers.ordinary, refusedWrites: 100 };
+      await passTime(60_000);
+      first.weather = weathers.ordinary;
+    },
+  ],
 ])(
   'a tablet that %s learns that its duel was ended elsewhere, though others play with both guns by now',
   async (_, leave, comeBack) => {
@@ -233,7 +258,7 @@ it.each([
     await openSecond();
     await done(second.location.laneGames.takeOver(await playedAtFirst(1)));
     for (const number of [1, 2]) await second.playOn(number);
-    comeBack();
+    await comeBack();
     await first.atLocation('loc_arena');
     await passTime(120_000);
     expect(first.location.laneGames.hasActiveGames).toBe(false);

@@ -114,15 +114,20 @@ describe('a command that the board does not confirm', () => {
     expect(range.device(1)).toMatchObject({ limits: range.board(1).limits, requiresSafetyStop: false });
   });
 
-  it('of a start is not sent again to a gun that somebody has stopped meanwhile', async () => {
+  it.each([
+    ['the fleet', async () => range.fleet.blockWhenReached(range.id(1))],
+    ['the operator', () => outcome(stop())],
+  ])('of a start is not sent again to a gun that %s has stopped meanwhile', async (_, stopIt) => {
     range.board(1).faults.loseWrites = 1;
+    const seen = new Set<number>();
+    range.board(1).limitsChanged.listen(({ shots }) => seen.add(shots));
     const request = { deviceId: range.id(1), semiAutomaticOnly: true, shots: 20, timeSeconds: 30 };
     const starting = outcome(range.fleet.startGame({ ...request, mayBeginLater: true }));
     await until(() => range.device(1).phase !== 'ready', 'the lost link');
-    range.fleet.blockWhenReached(range.id(1));
+    await stopIt();
     await passTime(5000);
     expect(await starting).toBe(refused);
-    expect(range.board(1).limits).toEqual(blocked);
+    expect([range.board(1).limits, seen.has(20)]).toEqual([blocked, false]);
   });
 
   it('is made up for after a lost link, and no game starts before', async () => {

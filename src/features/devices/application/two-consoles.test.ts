@@ -214,3 +214,17 @@ it('arms no gun before the tablet remembers it', async () => {
   expect(again.device(2)).toMatchObject({ playedElsewhere: false, limits: { shots: 20 } });
   again.fleet.dispose();
 });
+
+it('does not stop the game of another console when it only learns which gun it has found', async () => {
+  const isFound = () => other.fleet.devices.some(({ serialNumber }) => serialNumber === 'PLX-0001');
+  // A game of before has ended here without its gun.
+  const leave = other.fleet.listen(() => {
+    if (!isFound()) return;
+    leave();
+    void other.fleet.ensureBlocked(other.id(1));
+  });
+  playing.radio.switchAdapter('off');
+  await until(isFound, 'the gun');
+  await passTime(3000);
+  expect([other.device(1).requiresSafetyStop, other.board(1).limits.shots]).toEqual([false, 20]);
+});

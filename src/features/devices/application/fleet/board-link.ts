@@ -56,7 +56,8 @@ export class BoardLink {
   readonly takingOver = new SingleFlight<void>();
   private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
-  private blocks = 0;
+  /** Counts the stops, wanted or done. */
+  private stops = 0;
   private view: KeloDeviceSnapshot;
   private isCommanded = false;
 
@@ -113,7 +114,7 @@ export class BoardLink {
 
   /** It has read back 0/0. */
   blocked(): void {
-    this.blocks += 1;
+    this.stops += 1;
     this.armedBoards.block(this.view);
     this.isWantedStopped = false;
     this.update({ requiresSafetyStop: false });
@@ -167,8 +168,8 @@ export class BoardLink {
     return this.command(async () => {
       this.update({ isArming: true });
       try {
-        const { blocks } = this;
-        const isWanted = () => this.blocks === blocks && !this.blocking.busy && !this.view.requiresSafetyStop;
+        const { stops } = this;
+        const isWanted = () => this.stops === stops && !this.blocking.busy && !this.view.requiresSafetyStop;
         // Mostly it is on disk already. A stop that comes while the tablet still writes is the last word.
         await this.arming();
         if (!isWanted()) throw commandRunning();
@@ -179,8 +180,9 @@ export class BoardLink {
     });
   }
 
-  /** Nothing refuses it, and whoever else wants it shares the one that runs. */
+  /** Nothing refuses it, and whoever else wants it shares the one that runs. Without a link it ends what arms the board. */
   async stop<T>(work: () => Promise<T>): Promise<T> {
+    this.stops += 1;
     return this.isCommanded ? work() : this.command(work);
   }
 }

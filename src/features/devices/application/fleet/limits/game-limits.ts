@@ -105,8 +105,8 @@ function confirmsStart(
 
 export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
-  if (!isConnected(link.snapshot)) throw new StateError('Для остановки дождитесь подключения платы');
   await link.stop(async () => {
+    if (!isConnected(link.snapshot)) throw new StateError('Для остановки дождитесь подключения платы');
     const session = await sessionForStop(fleet, link);
     try {
       await blockBoard(link, session);

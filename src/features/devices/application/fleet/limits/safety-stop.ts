@@ -1,5 +1,5 @@
 import { logFailure, unawaited } from '@/core/log';
-import { blockedLimits, isBlocked } from '@/features/devices/domain';
+import { blockedLimits, isBlocked, isConnected } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost } from '../board-session';
@@ -49,10 +49,10 @@ export function requireSafetyStop(link: BoardLink): void {
   recoverSafety(link);
 }
 
-/** Carries out a safety stop that is still due. Called for each new link. */
+/** Carries out a safety stop that is still due. Called for each new link, once it is known that nobody else plays there. */
 export function recoverSafety(link: BoardLink): void {
-  const { session } = link;
-  if (session?.connection.limitsAccess !== 'readWrite' || session.recovering) return;
+  const { session, snapshot } = link;
+  if (!isConnected(snapshot) || session?.connection.limitsAccess !== 'readWrite' || session.recovering) return;
   unawaited(blockUntilSafe(link, session), `block ${link.id}`);
 }
 

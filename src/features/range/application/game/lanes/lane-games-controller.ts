@@ -130,10 +130,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   /** By serial number. */
   get boardsInPlay() {
-    const of = (games: readonly RangeGameOrchestrator[]) =>
-      new Set(games.flatMap(({ activeGame }) => activeGame?.lanes ?? []).map((lane) => serialKey(lane.serialNumber)));
-    const all = this.games.filter(state.hasActiveGame);
-    return { all: of(all), paused: of(all.filter(({ phase, isBusy }) => phase === 'paused' && !isBusy)) };
+    return state.boardsInPlay(this.lanes);
   }
 
   isInPlay({ serialNumber }: RangeDeviceRecord): boolean {

@@ -4,6 +4,7 @@ import { isConnected, KeloLimitAllowanceChange } from '@/features/devices/domain
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
+import { RangeDeviceRecord } from '@/features/range/domain';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { BoardLimits } from '@/platform/board-connection';
 import type { RangeLaneGamesController } from './lane-games-controller';
@@ -167,6 +168,18 @@ describe('a board with limits but without a known game', () => {
     await done(lanes.stop(device(1)));
     expect(board(1).limits).toEqual(blocked);
   });
+
+  it.each([{ bindingState: 'handoverPending' }, { locationId: 'loc_2' }, { organizationId: 'org_2' }] as const)(
+    'is left alone while its record says that it belongs elsewhere: %o',
+    async (elsewhere) => {
+      const devices = console_.operations.devices.map((record) => new RangeDeviceRecord({ ...record, ...elsewhere }));
+      vi.spyOn(console_.operations, 'devices', 'get').mockReturnValue(devices);
+      board(1).writeLimits({ shots: 5, timeSeconds: 255 }, false);
+      await until(() => lanes.isRunning(device(1)));
+      expect(await failureOf(lanes.stop(device(1)))).toMatchObject({ code: 'device_not_bound_here' });
+      expect(board(1).limits.shots).toBe(5);
+    },
+  );
 
   it('is left alone when it may play elsewhere', async () => {
     await console_.boards.ready(4);

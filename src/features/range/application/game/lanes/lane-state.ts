@@ -1,4 +1,10 @@
-import { hasLiveLimits, hasRecoverableLimits, isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
+import {
+  hasLiveLimits,
+  hasRecoverableLimits,
+  isConnected,
+  type KeloDeviceSnapshot,
+  serialKey,
+} from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
@@ -96,7 +102,21 @@ export function hasActiveGames(lanes: LanesContext): boolean {
 
 /** A game of before may still turn up. */
 export function areGamesLookedFor(lanes: LanesContext): boolean {
-  return lanes.games.all.some((game) => game.isBusy && !hasActiveGame(game));
+  return lanes.games.all.some((game) => game.isBusy && !game.isLaunching && !hasActiveGame(game));
+}
+
+/** By serial number. */
+export function boardsInPlay({ games, collaborators }: LanesContext) {
+  const of = (played: readonly RangeGameOrchestrator[]) =>
+    played.flatMap(({ activeGame }) => activeGame?.lanes ?? []).map(({ serialNumber }) => serialKey(serialNumber));
+  const active = games.all.filter(hasActiveGame);
+  // A game that just begins has no lanes before the server has answered.
+  const sold = games.all.flatMap(({ isLaunching, activeDraft }) => (isLaunching && activeDraft?.lanes) || []);
+  const beginning = collaborators.operations.devices.filter(({ id }) => sold.some(({ deviceId }) => deviceId === id));
+  return {
+    all: new Set([...of(active), ...beginning.map(({ serialNumber }) => serialKey(serialNumber))]),
+    paused: new Set(of(active.filter(({ phase, isBusy }) => phase === 'paused' && !isBusy))),
+  };
 }
 
 export function hasLaunchedOrRecoverableGames(lanes: LanesContext): boolean {

@@ -44,22 +44,32 @@ export function showSettlingFailure(game: GameRuntime, error: unknown, restoredE
   );
 }
 
-/** Somebody else plays with its board by now, which may never come back here. What it has told counts. */
+/**
+ * Somebody else plays with its board by now, which may never come back here. What it has told counts. Tried until the
+ * lanes are free: the tablet may be full just now.
+ */
 async function leaveWithoutBoards(game: GameRuntime): Promise<void> {
   const { played, recovery, boards } = game;
   const gameId = played.detail?.game.id;
-  await sleep(boardsReturnWithinMs);
-  await game.commands.schedule(
-    async () => {
-      const { detail } = played;
-      const { restoredEnd } = recovery;
-      const isWaiting = detail?.game.id === gameId && restoredEnd?.action === 'cleanup';
-      if (game.disposed || !detail || !isWaiting || boards.absent.length === 0) return;
-      await closeWithoutBoards(game, detail);
-      await cleanUp(game, detail, restoredEnd);
-    },
-    { waits: true },
-  );
+  const leave = async () => {
+    const { detail } = played;
+    const { restoredEnd } = recovery;
+    const isWaiting = detail?.game.id === gameId && restoredEnd?.action === 'cleanup';
+    if (!detail || !isWaiting) return true;
+    if (boards.absent.length === 0) return false;
+    await closeWithoutBoards(game, detail);
+    await cleanUp(game, detail, restoredEnd);
+    return true;
+  };
+  for (let isLeft = false; !isLeft; ) {
+    await sleep(boardsReturnWithinMs);
+    if (game.disposed) return;
+    try {
+      isLeft = await game.commands.schedule(leave, { waits: true });
+    } catch (error) {
+      logFailure('leave a game that has ended elsewhere', error);
+    }
+  }
 }
 
 export async function settle(game: GameRuntime, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {

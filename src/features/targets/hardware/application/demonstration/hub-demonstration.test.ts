@@ -1,5 +1,6 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sleep } from '@/core/async';
 import { defaultTargetDemoSettings as settings } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -32,16 +33,22 @@ it('plays until the operator stops it; meanwhile nobody else moves a target', as
   expect(demonstration.statusText).toMatch(/^Демо остановлено/);
 });
 
-it('is stopped at any moment of its start, and again when an answer is lost', async () => {
-  const { range } = console;
+it.each(['sequential', 'randomRange'] as const)('is stopped at any moment of its start: %s', async (mode) => {
+  const { range, preferences } = console;
+  preferences.durable = () => sleep(8);
   const { demonstration } = console.controller;
   for (const afterMs of [0, 2, 5, 10, 20]) {
-    const started = outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
+    const started = outcome(demonstration.startSequentialTargetDemo([1, 2], { ...settings, mode }));
     await pass(afterMs);
     const stopped = outcome(demonstration.stopSequentialTargetDemo());
     expect([await started, await stopped]).toEqual([undefined, undefined]);
     expect([demonstration.isRunning, range.hub.show.status.running]).toEqual([false, false]);
   }
+});
+
+it('is stopped again when an answer is lost', async () => {
+  const { range } = console;
+  const { demonstration } = console.controller;
   await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
   range.hub.channel.loseResults = 1;
   const first = outcome(demonstration.stopSequentialTargetDemo());

@@ -292,10 +292,11 @@ export class HubDemonstration {
     const { demos } = session;
     const { stopsAsked } = this;
     await this.leave('goesOn');
-    if (settings.mode === 'randomRange') return demos.startRandomRangeDemo(addresses);
-    if (session.offers(hubCapabilities.demoTiming)) await demos.configureSequentialDemoTiming(settings);
+    const isRandom = settings.mode === 'randomRange';
+    if (!isRandom && session.offers(hubCapabilities.demoTiming)) await demos.configureSequentialDemoTiming(settings);
     // Who has stopped it before it began must not see it begin.
     if (this.stopsAsked !== stopsAsked) return demos.getSequentialDemoStatus();
+    if (isRandom) return demos.startRandomRangeDemo(addresses);
     if (settings.mode === 'exhibition') return demos.startExhibitionDemo(addresses);
     return demos.startSequentialDemo(addresses);
   }
