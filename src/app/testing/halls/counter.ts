@@ -2,6 +2,7 @@ import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { hexUpper } from '@/core/bytes';
 import { isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import { until } from '@/features/devices/testing/simulated-fleet';
+import type { RangeServerGame } from '@/features/range/domain';
 import type { WholeConsole } from '../whole-console';
 
 /** A tablet at which people sell games, one after the other. */
@@ -75,6 +76,12 @@ export class Counter {
   hasGame(number: number): boolean {
     const gun = this.gun(number);
     return gun !== undefined && this.lanes.hasActiveGameForDevice(gun);
+  }
+
+  /** As this console knows it. */
+  gameOn(number: number): RangeServerGame | undefined {
+    const gun = this.gun(number);
+    return gun && this.lanes.gameForDevice(gun)?.activeGame?.game;
   }
 
   canSell(number: number): boolean {

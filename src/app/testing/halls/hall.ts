@@ -45,6 +45,9 @@ export class Hall {
       const counter = this.players.get(bullet.board);
       this.firedAt.set(bullet, counter);
       if (!counter?.hasHub) this.unwatched.add(bullet);
+      // The other counter has ended the game while this one had no internet. The server takes no shot that comes later.
+      const game = counter?.gameOn(bullet.board);
+      if (game && this.world.games.get(game.id)?.endedAt !== undefined) this.weapons.get(bullet.board)?.excuse();
     });
     hearLog((line) => this.note(`  ! ${line}`));
   }
