@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { sleep } from '@/core/async';
 import { messageOf } from '@/core/errors';
 import { ConnectTurns } from './connect-turns';
 
@@ -18,4 +19,21 @@ it('a connect that waits for its turn is over as soon as its device is hung up',
   end();
   await Promise.all([absent, gun]);
   expect(opened).toEqual(['gun']);
+});
+
+it('live guns whose links all broke get new ones also where each takes long', async () => {
+  vi.useFakeTimers();
+  try {
+    const turns = new ConnectTurns();
+    const linked = new Set<number>();
+    const link = async (gun: number): Promise<void> => {
+      await turns.take({}, (life) => life.run(() => sleep(4000)), true).catch(() => link(gun));
+      linked.add(gun);
+    };
+    for (let gun = 1; gun <= 8; gun += 1) void link(gun);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(linked.size).toBe(8);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -20,12 +20,18 @@ export class ConnectTurns {
   private readonly waiting: Turn[] = [];
   private running: Turn | undefined;
   private isOverdue = false;
+  /** Urgent calls that have ended in a row for one another. */
+  private cutOff = 0;
 
   /** `open` gives up when `life` ends. */
   take<T>(device: object, open: (life: Lifetime) => Promise<T>, isUrgent = false): Promise<T> {
     return new Promise((resolve, reject) => {
       const life = new Lifetime();
-      const begin = () => open(life).then(resolve, reject);
+      const opened = (result: T) => {
+        this.cutOff = 0;
+        resolve(result);
+      };
+      const begin = () => open(life).then(opened, reject);
       const behind = isUrgent ? this.waiting.findIndex((turn) => !turn.isUrgent) : -1;
       this.waiting.splice(behind < 0 ? this.waiting.length : behind, 0, {
         device,
@@ -52,16 +58,20 @@ export class ConnectTurns {
     if (!first) return;
     if (running) {
       const givesWay = this.isOverdue || (first.isUrgent && !running.isUrgent);
-      if (givesWay) running.life.end(new StateError('Another device comes first.'));
+      if (!givesWay) return;
+      if (running.isUrgent && running.life.open) this.cutOff += 1;
+      running.life.end(new StateError('Another device comes first.'));
       return;
     }
     this.waiting.shift();
     this.running = first;
     this.isOverdue = false;
+    // When all links broke at once over a slow radio, each gun would make room for the next one for ever.
+    const patienceMs = first.isUrgent ? presentMs * (1 + this.cutOff) : presentMs;
     const timer = setTimeout(() => {
       this.isOverdue = true;
       this.next();
-    }, presentMs);
+    }, patienceMs);
     void first.begin().finally(() => {
       clearTimeout(timer);
       this.running = undefined;
