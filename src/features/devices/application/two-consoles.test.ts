@@ -228,3 +228,30 @@ it('does not stop the game of another console when it only learns which gun it h
   await passTime(3000);
   expect([other.device(1).requiresSafetyStop, other.board(1).limits.shots]).toEqual([false, 20]);
 });
+
+it('leaves a paused game its gun though a start here has failed on it before', async () => {
+  const { yard } = playing;
+  other.preferences.refuseWrites = true;
+  playing.fleet.dispose();
+  playing.board(1).powerCycle();
+  await other.ready(1);
+  expect(await outcome(other.fleet.prepareSourceShotCapture({ deviceId: other.id(1) }))).toContain('заполнена');
+  other.preferences.refuseWrites = false;
+  await other.fleet.stopGame(other.id(1));
+  await passTime(3000);
+  other.radio.switchAdapter('off');
+  const resting = await startSimulatedFleet({ boards: [1], yard });
+  await playOn(resting, 1);
+  await resting.fleet.stopGame(resting.id(1));
+  const read = resting.fleet.finishSourceShotCapture(resting.id(1));
+  await passTime(2000);
+  await read;
+  const serials = new Set(['PLX-0001']);
+  resting.fleet.keepForGames({ all: serials, paused: serials });
+  await passTime(5000);
+  other.radio.switchAdapter('on');
+  resting.radio.switchAdapter('off');
+  await passTime(3000);
+  expect(other.isReady(1)).toBe(false);
+  resting.fleet.dispose();
+});

@@ -124,7 +124,7 @@ export class ArmedBoards {
   }
 
   /** The board stands blocked in a session that is not to be played in. */
-  opened(board: BoardKeys, session: string): void {
+  opened(board: BoardKeys, session: string | null): void {
     this.change(board, { state: 'blocked', session });
   }
 

@@ -50,6 +50,7 @@ export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, sessio
     await session.schedule.pause(lookMs);
     if (!session.open || !link.readySession) continue;
     try {
+      await settleOpening(fleet, link, session);
       await markPaused(fleet, link, session);
     } catch (error) {
       if (session.open) logFailure(`mark ${link.id} as free or taken`, error, logPrefix);
@@ -57,6 +58,21 @@ export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, sessio
     freeMs = isGuest(fleet, link) ? freeMs + lookMs : 0;
     if (freeMs >= delayAt(offerPausesMs, link.offers)) offer(link, session);
   }
+}
+
+/** Whoever has failed to open a session there must not take the next one, of another console, for his own. */
+async function settleOpening({ options }: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+  const { armedBoards } = options;
+  const { shots } = session.connection;
+  const isLeft = () => {
+    const { isOpening, state } = armedBoards.of(link.snapshot) ?? {};
+    return isOpening === true && state === 'blocked' && !link.busy && !link.journal.isOpen;
+  };
+  if (!shots || link.reading.pending > 0 || !isLeft()) return;
+  await link.reading.run(async () => {
+    const memory = await session.ask(() => shots.status());
+    if (isLeft()) armedBoards.opened(link.snapshot, sessionOf(memory) ?? null);
+  });
 }
 
 /**
