@@ -37,7 +37,7 @@ export async function loadRestoredSourceShotState(
 /** Their boards need not be there. Without them nobody can say whose counters a board shows. */
 export async function rememberSessions(
   { records, captures }: GameRuntime,
-  { game, lanes }: RangeGameDetail,
+  { game, lanes }: Pick<RangeGameDetail, 'game' | 'lanes'>,
 ): Promise<void> {
   const { recorder } = records;
   const modes = await recorder?.loadTelemetryModes(game.id);
@@ -72,8 +72,11 @@ export async function prepareRestoredSourceShotCaptures(game: GameRuntime): Prom
 export async function readLeftSessions(game: GameRuntime): Promise<void> {
   const detail = game.played.require();
   if (!game.captures.mayBeLeftUnread || !(await mayHaveBeenArmed(game, detail.game.id))) return;
-  if (!game.captures.haveBeenGivenUp) await loadRestoredSourceShotState(game, detail, { exact: true });
-  if (game.captures.readMemory) await prepareRestoredSourceShotCaptures(game);
+  const { captures } = game;
+  // An attempt that broke off may have stored some of their shots.
+  if (captures.haveBeenGivenUp) await rememberSessions(game, { ...detail, lanes: captures.lanesInMemory(detail) });
+  else await loadRestoredSourceShotState(game, detail, { exact: true });
+  if (captures.readMemory) await prepareRestoredSourceShotCaptures(game);
 }
 
 /** The checkpoints know how the shots of a board are read before it gets any limits. */
