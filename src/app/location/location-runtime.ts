@@ -49,6 +49,8 @@ export class LocationRuntime {
   readonly autoBinder: RangeDeviceAutoBinder;
   readonly targets: LocationTargets;
   readonly hits: HitCounting;
+  /** The console was left in the middle of a game. */
+  readonly wasLeftInPlay: boolean;
   hasFreshOfflineAccess: boolean;
   private readonly equipmentUse: EquipmentUse;
   private disposed = false;
@@ -84,6 +86,7 @@ export class LocationRuntime {
     this.key = key;
     this.equipmentUse = needs.equipmentUse;
     this.hasFreshOfflineAccess = needs.hasFreshOfflineAccess;
+    this.wasLeftInPlay = needs.wasLeftInPlay;
     this.operations = operations;
     this.gameProfiles = needs.gameProfiles;
     this.targets.connectGames(this.laneGames);

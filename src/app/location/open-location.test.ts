@@ -92,3 +92,12 @@ it('offers the way back from a closed location to the last one that can be opene
   await done(tablet.user.workspace.selectLocation('loc_arena'));
   await until(() => tablet.screen === 'shell', 'the shell');
 });
+
+it('knows whether the console was left in the middle of a game: then its lanes come first', async () => {
+  tablet = await WholeConsole.signedIn('operator');
+  expect(tablet.location.wasLeftInPlay).toBe(false);
+  await tablet.playOn(1);
+  await tablet.crash();
+  await tablet.atLocation('loc_arena');
+  expect(tablet.location.wasLeftInPlay).toBe(true);
+});

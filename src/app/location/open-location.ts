@@ -33,6 +33,8 @@ export interface OpenedLocation {
   readonly hasFreshOfflineAccess: boolean;
   /** The lanes of games that still run on this tablet, by server device. */
   readonly playedBefore: readonly string[];
+  /** Also in the middle of a duel, which the server knows. */
+  readonly wasLeftInPlay: boolean;
 }
 
 /**
@@ -54,7 +56,8 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
     if (mayWait && !gameProfiles.areFromServer) await unlessAborted(gameProfiles.refreshFromServer(), signal);
     signal.throwIfAborted();
     const playedBefore = games.flatMap(({ lanes }) => lanes.map(({ deviceId }) => deviceId));
-    return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh, playedBefore };
+    const wasLeftInPlay = games.length > 0 || (await run.activeGameStore.load(place.key)) !== undefined;
+    return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh, playedBefore, wasLeftInPlay };
   } catch (error) {
     operations.dispose();
     gameProfiles.dispose();

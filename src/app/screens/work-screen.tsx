@@ -41,6 +41,7 @@ export default function WorkScreen({ screen, application: { session, platform } 
         <RangeAppShell
           session={session}
           workspace={screen.user.workspace}
+          firstTab={screen.location.wasLeftInPlay ? 'equipment' : 'account'}
           tabs={shellTabs({ session, user: screen.user, location: screen.location })}
           onTap={(tab) => {
             if (tab === 'statistics') unawaited(screen.location.statistics.activate(), 'load the statistics');

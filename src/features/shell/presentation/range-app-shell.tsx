@@ -29,6 +29,8 @@ interface RangeAppShellProps {
   readonly session: RangeSessionController;
   readonly workspace: RangeWorkspaceController;
   readonly tabs: ShellTabs;
+  /** Until somebody chooses another one. */
+  readonly firstTab: keyof ShellTabs;
   /** A tab was tapped, also the one that is shown already. */
   readonly onTap: (tab: keyof ShellTabs) => void;
 }
@@ -51,8 +53,10 @@ const drawnFirst = 2;
 const lastShown = new WeakMap<RangeWorkspaceController, number>();
 
 /** The main screen of a person at their location: four tabs that keep their place while another one is shown. */
-export function RangeAppShell({ session, workspace, tabs, onTap }: RangeAppShellProps) {
-  const [selected, setSelected] = useState(lastShown.get(workspace) ?? 0);
+export function RangeAppShell({ session, workspace, tabs, firstTab, onTap }: RangeAppShellProps) {
+  const [selected, setSelected] = useState(
+    () => lastShown.get(workspace) ?? destinations.findIndex(({ tab }) => tab === firstTab),
+  );
   const alive = useAlive();
   const [isWhole, setWhole] = useState(false);
   // The account and the boards can be used while the others are still being drawn.
