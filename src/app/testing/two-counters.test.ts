@@ -66,6 +66,25 @@ it('a stop of all stops every gun in reach, and names the lanes of which it know
   expect([1, 2, 3].map((number) => first.isBlocked(number))).toEqual([true, true, true]);
 });
 
+it('a new tablet keeps the guns and the hub of one that is gone', async () => {
+  await first.withHub();
+  for (const number of [1, 2, 3]) {
+    await first.playOn(number);
+    await done(first.location.laneGames.stop(await first.seen(number)));
+  }
+  await first.die();
+  await openSecond();
+  await second.withHub();
+  for (const number of [1, 2, 3]) await second.seen(number);
+  const isThere = () =>
+    [1, 2, 3].every((number) => atSecond(number)?.phase === 'ready') &&
+    second.location.targets.hub.link.phase === 'ready';
+  for (let minute = 0; minute < 4; minute += 0.1) {
+    await passTime(6000);
+    expect(isThere(), `after ${minute} minutes`).toBe(true);
+  }
+});
+
 it('a gun that was stopped at another counter goes back to its game, with the shots that are left', async () => {
   await first.playOn(1);
   first.board(1).fire(3, 300);
@@ -116,6 +135,7 @@ it('after a change of shift the counter has its guns and the hub, though somebod
     await done(first.location.laneGames.stop(await first.seen(number)));
   }
   await openSecond();
+  await passTime(15_000);
   await done(first.user.logout());
   await until(() => [1, 2, 3].every((number) => atSecond(number)?.phase === 'ready'), 'the guns on the phone');
   await until(() => second.location.targets.hub.link.phase === 'ready', 'the hub on the phone');

@@ -197,7 +197,9 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** Others play in this hall, and nobody at this console. */
   get isVisitor(): boolean {
-    return this.context.options.armedBoards.isVisitor;
+    const here = [...this.links.values()].filter(({ session }) => session);
+    const serials = new Set(here.map(({ snapshot }) => serialKey(snapshot.serialNumber)));
+    return this.context.options.armedBoards.isVisitor(serials);
   }
 
   private letGo(isFree: (link: BoardLink) => boolean): void {

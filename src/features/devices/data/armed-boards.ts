@@ -74,9 +74,10 @@ export class ArmedBoards {
     return [...this.boards.values()].some(({ state }) => state === 'elsewhere');
   }
 
-  /** Others play in this hall, and nobody at this console. */
-  get isVisitor(): boolean {
-    return this.hasNeighbours && [...this.boards.values()].every(({ state }) => state === 'elsewhere');
+  /** Others play in this hall, with boards that are not `here`, and nobody at this console. */
+  isVisitor(here: ReadonlySet<string | null>): boolean {
+    const boards = [...this.boards];
+    return boards.every(([, { state }]) => state === 'elsewhere') && boards.some(([serial]) => !here.has(serial));
   }
 
   private entryOf(board: BoardKeys): ArmedBoard | undefined {

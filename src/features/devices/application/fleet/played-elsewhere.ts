@@ -43,6 +43,7 @@ export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, ses
   }
   const playedElsewhere = link.leftAloneMs === playedMs;
   // A stop that nobody waits for any more is not due here.
+  if (playedElsewhere) link.wasTaken = true;
   link.update({ playedElsewhere, ...(playedElsewhere && { requiresSafetyStop: false }) });
   return link.leftAloneMs !== undefined;
 }
@@ -112,8 +113,8 @@ function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemorySta
   const hasWaited = link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
   if (!memory || hasWaited) return false;
   const hasChanged = link.knownSession !== undefined && link.knownSession !== sessionOf(memory);
-  const wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
-  return wasTaken && isForOthers(fleet, link, memory);
+  link.wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
+  return link.wasTaken && isForOthers(fleet, link, memory);
 }
 
 /** Who has played with it comes first, then who had it. */
