@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { page } from 'vitest/browser';
+import { sleep } from '@/core/async';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeLocationScope } from '@/features/range/domain';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
@@ -34,6 +35,8 @@ it('an invitation whose answer is lost goes out once, and the next one to whom i
   await send.click();
   await expect.element(screen.getByTestId('snack')).toHaveTextContent('Приглашение отправлено на email.');
   await expect.poll(() => invited('ira@range.test')).toBe(1);
+  // A tap that comes at once is taken for the second one on the sheet that has just closed.
+  await sleep(500);
 
   await screen.getByTestId('members-invite-button').click();
   await email.fill('mia@range.test');
