@@ -135,6 +135,9 @@ export class BoardLinkError extends Error {
 export interface BoardConnector {
   /** Links that the radio holds at the same time. */
   readonly maxConnections: number;
-  /** See `BleDevice.connect`. `timeoutMs`: for the link, and again to learn what the board serves. */
-  connect(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection>;
+  /**
+   * See `BleDevice.connect`. `timeoutMs`: for the link, and again to learn what the board serves. `isToStop` is asked when
+   * the link stands: over a slow one the gun then gets its 0/0 before anything else. It may refuse it until it is paired.
+   */
+  connect(id: BleId, timeoutMs: number, isUrgent?: boolean, isToStop?: () => boolean): Promise<BoardConnection>;
 }

@@ -1,8 +1,9 @@
 import type { BoardConnection, BoardConnector } from '@/platform/board-connection';
-import type { BleCentral, BleId } from '@/platform/ports';
+import type { BleCentral } from '@/platform/ports';
 import { onBoard } from './board-errors';
 import { answerMs, BoardServices } from './board-services';
 import { GattBoard } from './gatt-board';
+import { Patience } from './patience';
 
 /** Statistics are the longest report. */
 const wantedMtu = 185;
@@ -17,18 +18,23 @@ export class GattBoardConnector implements BoardConnector {
     this.maxConnections = maxConnections;
   }
 
-  connect(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection> {
-    return onBoard(this.open(id, timeoutMs, isUrgent));
+  connect(...wish: Parameters<BoardConnector['connect']>): Promise<BoardConnection> {
+    return onBoard(this.open(...wish));
   }
 
-  private async open(id: BleId, timeoutMs: number, isUrgent?: boolean): Promise<BoardConnection> {
+  private async open(
+    ...[id, timeoutMs, isUrgent, isToStop]: Parameters<BoardConnector['connect']>
+  ): Promise<BoardConnection> {
     const device = this.ble.device(id);
     await device.connect(timeoutMs, isUrgent);
     try {
-      const services = new BoardServices(await device.discover(timeoutMs));
+      const isStop = isToStop?.() === true;
+      const patience = new Patience();
+      const services = new BoardServices(await patience.measure(device.discover(timeoutMs)));
+      const board = new GattBoard(device, services, patience);
+      if (isStop && patience.isSlow) await board.stopFirst();
       // A machine that does not let it be chosen has agreed on one by itself.
       await device.requestMtu(wantedMtu, answerMs).catch(() => undefined);
-      const board = new GattBoard(device, services);
       await board.open();
       return board;
     } catch (error) {

@@ -21,7 +21,7 @@ import { onBoard } from './board-errors';
 import { BoardManagement } from './board-management';
 import { answerMs, type BoardServices } from './board-services';
 import { GattShotBuffer } from './gatt-shot-buffer';
-import { Patience } from './patience';
+import type { Patience } from './patience';
 
 const { access, battery, control, identity, information, management, shots } = boardGatt;
 
@@ -41,14 +41,15 @@ export class GattBoard implements BoardConnection {
   private readonly battery = new Broadcast<number>();
   /** What does not change while the link stands is read once. */
   private readonly texts = new Map<string, string>();
-  private readonly patience = new Patience();
+  private readonly patience: Patience;
   private readonly followed = new Set<GattCharacteristic>();
   private readonly stopWatching: Unsubscribe;
 
-  constructor(device: BleDevice, services: BoardServices) {
+  constructor(device: BleDevice, services: BoardServices, patience: Patience) {
     this.id = device.id;
     this.device = device;
     this.services = services;
+    this.patience = patience;
     this.limitsAccess = accessOf(services.find(control.service, control.limits));
     const name = services.find(access.service, access.name)?.can;
     this.nameAccess = { present: name !== undefined, read: name?.read ?? false, write: name?.write ?? false };
@@ -58,6 +59,15 @@ export class GattBoard implements BoardConnection {
     const packets = services.find(management.service, management.packets);
     this.management = packets && new BoardManagement(device, packets);
     this.stopWatching = device.onDisconnected(() => this.end());
+  }
+
+  /** Over a slow link everything else takes seconds, with a gun that fires. Whoever wants it stopped still has that confirmed. */
+  async stopFirst(): Promise<void> {
+    try {
+      await this.writeLimits({ shots: 0, timeSeconds: 0 }, false);
+    } catch (error) {
+      if (!(error instanceof BoardLinkError) || error.kind !== 'rejected') throw error;
+    }
   }
 
   /** What a live gun needs to be blocked; the rest is subscribed when it is first read. */

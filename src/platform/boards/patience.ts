@@ -13,6 +13,11 @@ export class Patience {
     return this.lastMs.length === 0 ? leastMs : Math.max(leastMs, 2 * Math.min(...this.lastMs));
   }
 
+  /** Everything that is asked before a stop would keep the gun live for seconds. */
+  get isSlow(): boolean {
+    return this.ms > leastMs;
+  }
+
   async measure<T>(answer: Promise<T>): Promise<T> {
     const askedAtMs = performance.now();
     const result = await answer;

@@ -90,6 +90,24 @@ it('looks at a gun anew that comes back: the game of which it knew may be over',
   expect([...said]).toEqual([false]);
 });
 
+it('stops nobody else with a stop that it owes, though the slow link breaks before it knows who plays', async () => {
+  playing.radio.switchAdapter('off');
+  await passTime(2000);
+  playing.fleet.blockWhenReached(playing.id(1));
+  await other.fleet.takeOver(other.id(1));
+  await other.ready(1);
+  await playOn(other, 1);
+  const board = other.board(1);
+  board.faults.answerDelayMs = 600;
+  other.radio.switchAdapter('off');
+  playing.radio.switchAdapter('on');
+  await until(() => board.connected, 'the link');
+  await passTime(4000);
+  board.dropLink();
+  await passTime(20_000);
+  expect(board.limits.shots).toBe(20);
+});
+
 it('owes no stop after two people have wanted one that was not possible', async () => {
   await loseForAMoment();
   const first = outcome(other.fleet.takeOver(other.id(1)));

@@ -3,6 +3,7 @@ import { instantFromUs } from '@/core/time/instant';
 import {
   type BoardConnection,
   isBlocked,
+  isConnected,
   type KeloInitialShotsSettingSnapshot,
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
@@ -52,6 +53,7 @@ export function welcomeBoard(
     if (link.session !== session) return;
     link.session = undefined;
     link.linkedUntilUs = fleet.options.clock.monotonicUs();
+    if (isConnected(link.snapshot)) link.oursUntilUs = link.linkedUntilUs;
     if (fleet.disposed || link.isLetGo) return;
     if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
     else if (link.leftAloneMs !== undefined) parts.connector.leftAlone(link, link.leftAloneMs);

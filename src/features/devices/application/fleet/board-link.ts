@@ -31,6 +31,8 @@ export class BoardLink {
   /** So often it was offered to the console that has played with it last. */
   offers = 0;
   linkedUntilUs = Number.NEGATIVE_INFINITY;
+  /** The same, but only of links over which it was found to be nobody else's. */
+  oursUntilUs = Number.NEGATIVE_INFINITY;
   /** Since when it is there for everybody, but for links of this console. */
   advertisesSinceUs = 0;
   /** It began to advertise when this console had long been listening. */

@@ -4,6 +4,7 @@ import { type BoardConnection, playedElsewhereText, serialKey } from '@/features
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
+import { isToStopFirst } from './limits/safety-stop';
 
 const connectTimeoutMs = 10_000;
 /** Somebody waits for the board, or it may be live: what hangs once mostly works at the second try. */
@@ -198,7 +199,8 @@ export class Connector {
     let connection: BoardConnection;
     const withinMs = isUrgent && link.connectFailures <= 1 ? urgentTimeoutMs : connectTimeoutMs;
     try {
-      connection = await this.fleet.options.boards.connect(link.id, withinMs, isUrgent);
+      const isToStop = () => isToStopFirst(this.fleet, link);
+      connection = await this.fleet.options.boards.connect(link.id, withinMs, isUrgent, isToStop);
     } catch (error) {
       logFailure(`connect ${link.id}`, error, logPrefix);
       if (!this.fleet.disposed) this.lost(link);

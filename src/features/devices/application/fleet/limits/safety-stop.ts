@@ -3,7 +3,7 @@ import { blockedLimits, isBlocked, isConnected } from '@/features/devices/domain
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost } from '../board-session';
-import { logPrefix } from '../context';
+import { type FleetContext, logPrefix, nextLinkMs } from '../context';
 import { refreshStatistics } from '../statistics';
 import { UnconfirmedLimitsError, writeLimits } from './limits-write';
 
@@ -47,6 +47,14 @@ export async function standsBlocked({ limits, readySession, snapshot }: BoardLin
 export function requireSafetyStop(link: BoardLink): void {
   link.update({ requiresSafetyStop: true });
   recoverSafety(link);
+}
+
+/**
+ * It was ours until just now: nobody else can have begun a game on it since, and what its player has left is known. So it
+ * needs no question before its stop.
+ */
+export function isToStopFirst({ options }: FleetContext, { snapshot, oursUntilUs }: BoardLink): boolean {
+  return snapshot.requiresSafetyStop && options.clock.monotonicUs() - oursUntilUs <= nextLinkMs * 1000;
 }
 
 /** Carries out a safety stop that is still due. Called for each new link, once it is known that nobody else plays there. */

@@ -49,6 +49,18 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     await ending;
   });
 
+  it.each([1500, 2500])('over a link that has just become slow: %i ms for each answer', async (answerDelayMs) => {
+    await on.start({ shotLimit: 200 });
+    on.board(1).faults.answerDelayMs = answerDelayMs;
+    await passTime(300);
+    const ending = failureOf(on.game[wish]());
+    // Without the answer the link is given up, and the next one takes three ways before it carries the stop.
+    await passTime(500 + 3 * answerDelayMs);
+    expect(on.board(1).limits).toEqual(blocked);
+    on.board(1).faults.answerDelayMs = 0;
+    await ending;
+  });
+
   it('while a setting of the board is being saved', async () => {
     await on.start();
     on.board(1).faults.loseWrites = 1;
