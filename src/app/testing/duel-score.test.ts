@@ -152,30 +152,47 @@ it('a duel whose hub was away has its winner when that is back', async () => {
   expect(await final()).toEqual(['Привод 1 победил · 2 очков']);
 });
 
+async function tellAnotherConsole(): Promise<void> {
+  tablet.radio.switchAdapter('off');
+  tablet.hub?.radio.moveInRange(true);
+  const other = await WholeConsole.signedIn('admin', tablet);
+  await other.withHub();
+  // What the hub told shortly before a link ended it tells again.
+  await passTime(5000);
+  await other.end();
+  tablet.radio.switchAdapter('on');
+}
+
+const notAllCounted = ['Победитель не определён', 'Target Hub был не на связи: засчитаны не все попадания.'];
+
 it.each([
   ['starts anew', async () => tablet.hub?.restart()],
-  [
-    'tells another console',
-    async () => {
-      tablet.radio.switchAdapter('off');
-      tablet.hub?.radio.moveInRange(true);
-      const other = await WholeConsole.signedIn('admin', tablet);
-      await other.withHub();
-      await other.end();
-      tablet.radio.switchAdapter('on');
-    },
-  ],
+  ['tells another console', tellAnotherConsole],
 ])('nobody has won a duel whose hub was away and then %s, also after a restart', async (_, happens) => {
   await atWork();
   const id = await playWithoutHub();
   await happens();
   tablet.hub?.radio.moveInRange(true);
   await until(() => !tablet.location.hits.tallyOf(id)?.isHubAwaited, 'the hub');
-  const said = ['Победитель не определён', 'Target Hub был не на связи: засчитаны не все попадания.'];
-  expect(await final()).toEqual(said);
+  expect(await final()).toEqual(notAllCounted);
   await tablet.crash();
   await tablet.atLocation('loc_arena');
   await until(() => tablet.location.hits.tallyOf(id)?.hubAway === true, 'what is known of the game');
+});
+
+it('a duel is no draw when its hit was told to another console, before this one noticed that it had lost the hub', async () => {
+  await atWork();
+  tablet.weather = { ...weathers.fair, silentMs: [10_000, 10_000] };
+  tablet.hub?.radio.dropLink();
+  await tablet.withHub();
+  await tablet.playDuel(1);
+  tablet.hub?.radio.dropLink();
+  await tablet.shoot(1, 1);
+  await tablet.shoot(2);
+  const id = await end();
+  await tellAnotherConsole();
+  await until(() => tablet.location.hits.tallyOf(id)?.isHubAwaited === false, 'the hub');
+  expect(await final()).toEqual(notAllCounted);
 });
 
 it('a duel without a standing target says so before it begins, and names nobody', async () => {

@@ -77,8 +77,12 @@ export class HitEvidence extends ChangeNotifier {
 
   /** When a target fell that the shot has hit. */
   fallOf({ key }: KeptShot): TimeSpan {
-    const { timeUs } = this.shotsByKey.get(key) ?? { timeUs: 0 };
-    return { earliestUs: timeUs - slackUs, latestUs: timeUs + longestFallUs };
+    const { timeUs, uncertaintyUs } = this.shotsByKey.get(key) ?? {
+      timeUs: 0,
+      uncertaintyUs: Number.POSITIVE_INFINITY,
+    };
+    const doubtUs = Math.max(slackUs, uncertaintyUs);
+    return { earliestUs: timeUs - doubtUs, latestUs: timeUs + maximumDelayUs + doubtUs };
   }
 
   get fallCount(): number {

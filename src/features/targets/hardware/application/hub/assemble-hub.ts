@@ -53,13 +53,15 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
   const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.tellWaiting() });
   const { recordTargetOperation: record, placements } = options;
   const journal = new TargetJournal({ client: options.client, connection, nodes, clock });
+  const marks = new JournalMarks({ clock: options.clock, connection, nodes });
   const hearing = new Hearing({
     clock: options.clock,
     hubClock: clock,
     events: options.client.events,
+    movements: journal.movements,
+    marks,
     store: placements,
   });
-  const marks = new JournalMarks({ clock: options.clock, connection, nodes });
   const reader = new TargetReader(connection, placements);
   const hydration = new TargetHydration(nodes, reader, traffic);
   const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration }, reader);

@@ -2,13 +2,15 @@ import { SerialQueue } from '@/core/async';
 import type { Broadcast } from '@/core/state';
 import type { TimeSpan } from '@/core/time/device-clock';
 import type { TargetHubSession } from '../../data/client/hub-session';
-import type { HubHearing, TargetHubEvent } from '../../domain';
+import type { HubHearing, TargetHubEvent, TimedTargetTransition } from '../../domain';
 import type { TargetPlacements } from './hub-options';
 
 interface HearingParts {
   readonly clock: { readonly nowUs: number };
   readonly hubClock: { at(hubTimeUs: number, bootId: number): TimeSpan | undefined };
   readonly events: Broadcast<TargetHubEvent>;
+  readonly movements: Broadcast<TimedTargetTransition>;
+  readonly marks: { readonly toldUntilUs: number };
   readonly store: Pick<TargetPlacements, 'readHearing' | 'writeHearing'>;
 }
 
@@ -34,6 +36,11 @@ export class Hearing {
     parts.events.listen(({ eventId }) => {
       if (this.isListening) this.note({ lastNumber: eventId });
     });
+    // In the order in which they happened: with each one all before it are told.
+    parts.movements.listen(({ timeUs, uncertaintyUs }) => {
+      const untilUs = Math.max(this.heard.untilUs, timeUs - uncertaintyUs);
+      if (this.isListening) this.note({ untilUs });
+    });
   }
 
   private async recall(): Promise<void> {
@@ -53,12 +60,14 @@ export class Hearing {
     const isWhole = heard.bootId === bootId && heard.lastNumber === lastNumber;
     // Where nobody has listened yet it still holds everything since its start.
     const startedUs = lastNumber === undefined ? parts.hubClock.at(0, bootId)?.latestUs : undefined;
-    const gap = { earliestUs: heard.untilUs, latestUs: startedUs ?? parts.clock.nowUs };
-    this.note({ bootId, lastNumber, gaps: isWhole ? heard.gaps : [...heard.gaps, gap].slice(-mostGaps) });
+    // The last link may have been dead for seconds before anybody noticed: only what was told says how far it reached.
+    const earliestUs = Math.max(heard.untilUs, parts.marks.toldUntilUs);
+    const untilUs = startedUs ?? parts.clock.nowUs;
+    const gaps = [...heard.gaps, { earliestUs, latestUs: untilUs }].slice(-mostGaps);
+    this.note({ bootId, lastNumber, ...(!isWhole && { gaps, untilUs }) });
     this.isListening = true;
     session.onEnded(() => {
       this.isListening = false;
-      this.note({});
     });
   }
 
@@ -68,7 +77,7 @@ export class Hearing {
   }
 
   private note(news: Partial<HubHearing>): void {
-    this.heard = { ...this.heard, ...news, untilUs: this.parts.clock.nowUs };
+    this.heard = { ...this.heard, ...news };
     this.timer ??= setTimeout(() => {
       this.timer = undefined;
       void this.writes.run(() => this.parts.store.writeHearing(this.heard));

@@ -7,7 +7,7 @@ export interface HubHearing {
   readonly bootId: number | undefined;
   /** Of the last event that came here. */
   readonly lastNumber: number | undefined;
-  /** By the console's running clock. */
+  /** What happened by then was told here, or falls into a gap. By the console's running clock. */
   readonly untilUs: number;
   /** What the hub noted then may have been told to another console, or was forgotten. */
   readonly gaps: readonly TimeSpan[];
