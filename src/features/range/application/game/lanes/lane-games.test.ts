@@ -78,11 +78,15 @@ describe('a game on one board', () => {
     expect(await failureOf(lanes.start(device(1), profile))).toMatchObject({ code: 'device_not_canonically_stopped' });
   });
 
-  it('starts though the lane just looks for a game of before', async () => {
+  it.each(['a new', 'a played'])('starts on %s lane though that just looks for a game of before', async (lane) => {
+    if (lane === 'a played') {
+      await start(1);
+      await done(lanes.stop(device(1)));
+    }
     const game = lanes.gameForDevice(device(1));
     const refresh = lanes.refreshAndRestore();
     for (let turn = 0; turn < 1000 && !game?.isBusy; turn += 1) await Promise.resolve();
-    expect([game?.isBusy, lanes.isBusy(device(1))]).toEqual([true, false]);
+    expect([game?.isBusy, lanes.isBusy(device(1)), lanes.isStopping(device(1))]).toEqual([true, false, false]);
     await start(1);
     await done(refresh);
     expect(lanes.isRunning(device(1))).toBe(true);

@@ -56,7 +56,8 @@ export function isPaused(lanes: LanesContext, board: KeloDeviceSnapshot): boolea
 
 export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
-  return game?.phase === 'finishing' || game?.isLaunchGivenUp === true || (game?.phase === 'finished' && game.isBusy);
+  if (game?.phase === 'finished') return game.isBusy && !isLookingForGame(lanes, board);
+  return game?.phase === 'finishing' || game?.isLaunchGivenUp === true;
 }
 
 /** The gun may go live any moment: it has its Stop already. */
