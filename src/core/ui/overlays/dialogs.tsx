@@ -40,6 +40,7 @@ export function DialogFrame({ barrier = 0.68, dismissible = true, locked = false
         if (reason !== 'backdropClick' || closesOutside) overlay?.close();
       }}
       transitionDuration={leavingMs}
+      disableRestoreFocus
       fullWidth
       maxWidth="xs"
       sx={{ zIndex: layer }}

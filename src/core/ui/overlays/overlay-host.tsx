@@ -52,7 +52,7 @@ function Layer({ overlay, index, isCovered }: LayerProps) {
   return (
     <OverlayContext value={overlay}>
       {overlay.kind === 'sheet' ? (
-        content
+        <SheetLayer isClosing={overlay.closing}>{content}</SheetLayer>
       ) : (
         <PageLayer index={index} isInert={isCovered || overlay.closing} isClosing={overlay.closing}>
           {content}
@@ -60,6 +60,11 @@ function Layer({ overlay, index, isCovered }: LayerProps) {
       )}
     </OverlayContext>
   );
+}
+
+function SheetLayer({ isClosing, children }: { isClosing: boolean; children: ReactNode }) {
+  useFocusAfterwards(isClosing);
+  return children;
 }
 
 interface PageLayerProps {
@@ -95,11 +100,18 @@ function PageLayer({ index, isInert, isClosing, children }: PageLayerProps) {
 
 /** The keyboard goes on in the new page, and afterwards where it was before. */
 function useFocusWithin(page: RefObject<HTMLElement | null>, isClosing: boolean): void {
+  useFocusAfterwards(isClosing);
+  useLayoutEffect(() => {
+    if (!page.current?.contains(document.activeElement)) page.current?.focus({ preventScroll: true });
+  }, [page]);
+}
+
+/** Nothing moves for it: the finger may already be on its way to another lane. */
+function useFocusAfterwards(isClosing: boolean): void {
   const before = useRef<Element>(null);
   useLayoutEffect(() => {
     before.current ??= document.activeElement;
-    if (!page.current?.contains(document.activeElement)) page.current?.focus({ preventScroll: true });
-  }, [page]);
+  }, []);
   useEffect(() => {
     if (isClosing && before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
   }, [isClosing]);

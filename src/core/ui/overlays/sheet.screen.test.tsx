@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { DialogFrame } from './dialogs';
 import { OverlayHost } from './overlay-host';
 import { openSheet, overlays } from './overlays';
 import { Sheet } from './sheet';
@@ -68,3 +69,33 @@ function Answer({ onClick }: { onClick: () => void }) {
     </button>
   );
 }
+
+it.each([
+  ['sheet', () => <Sheet title="?">?</Sheet>],
+  [
+    'dialog',
+    () => (
+      <DialogFrame title="?" actions={null}>
+        ?
+      </DialogFrame>
+    ),
+  ],
+])('after a %s the keyboard is back where it was, and no list has moved for it', async (_, content) => {
+  const screen = await render(
+    <>
+      <div data-testid="list" style={{ height: 200, overflow: 'auto' }}>
+        <button type="button" style={{ marginTop: 900 }}>
+          Остановить все
+        </button>
+      </div>
+      <OverlayHost />
+    </>,
+  );
+  const button = screen.getByText('Остановить все');
+  (button.element() as HTMLElement).focus({ preventScroll: true });
+  void openSheet(content);
+  await expect.element(button).not.toHaveFocus();
+  overlays.list.at(-1)?.close();
+  await expect.element(button).toHaveFocus();
+  expect(screen.getByTestId('list').element().scrollTop).toBe(0);
+});

@@ -65,6 +65,7 @@ export function Sheet({ barrier = 0.68, dismissible = true, locked = false, maxH
         if (dismissible) close();
       }}
       transitionDuration={leavingMs}
+      disableRestoreFocus
       sx={{ zIndex: layer }}
       slotProps={{
         backdrop: { sx: { bgcolor: `rgba(0, 0, 0, ${barrier})` } },

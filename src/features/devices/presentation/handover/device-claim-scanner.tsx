@@ -24,6 +24,7 @@ function DeviceClaimScanner({ onFound }: { onFound: (payload: string) => void })
       aria-label="QR передачи"
       open={!overlay?.closing}
       onClose={() => overlay?.close()}
+      disableRestoreFocus
       sx={{ zIndex: layer }}
     >
       <Page testId="device-claim-qr-scanner" title="QR передачи">
