@@ -38,6 +38,18 @@ describe('finding boards', () => {
     });
   });
 
+  it('calls none away while another one in reach has yet to tell which it is', async () => {
+    range.board(4).switchPower(false);
+    const mayBeThere = new Map<number, boolean>();
+    range.fleet.listen(() => {
+      const told = range.fleet.devices.filter(({ serialNumber }) => serialNumber !== undefined);
+      mayBeThere.set(told.length, range.fleet.meetsBoards);
+    });
+    await range.fleet.start();
+    await range.ready(1, 2, 3);
+    expect([...mayBeThere.values()]).toEqual([true, true, true, false]);
+  });
+
   it('leaves hubs and other equipment to others, and lets them hear the same scan', async () => {
     const heard = new Set<string>();
     const scan = range.air.scan.bind(range.air);

@@ -117,6 +117,11 @@ export class MultiKeloFleetController extends KeloFleetController {
     return !ble.searches && ble.adapter === 'on';
   }
 
+  /** Boards are there that have not told yet which they are. */
+  get meetsBoards(): boolean {
+    return this.parts.connector.meetsBoards;
+  }
+
   /** Another try may help against `scanProblem`. */
   get mayRetryScan(): boolean {
     const { ble, boards } = this.context.options;

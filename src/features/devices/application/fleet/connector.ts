@@ -1,6 +1,6 @@
 import { delayAt } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import { type BoardConnection, playedElsewhereText, serialKey } from '@/features/devices/domain';
+import { type BoardConnection, type KeloDevicePhase, playedElsewhereText, serialKey } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
@@ -22,6 +22,7 @@ const hadBackUs = 3e6;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
+const onTheirWay: ReadonlySet<KeloDevicePhase> = new Set(['waitingForSlot', 'connecting', 'readingInfo']);
 
 /**
  * Decides which board is connected next, as many as the radio holds, and only boards that are heard, so that an absent
@@ -129,6 +130,15 @@ export class Connector {
       const thereForUs = this.fleet.options.clock.monotonicUs() - link.advertisesSinceUs;
       if (!link.snapshot.playedElsewhere && this.isThere(link) && thereForUs >= hadBackUs) this.request(link);
       else this.lookAfterPlayed(link, leftAtUs);
+    });
+  }
+
+  /** Boards are there that have not told yet which they are. */
+  get meetsBoards(): boolean {
+    return [...this.fleet.links.values()].some((link) => {
+      const { serialNumber, phase } = link.snapshot;
+      const isOnItsWay = phase === 'discovered' ? this.isThere(link) : onTheirWay.has(phase);
+      return isOnItsWay && serialNumber === undefined && link.connectFailures === 0 && this.fleet.use.serves(link);
     });
   }
 

@@ -25,6 +25,8 @@ export interface CompactDeviceCardProps {
   readonly gameError?: string;
   /** The lane's game waits for its board to come back and be verified. */
   readonly awaitingHardwareRecovery?: boolean;
+  /** It may be one of those that have not told yet which they are. */
+  readonly isLookedFor?: boolean;
   /** Not heard since the console's start: a browser may have forgotten that it was chosen. */
   readonly mayNeedChoice?: boolean;
   /** The game is just finding out what its board has. */

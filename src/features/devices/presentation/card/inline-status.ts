@@ -232,12 +232,13 @@ function playBlocked(card: CompactDeviceCardProps): InlineStatus {
 }
 
 /** One that is just being linked says so by its sign. */
-function away({ device }: CompactDeviceCardProps): InlineStatus {
+function away({ device, isLookedFor }: CompactDeviceCardProps): InlineStatus {
   if (device.phase === 'failed' && device.statusText) {
     return { slot: 'failed', testId: 'board-failed-status', tone: 'warning', message: device.statusText };
   }
   if (device.phase !== 'discovered' && device.phase !== 'reconnectWaiting') return undefined;
-  const message = device.statusText === givenBackText ? givenBackText : 'Выключена или на другом планшете';
+  const absent = isLookedFor ? 'Ищем плату…' : 'Выключена или на другом планшете';
+  const message = device.statusText === givenBackText ? givenBackText : absent;
   return { slot: 'away', testId: 'lane-away-status', tone: 'neutral', message };
 }
 

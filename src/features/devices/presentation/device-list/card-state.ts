@@ -86,6 +86,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       gamePaused: lane.isPaused,
       gameBusy: lane.isBusy,
       awaitingHardwareRecovery: lane.isRecovering,
+      isLookedFor: device.isCachedRecord && list.fleet.meetsBoards,
       mayNeedChoice: list.fleet.needsChoice && device.isCachedRecord,
       recoveryRuns: lane.isRecovering && laneGames.isBusy(device),
       waitsForLanes: lane.waitsFor,
