@@ -39,6 +39,21 @@ describe('a refresh', () => {
 });
 
 describe('with the server cut off', () => {
+  it('is told only when it is: not while the boards of the last time stand in for an answer', async () => {
+    const tablet = await SignedInTablet.of('owner');
+    await tablet.openReady();
+    const told = async () => {
+      const operations = tablet.open();
+      const seen = new Set<string>();
+      operations.listen(() => operations.devices.length > 0 && seen.add(operations.isOffline ? 'offline' : 'boards'));
+      await operations.refresh();
+      return [...seen];
+    };
+    expect(await told()).toEqual(['boards']);
+    tablet.play({ outage: true });
+    expect(await told()).toEqual(['boards', 'offline']);
+  });
+
   it('the boards of the last time stand in, and say so', async () => {
     const tablet = await SignedInTablet.of('owner');
     const fetchedAt = (await tablet.openReady()).devicesCachedAt;

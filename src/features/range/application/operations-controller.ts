@@ -90,6 +90,12 @@ export class RangeOperationsController extends ChangeNotifier {
     return this.context.devices.isCached;
   }
 
+  /** Nobody can be told that the server is away while the console still looks for it. */
+  get isOffline(): boolean {
+    const { hasLookedForServer, state } = this.context;
+    return hasLookedForServer && (this.isUsingCachedDevices || state === 'offlineReady');
+  }
+
   get devicesCachedAt(): Instant | undefined {
     return this.context.devices.cachedAt;
   }

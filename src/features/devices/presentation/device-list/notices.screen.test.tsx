@@ -31,12 +31,12 @@ function heldElsewhere(serialNumber: string, state: RangeDeviceBindingState): Ra
 
 async function showNotices(
   pendingDeviceResolutions: readonly RangeDeviceResolution[],
-  { fleet = {}, state = 'ready', startsEndSoonAt = undefined as Instant | undefined } = {},
+  { fleet = {}, isOffline = false, startsEndSoonAt = undefined as Instant | undefined } = {},
 ) {
   const list = {
     laneGames: { startsEndSoonAt },
     fleet: { devices: [], ...fleet },
-    operations: Object.assign(new ChangeNotifier(), { state, pendingDeviceResolutions }),
+    operations: Object.assign(new ChangeNotifier(), { isOffline, pendingDeviceResolutions }),
   } as unknown as DeviceList;
   return render(
     <ThemeProvider theme={AppTheme.dark}>
@@ -73,7 +73,7 @@ it('whoever cannot find a board reads why, and is asked again for what is missin
 
 it('the last day of the starts without the server is announced', async () => {
   const startsEndSoonAt = instantFromMs(new Date(2026, 2, 5, 9, 7).getTime());
-  await showNotices([], { state: 'offlineReady', startsEndSoonAt });
+  await showNotices([], { isOffline: true, startsEndSoonAt });
   const banner = page.getByTestId('offline-device-cache-banner');
   await expect.element(banner).toHaveTextContent('Без интернета игры запускаются до 05.03 в 09:07');
 });

@@ -22,7 +22,7 @@ export function Notices({ list }: { list: DeviceList }) {
           onRetry={fleet.mayRetryScan ? () => unawaited(fleet.retryScan(), 'look for boards again') : undefined}
         />
       )}
-      {(operations.isUsingCachedDevices || operations.state === 'offlineReady') && (
+      {operations.isOffline && (
         <OfflineDeviceCacheBanner cachedAt={operations.devicesCachedAt} startsEndAt={laneGames.startsEndSoonAt} />
       )}
       {resolutions.length > 0 && (

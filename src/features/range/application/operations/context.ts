@@ -46,6 +46,8 @@ export class OperationsContext {
   isInPlay: (device: RangeDeviceRecord) => boolean = () => false;
   state: RangeOperationsState = 'idle';
   hasLoaded = false;
+  /** It has answered, or is away. */
+  hasLookedForServer = false;
   /** The last reading of the location has failed for something that may pass. */
   isOutdated = false;
   errorMessage: string | undefined;

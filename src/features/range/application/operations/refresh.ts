@@ -37,6 +37,7 @@ async function loadLocation(context: OperationsContext): Promise<void> {
   context.gameModes = gameModes;
   context.games.showFirst(firstPage);
   context.hasLoaded = true;
+  context.hasLookedForServer = true;
   context.isOutdated = false;
   context.state = 'ready';
   context.notify();
@@ -51,6 +52,7 @@ async function allSettledOrFirstFailure<T extends readonly unknown[]>(work: read
 
 async function settle(context: OperationsContext, error: unknown): Promise<void> {
   const isMalformed = error instanceof FormatError;
+  context.hasLookedForServer = true;
   if (!isMalformed && !(error instanceof RangeApiException)) {
     context.notify();
     throw error;
