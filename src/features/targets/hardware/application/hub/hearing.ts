@@ -60,14 +60,14 @@ export class Hearing {
     const isWhole = heard.bootId === bootId && heard.lastNumber === lastNumber;
     // Where nobody has listened yet it still holds everything since its start.
     const startedUs = lastNumber === undefined ? parts.hubClock.at(0, bootId)?.latestUs : undefined;
-    // The last link may have been dead for seconds before anybody noticed: only what was told says how far it reached.
-    const earliestUs = Math.max(heard.untilUs, parts.marks.toldUntilUs);
     const untilUs = startedUs ?? parts.clock.nowUs;
-    const gaps = [...heard.gaps, { earliestUs, latestUs: untilUs }].slice(-mostGaps);
+    const gaps = [...heard.gaps, { earliestUs: heard.untilUs, latestUs: untilUs }].slice(-mostGaps);
     this.note({ bootId, lastNumber, ...(!isWhole && { gaps, untilUs }) });
     this.isListening = true;
     session.onEnded(() => {
       this.isListening = false;
+      // The link may have been dead for long before anybody noticed: only what was told says how far it reached.
+      this.note({ untilUs: Math.max(this.heard.untilUs, parts.marks.toldUntilUs) });
     });
   }
 
