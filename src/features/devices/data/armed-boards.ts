@@ -25,6 +25,8 @@ export interface ArmedBoard {
   readonly session?: string | null;
   /** Another session is being opened on the blocked board: nobody knows its number yet. */
   readonly isOpening?: boolean;
+  /** The other console that has played with it had it just before this one, and may come back for it. */
+  readonly isMissed?: boolean;
   /** As the radio called it last. */
   readonly heardAs: string;
 }
@@ -166,6 +168,14 @@ export class ArmedBoards {
     if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere' });
   }
 
+  miss(board: BoardKeys): void {
+    if (this.isElsewhere(board) && !this.isMissed(board)) this.change(board, { state: 'elsewhere', isMissed: true });
+  }
+
+  isMissed(board: BoardKeys): boolean {
+    return this.entryOf(board)?.isMissed === true;
+  }
+
   private keyOf({ id, serialNumber }: BoardKeys): string | undefined {
     const serial = serialKey(serialNumber);
     if (serial === null) return [...this.boards].find(([, { heardAs }]) => heardAs === id)?.[0];
@@ -223,10 +233,16 @@ function decode(value: unknown): Boards {
 
 /** Release 1.0 has stored the bare state under the radio's id. */
 function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
-  const { state, session, isOpening, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  const { state, session, isOpening, isMissed, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
   if (!isState(state) || typeof heardAs !== 'string') return undefined;
   const isKnown = typeof session === 'string' || session === null;
-  return { state, heardAs, ...(isKnown && { session }), ...(isOpening === true && { isOpening }) };
+  return {
+    state,
+    heardAs,
+    ...(isKnown && { session }),
+    ...(isOpening === true && { isOpening }),
+    ...(isMissed === true && { isMissed }),
+  };
 }
 
 function isState(value: unknown): value is ArmedBoard['state'] {

@@ -37,8 +37,6 @@ export class BoardLink {
   advertisesSinceUs = 0;
   /** It began to advertise when this console had long been listening. */
   isNewcomer = false;
-  /** Another console had a link to it before this one, for all that is known. */
-  wasTaken = false;
   /** This console had it last, as long as nobody here has left it to others. */
   isHeld = false;
   /** The last shot session that was seen on it over a link of this console. */

@@ -9,7 +9,7 @@ import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 const lookMs = 1000;
 const offeredMs = 5000;
 const offerPausesMs = [20_000, 40_000, 60_000, 120_000, 300_000, 600_000, 1_800_000];
-/** For one that nobody had when this console came: whoever has played with it is most likely gone. */
+/** For one that nobody else had when this console came: whoever has played with it is most likely gone. */
 const unmissedPausesMs = offerPausesMs.slice(4);
 
 /** Boards whose game stands on a card of this console, by serial number. */
@@ -58,7 +58,7 @@ export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, sessio
       if (session.open) logFailure(`mark ${link.id} as free or taken`, error, logPrefix);
     }
     freeMs = isGuest(fleet, link) ? freeMs + lookMs : 0;
-    const pausesMs = link.wasTaken ? offerPausesMs : unmissedPausesMs;
+    const pausesMs = fleet.options.armedBoards.isMissed(link.snapshot) ? offerPausesMs : unmissedPausesMs;
     if (freeMs >= delayAt(pausesMs, link.offers)) offer(link, session);
   }
 }

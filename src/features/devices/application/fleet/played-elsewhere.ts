@@ -43,7 +43,7 @@ export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, ses
   }
   const playedElsewhere = link.leftAloneMs === playedMs;
   // A stop that nobody waits for any more is not due here.
-  if (playedElsewhere) link.wasTaken = true;
+  if (playedElsewhere) fleet.options.armedBoards.miss(link.snapshot);
   link.update({ playedElsewhere, ...(playedElsewhere && { requiresSafetyStop: false }) });
   return link.leftAloneMs !== undefined;
 }
@@ -113,8 +113,9 @@ function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemorySta
   const hasWaited = link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
   if (!memory || hasWaited) return false;
   const hasChanged = link.knownSession !== undefined && link.knownSession !== sessionOf(memory);
-  link.wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
-  return link.wasTaken && isForOthers(fleet, link, memory);
+  const wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
+  if (wasTaken) fleet.options.armedBoards.miss(link.snapshot);
+  return wasTaken && isForOthers(fleet, link, memory);
 }
 
 /** Who has played with it comes first, then who had it. */
@@ -155,7 +156,10 @@ async function giveBack(fleet: FleetContext, link: BoardLink): Promise<void> {
   const { session } = link;
   const memory = session && (await readMemory(session).catch(() => undefined));
   const found = memory && sessionOf(memory);
-  if (!session || found === undefined || found === fleet.options.armedBoards.of(link.snapshot)?.session) return;
+  const { armedBoards } = fleet.options;
+  if (!session || found === undefined || found === armedBoards.of(link.snapshot)?.session) return;
+  armedBoards.leave(link.snapshot);
+  armedBoards.miss(link.snapshot);
   link.leftAloneMs = missedMs;
   session.hangUp();
   await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);
