@@ -48,6 +48,8 @@ export interface BoardConnection {
   uploadFirmware(image: Uint8Array, progress: (fraction: number) => void): Promise<void>;
   /** The board restarts, and has its new firmware on trial. */
   activateFirmware(): Promise<void>;
+  /** Whoever has installed what runs there comes back to confirm it; unconfirmed it is gone after the next start. */
+  isFirmwareOnTrial(): Promise<boolean>;
   /** A board with which one can work stays with the firmware that runs on it. */
   keepFirmware(): Promise<void>;
 }

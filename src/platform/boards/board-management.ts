@@ -81,11 +81,17 @@ export class BoardManagement {
     await this.ask(managementCommands.reset, 'write', {});
   }
 
+  async isOnTrial(): Promise<boolean> {
+    return (await this.unconfirmed()) !== undefined;
+  }
+
   async confirmRunning(): Promise<void> {
-    const running = (await this.images()).find(({ active }) => active);
-    if (running && !running.confirmed) {
-      await this.ask(managementCommands.imageState, 'write', { hash: running.hash, confirm: true });
-    }
+    const onTrial = await this.unconfirmed();
+    if (onTrial) await this.ask(managementCommands.imageState, 'write', { hash: onTrial.hash, confirm: true });
+  }
+
+  private async unconfirmed(): Promise<ImageState | undefined> {
+    return (await this.images()).find(({ active, confirmed }) => active && !confirmed);
   }
 
   private async images(): Promise<readonly ImageState[]> {

@@ -234,6 +234,10 @@ export class GattBoard implements BoardConnection {
     return onBoard(this.requireManagement().then((board) => board.upload(image, progress)));
   }
 
+  async isFirmwareOnTrial(): Promise<boolean> {
+    return onBoard(this.management?.isOnTrial() ?? Promise.resolve(false));
+  }
+
   async keepFirmware(): Promise<void> {
     await onBoard(this.management?.confirmRunning() ?? Promise.resolve());
   }

@@ -364,7 +364,7 @@ export class MultiKeloFleetController extends KeloFleetController {
     return this.parts.firmware.releases(deviceId);
   }
 
-  installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<void> {
+  installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<boolean> {
     return installFirmware(this.context, this.parts, deviceId, release);
   }
 

@@ -1,7 +1,6 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FirmwareRelease } from '@/features/firmware/domain';
 import { type BleId, HttpError } from '@/platform/ports';
-import { weathers } from '@/platform/sim/weather';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
 
@@ -70,7 +69,6 @@ describe('an installation', () => {
   it.each([
     ['rejected', 'Плата не приняла прошивку'],
     ['wrongVersion', 'Новая версия не подтвердилась'],
-    ['neverBack', 'Плата не вернулась: она выключена или на связи с другим планшетом'],
   ] as const)('tells why it failed: %s', async (fault, text) => {
     range.board(1).faults.firmware = fault;
     const installing = outcome(range.fleet.installFirmware(id, await newest()));
@@ -89,6 +87,7 @@ describe('an installation', () => {
     const installing = outcome(range.fleet.installFirmware(id, release));
     await passTime(afterMs);
     fault();
+    await passTime(30_000);
     expect(await installing).toBe(text);
     range.board(1).moveInRange(true);
     await range.ready(1);
@@ -96,19 +95,26 @@ describe('an installation', () => {
     expect(update()).toMatchObject({ phase: 'failed', error: text }); // For the operator who looks at it only now.
   });
 
-  it('brings the board back to the console that has updated it, though another one listens', async () => {
-    const slow = { ...weathers.fair, silentMs: [4000, 4000] } as const;
-    const technician = new SimulatedFleet({ weather: () => slow });
-    await technician.fleet.start();
-    await technician.ready(1);
-    const counter = new SimulatedFleet({ yard: technician.yard });
-    await counter.fleet.start();
-    const [release] = await technician.fleet.firmwareUpdatesFor(technician.id(1));
-    const installing = outcome(technician.fleet.installFirmware(technician.id(1), release as FirmwareRelease));
-    await passTime(30_000);
-    expect([technician.isReady(1), counter.isReady(1)]).toEqual([true, false]);
-    expect(await installing).toBe('done');
-    for (const { fleet } of [technician, counter]) fleet.dispose();
+  it.each([
+    ['is lost again and again on its way', () => range.board(1).dropLink(), 300, 3],
+    [
+      'is lost before the board has heard that it is to restart',
+      () => {
+        const { firmware } = range.board(1);
+        vi.spyOn(firmware, 'choose').mockImplementationOnce(() => range.board(1).dropLink());
+      },
+      0,
+      1,
+    ],
+  ])('goes on over the next link when that %s', async (_, trouble, everyMs, times) => {
+    const installing = outcome(range.fleet.installFirmware(id, await newest()));
+    for (let time = 0; time < times; time += 1) {
+      await passTime(everyMs);
+      trouble();
+      if (times > 1) await range.ready(1);
+    }
+    await until(() => update().phase === 'success');
+    expect([await installing, range.device(1).firmwareVersion]).toEqual(['done', '10.8.0']);
   });
 
   it('is refused for foreign firmware, and while other equipment is updated', async () => {
@@ -127,5 +133,48 @@ describe('an installation', () => {
     expect(range.gate.held).toBe(true);
     expect(() => range.gate.acquire('x')).toThrow('Другое обновление оборудования уже выполняется: BLE');
     next.release();
+  });
+});
+
+describe('beside a counter that has played with the gun', () => {
+  let technician: SimulatedFleet;
+  let installing: Promise<unknown>;
+  const version = () => range.board(1).abilities.firmwareVersion;
+  const phase = () => technician.device(1).firmwareUpdate.phase;
+
+  beforeEach(async () => {
+    await range.fleet.startGame({ deviceId: id, semiAutomaticOnly: false, shots: 5, timeSeconds: 5 });
+    await range.fleet.stopGame(id);
+    range.fleet.serve(false);
+    technician = new SimulatedFleet({ yard: range.yard });
+    await technician.fleet.start();
+    await technician.ready(1);
+    range.fleet.serve(true);
+    await passTime(15_000);
+    const [release] = await technician.fleet.firmwareUpdatesFor(technician.id(1));
+    installing = technician.fleet.installFirmware(technician.id(1), release as FirmwareRelease);
+    await until(() => phase() === 'installing');
+    technician.radio.switchAdapter('off');
+    await until(() => version() === '10.8.0');
+  });
+  afterEach(() => technician.fleet.dispose());
+
+  it('the board comes back to the console that has updated it', async () => {
+    await passTime(3000);
+    technician.radio.switchAdapter('on');
+    await until(() => phase() === 'success');
+    expect([await installing, technician.isReady(1), range.isReady(1)]).toEqual([true, true, false]);
+  });
+
+  it('the counter keeps the new firmware when nobody comes back for it, and the technician learns of it later', async () => {
+    await range.ready(1);
+    await passTime(70_000);
+    expect([await installing, phase()]).toEqual([false, 'handedOver']);
+    range.board(1).powerCycle();
+    expect(version()).toBe('10.8.0');
+    await range.ready(1);
+    range.fleet.serve(false);
+    technician.radio.switchAdapter('on');
+    await until(() => phase() === 'success');
   });
 });

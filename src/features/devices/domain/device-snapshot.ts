@@ -21,8 +21,17 @@ export const keloDevicePhases = [
 ] as const;
 export type KeloDevicePhase = (typeof keloDevicePhases)[number];
 
+/** `handedOver`: the board has all of it and was told to restart, but was not met since. */
 export type KeloFirmwareUpdatePhase =
-  'idle' | 'checking' | 'available' | 'downloading' | 'transferring' | 'installing' | 'success' | 'failed';
+  | 'idle'
+  | 'checking'
+  | 'available'
+  | 'downloading'
+  | 'transferring'
+  | 'installing'
+  | 'handedOver'
+  | 'success'
+  | 'failed';
 
 export interface KeloFirmwareUpdateSnapshot {
   readonly phase: KeloFirmwareUpdatePhase;

@@ -15,7 +15,7 @@ import { BoardSession, isLinkLost, isUnfit } from './board-session';
 import { lookAfterIdle } from './board-use';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
-import { recogniseInstalled } from './firmware-install';
+import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import { recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
@@ -65,7 +65,9 @@ export function welcomeBoard(
 async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
   try {
     // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
-    if (!link.snapshot.serialNumber) await whereOffered(readIdentity(link, session));
+    const { serialNumber, firmwareUpdate } = link.snapshot;
+    const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
+    if (isToTell) await whereOffered(readIdentity(fleet, parts, link, session));
     link.isLetGo = fleet.options.isGuarding === true && !fleet.options.armedBoards.isAbandoned(link.snapshot);
     if (link.isLetGo) return session.hangUp();
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
@@ -98,7 +100,7 @@ async function readEverything(
   followReports(fleet, link, session);
   recoverSafety(link);
   const initialShots = await readLimits(link, session);
-  await readIdentity(link, session);
+  await readIdentity(fleet, parts, link, session);
   parts.lanes.adopt(link);
   await whereOffered(refreshStatistics(link, session));
   const battery = await whereOffered(session.run((board) => board.readBattery()));
@@ -131,7 +133,12 @@ async function readLimits(link: BoardLink, session: BoardSession): Promise<numbe
   });
 }
 
-async function readIdentity(link: BoardLink, session: BoardSession): Promise<void> {
+async function readIdentity(
+  fleet: FleetContext,
+  { firmware }: ArrivalParts,
+  link: BoardLink,
+  session: BoardSession,
+): Promise<void> {
   const { chipId, model, serialNumber, firmwareVersion } = await session.run((board) => board.readIdentity());
   const { snapshot } = link;
   link.chipId = chipId?.trim() || undefined;
@@ -140,6 +147,7 @@ async function readIdentity(link: BoardLink, session: BoardSession): Promise<voi
     serialNumber: serialNumber?.trim() || snapshot.serialNumber,
     firmwareVersion: firmwareVersion?.trim() || snapshot.firmwareVersion,
   });
+  settleInstallation(fleet, firmware, link);
 }
 
 function settingOf(initialShots: number | null): KeloInitialShotsSettingSnapshot {
@@ -191,7 +199,6 @@ function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, se
     `confirm the firmware of ${link.id}`,
     logPrefix,
   );
-  recogniseInstalled(fleet, parts.firmware, link);
   unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
 }
 

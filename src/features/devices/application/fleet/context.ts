@@ -86,9 +86,13 @@ export const nextLinkMs = 4000;
 export async function nextSession(
   fleet: FleetContext,
   link: BoardLink,
-  { after, isWanted = () => true }: { readonly after: BoardSession; readonly isWanted?: () => boolean },
+  {
+    after,
+    isWanted = () => true,
+    withinMs = nextLinkMs,
+  }: { readonly after: BoardSession; readonly isWanted?: () => boolean; readonly withinMs?: number },
 ): Promise<BoardSession | undefined> {
   const isBack = () => link.readySession !== undefined && link.readySession !== after;
-  await becomes(fleet, () => isBack() || !isWanted(), nextLinkMs);
+  await becomes(fleet, () => isBack() || !isWanted(), withinMs);
   return isBack() && isWanted() ? link.readySession : undefined;
 }

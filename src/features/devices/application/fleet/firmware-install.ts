@@ -5,23 +5,28 @@ import { BoardLinkError } from '@/platform/board-connection';
 import { type BleId, HttpError } from '@/platform/ports';
 import type { ArrivalParts } from './board-arrival';
 import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
+import { type BoardSession, isUnanswered } from './board-session';
 import type { Connector } from './connector';
-import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix } from './context';
+import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix, nextSession } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
 
 const returnMs = 70_000;
 /** So soon a board that was told to restart does so. */
 const restartMs = 1000;
-const versionReads = { count: 3, everyMs: 2000 };
+/** A link that breaks while the firmware goes over it is mostly back by then. */
+const nextLinkMs = 20_000;
+const mostLinks = 20;
+const mostRestarts = 3;
 const successMs = 3000;
+const notTakenText = 'Новая версия не подтвердилась';
 
+/** False: the board has all of it, but has not come back so far. Its next link tells what became of it. */
 export async function installFirmware(
   fleet: FleetContext,
   { firmware: shelf, connector }: Pick<ArrivalParts, 'firmware' | 'connector'>,
   deviceId: BleId,
   release: FirmwareRelease,
-): Promise<void> {
+): Promise<boolean> {
   const link = knownBoard(fleet, deviceId);
   if (anyUpdating(fleet)) throw new StateError('Другое обновление прошивки уже выполняется');
   if (!link.readySession) throw new StateError('Для обновления дождитесь подключения платы');
@@ -35,8 +40,10 @@ export async function installFirmware(
       link.update({ firmwareUpdate: before });
       throw new StateError('Эта прошивка не подходит выбранной плате');
     }
-    await install(fleet, connector, link, release);
-    showInstalled(fleet, shelf, link, release.version);
+    const isInstalled = await install(fleet, connector, link, release);
+    if (isInstalled) showInstalled(fleet, shelf, link, release.version);
+    else link.update({ firmwareUpdate: { phase: 'handedOver', resultVersion: release.version } });
+    return isInstalled;
   } catch (error) {
     if (error instanceof StateError && link.snapshot.firmwareUpdate === before) throw error;
     logFailure(`install firmware on ${deviceId}`, error, logPrefix);
@@ -62,25 +69,58 @@ async function install(
   connector: Connector,
   link: BoardLink,
   release: FirmwareRelease,
-): Promise<void> {
+): Promise<boolean> {
   const image = await fleet.options.firmwareCatalog.download(release, (fraction) =>
     showStage(link, release, 'downloading', fraction),
   );
-  const session = link.readySession;
-  if (!session) throw new StateError('Плата отключилась во время загрузки прошивки');
+  if (!link.readySession) throw new StateError('Плата отключилась во время загрузки прошивки');
   showStage(link, release, 'transferring', 0);
-  await session.besides((connection) =>
-    connection.uploadFirmware(image, (fraction) => showStage(link, release, 'transferring', fraction)),
-  );
+  let session = await upload(fleet, link, image, (fraction) => showStage(link, release, 'transferring', fraction));
   showStage(link, release, 'installing', 1);
-  await session
-    .run((connection) => connection.activateFirmware())
-    .catch((error) => {
-      // The board may restart before it answers.
-      if (session.open) throw error;
-    });
-  await callBack(fleet, connector, link, session);
-  await requireVersion(fleet, link, release, session);
+  for (let restarts = 1; ; restarts += 1) {
+    const isToldSo = await activate(session);
+    await callBack(fleet, connector, link, session);
+    const next = await nextSession(fleet, link, { after: session, withinMs: returnMs });
+    if (!next) return false;
+    if (runs(link, release.version)) return true;
+    if (isToldSo || restarts === mostRestarts) throw new StateError(notTakenText);
+    session = next;
+  }
+}
+
+/** The board keeps what it has when the link breaks, and goes on there. */
+async function upload(
+  fleet: FleetContext,
+  link: BoardLink,
+  image: Uint8Array,
+  progress: (fraction: number) => void,
+): Promise<BoardSession> {
+  for (let links = 1, session = link.readySession; ; links += 1) {
+    if (!session) throw new StateError('Плата отключилась во время обновления');
+    try {
+      await session.besides((connection) => connection.uploadFirmware(image, progress));
+      return session;
+    } catch (error) {
+      if (!isBroken(session, error) || links === mostLinks) throw error;
+      session.hangUp();
+      session = await nextSession(fleet, link, { after: session, withinMs: nextLinkMs });
+    }
+  }
+}
+
+/** False: nobody knows whether the board has heard it. */
+async function activate(session: BoardSession): Promise<boolean> {
+  try {
+    await session.run((connection) => connection.activateFirmware());
+    return true;
+  } catch (error) {
+    if (!isBroken(session, error)) throw error;
+    return false;
+  }
+}
+
+function isBroken(session: BoardSession, error: unknown): boolean {
+  return !session.open || isUnanswered(error);
 }
 
 /** The radio takes seconds to notice that the board has gone, and other consoles hear it when it comes back. */
@@ -92,36 +132,20 @@ async function callBack(
 ): Promise<void> {
   await fleet.schedule.pause(restartMs);
   session.hangUp();
-  if (await becomes(fleet, () => !link.session, returnMs)) connector.chosen(link);
+  if (await becomes(fleet, () => link.session !== session, returnMs)) connector.chosen(link);
 }
 
-async function requireVersion(
-  fleet: FleetContext,
-  link: BoardLink,
-  { version }: FirmwareRelease,
-  old: BoardSession,
-): Promise<void> {
-  const hasReturned = () => link.readySession !== undefined && link.readySession !== old;
-  if (!(await becomes(fleet, hasReturned, returnMs)))
-    throw new StateError('Плата не вернулась: она выключена или на связи с другим планшетом');
-  for (let read = 0; read < versionReads.count; read += 1) {
-    if (read > 0) await fleet.schedule.pause(versionReads.everyMs);
-    const identity = await link.readySession?.run((connection) => connection.readIdentity());
-    if (identity?.firmwareVersion && compareFirmwareVersions(identity.firmwareVersion, version) === 0) {
-      link.update({ firmwareVersion: identity.firmwareVersion.trim() });
-      return;
-    }
-  }
-  throw new StateError('Новая версия не подтвердилась');
+function runs({ snapshot: { firmwareVersion } }: BoardLink, version: string): boolean {
+  return firmwareVersion !== undefined && compareFirmwareVersions(firmwareVersion, version) === 0;
 }
 
-/** For a board that comes back late: another console may have been faster. */
-export function recogniseInstalled(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink): void {
-  const { firmwareUpdate, firmwareVersion } = link.snapshot;
-  const { phase, resultVersion } = firmwareUpdate;
-  if (phase !== 'failed' || !resultVersion || !firmwareVersion) return;
-  if (compareFirmwareVersions(firmwareVersion, resultVersion) !== 0) return;
-  showInstalled(fleet, shelf, link, resultVersion);
+/** For a board that has just told what runs on it: it may have come back late, and another console was faster. */
+export function settleInstallation(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink): void {
+  const { phase, resultVersion } = link.snapshot.firmwareUpdate;
+  if ((phase !== 'failed' && phase !== 'handedOver') || !resultVersion) return;
+  if (runs(link, resultVersion)) showInstalled(fleet, shelf, link, resultVersion);
+  else if (phase === 'handedOver')
+    link.update({ firmwareUpdate: { phase: 'failed', resultVersion, error: notTakenText } });
 }
 
 function showInstalled(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink, resultVersion: string): void {

@@ -6,6 +6,7 @@ import {
   isBlocked,
   isConfirmedStopped,
   isConnected,
+  isUpdating,
   unlimited,
 } from '@/features/devices/domain';
 import type { ShotMemoryState } from '@/platform/board-connection';
@@ -22,6 +23,8 @@ const playedMs = 30_000;
 const missedMs = 10_000;
 /** A board advertises so soon after it was switched on. */
 const switchedOnUs = 5e6;
+/** A new firmware is confirmed so soon after its first start, or nobody looks after it. */
+const restartedUs = 120e6;
 /** Some machines name every board that they know, also those that are linked to somebody else. */
 const failuresOfTaken = 2;
 
@@ -89,7 +92,28 @@ async function leftAloneMs(
     link.update({ pausedElsewhere: isBlocked(limits) });
     return playedMs;
   }
-  return mayBeMissed(fleet, link, memory) ? missedMs : undefined;
+  // It has restarted with the firmware that it got here, and is not to go by whoever had it before.
+  if (isUpdating(link.snapshot)) return undefined;
+  const isAwaited = mayBeMissed(fleet, link, memory) || (await isUpdatedElsewhere(fleet, link, session, memory));
+  return isAwaited ? missedMs : undefined;
+}
+
+/** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
+async function isUpdatedElsewhere(
+  fleet: FleetContext,
+  link: BoardLink,
+  session: BoardSession,
+  memory: ShotMemoryState | undefined,
+): Promise<boolean> {
+  const isFresh = !memory || onForUs(memory) < restartedUs;
+  if (!isFresh || hasWaited(fleet, link)) return false;
+  try {
+    return await session.run((board) => board.isFirmwareOnTrial());
+  } catch (error) {
+    if (!session.open || isLinkLost(error) || isUnfit(error)) throw error;
+    logFailure(`read the firmware's state of ${link.id}`, error, logPrefix);
+    return false;
+  }
 }
 
 /**
@@ -109,25 +133,31 @@ function isPlayed(
  * would keep it. When nobody has come for it after a while it is for whoever works here.
  */
 function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | undefined): boolean {
-  const leftForMs = (fleet.options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
-  const hasWaited = link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
-  if (!memory || hasWaited) return false;
+  if (!memory || hasWaited(fleet, link)) return false;
   const hasChanged = link.knownSession !== undefined && link.knownSession !== sessionOf(memory);
   const wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
   if (wasTaken) fleet.options.armedBoards.miss(link.snapshot);
   return wasTaken && isForOthers(fleet, link, memory);
 }
 
+function hasWaited({ options }: FleetContext, link: BoardLink): boolean {
+  const leftForMs = (options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
+  return link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
+}
+
+function onForUs({ ticks, tickHz }: ShotMemoryState): number {
+  return (Number(ticks) / tickHz) * 1e6;
+}
+
 /** Who has played with it comes first, then who had it. */
-function isForOthers({ options }: FleetContext, link: BoardLink, { ticks, tickHz }: ShotMemoryState): boolean {
+function isForOthers({ options }: FleetContext, link: BoardLink, memory: ShotMemoryState): boolean {
   const { armedBoards, clock } = options;
   if (armedBoards.isElsewhere(link.snapshot)) return true;
   if (link.isHeld || armedBoards.of(link.snapshot)) return false;
   if (armedBoards.hasNeighbours) return true;
   if (link.isAssumed) return false;
   // It has been on for longer than it advertises: somebody had a link to it.
-  const onForUs = (Number(ticks) / tickHz) * 1e6;
-  return onForUs - (clock.monotonicUs() - link.advertisesSinceUs) > switchedOnUs;
+  return onForUs(memory) - (clock.monotonicUs() - link.advertisesSinceUs) > switchedOnUs;
 }
 
 /**

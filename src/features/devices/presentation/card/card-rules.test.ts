@@ -161,6 +161,8 @@ it('a firmware update tells its stage and, where it is known, how far it is', ()
   expect(sending).toMatchObject({ percent: '13%', spoken: 'Передача прошивки в плату, 13%' });
   expect(firmwareRailLook({ phase: 'installing', progress: 1 })?.percent).toBeUndefined();
   expect(firmwareRailLook({ phase: 'success', targetVersion: '2.0' })?.title).toBe('Обновлено до 2.0');
+  const handedOver = firmwareRailLook({ phase: 'handedOver', resultVersion: '2.0' });
+  expect(handedOver?.title).toBe('Прошивка 2.0 передана · ждём плату');
   expect(firmwareRailLook({ phase: 'available' })).toBeUndefined();
 });
 

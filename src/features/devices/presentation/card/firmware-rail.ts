@@ -22,6 +22,10 @@ export function firmwareRailLook(update: KeloFirmwareUpdateSnapshot): FirmwareRa
     const title = `Обновлено до ${resultVersion ?? targetVersion ?? ''}`.trim();
     return { tone: 'success', mark: 'check', title, spoken: 'Прошивка успешно обновлена' };
   }
+  if (phase === 'handedOver') {
+    const title = `Прошивка ${resultVersion ?? ''} передана · ждём плату`;
+    return { tone: 'info', mark: 'spinner', title, spoken: title };
+  }
   if (phase !== 'failed') return undefined;
   return {
     tone: 'error',

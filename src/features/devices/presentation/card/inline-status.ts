@@ -47,7 +47,7 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   paused,
   transient,
   // News, while the reason below may be as old as the person's role.
-  ({ device }) => (device.firmwareUpdate.phase === 'success' ? 'firmware' : undefined),
+  ({ device }) => (isFirmwareNews(device.firmwareUpdate) ? 'firmware' : undefined),
   playBlocked,
   away,
   battery,
@@ -59,6 +59,10 @@ export function inlineStatus(card: CompactDeviceCardProps): InlineStatus {
     if (status) return status;
   }
   return undefined;
+}
+
+function isFirmwareNews({ phase }: CompactDeviceCardProps['device']['firmwareUpdate']): boolean {
+  return phase === 'success' || phase === 'handedOver';
 }
 
 /** Until somebody has helped, the board does not come back. */

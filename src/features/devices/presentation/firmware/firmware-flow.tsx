@@ -93,8 +93,9 @@ async function loadReleases(
 async function install(list: DeviceList, { id }: KeloDeviceSnapshot, release: FirmwareRelease): Promise<void> {
   showFirmwareMessage(list, `Начинаем установку версии ${release.version}…`);
   try {
-    await list.fleet.installFirmware(id, release);
-    showFirmwareMessage(list, `Прошивка ${release.version} установлена`);
+    const isInstalled = await list.fleet.installFirmware(id, release);
+    const isAwaited = 'передана, но плата ещё не вернулась. Её карточка покажет результат';
+    showFirmwareMessage(list, `Прошивка ${release.version} ${isInstalled ? 'установлена' : isAwaited}`);
   } catch (error) {
     logError('Firmware installation failed', error);
     showFirmwareFailure(list, error, 'Не удалось установить прошивку. Проверьте питание и Bluetooth-соединение');
