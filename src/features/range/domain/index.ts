@@ -17,7 +17,6 @@ export * from './game/game-detail';
 export * from './game/game-draft';
 export * from './game/game-finance';
 export * from './game/game-lane';
-export * from './game/game-results';
 export * from './game/game-rules';
 export * from './game/game-status';
 export * from './game/limit-adjustment';

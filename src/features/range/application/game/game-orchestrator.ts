@@ -4,13 +4,14 @@ import type { KeloLimitAllowanceChange, KeloLimitsSnapshot } from '@/features/de
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import type { GameCollaborators, GameOutbox } from './collaborators';
-import type { RangeShotCorrectionWindow } from './correction-window';
 import { blockAtOnce } from './end/block-boards';
 import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
 import { cancel, finish, finishWithoutBoards } from './end/finish';
 import { endOrHold } from './end/without-right';
 import { watchFleet } from './fleet-watch';
 import { GameRuntime } from './game-runtime';
+import type { RangeShotCorrectionWindow } from './parts/correction-window';
+import type { RangePlayPhase } from './parts/played-game';
 import {
   addLimitAllowance,
   beginLimitAllowanceEdit,
@@ -25,7 +26,6 @@ import {
 import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
 import { readFinalScore, refreshActiveGameScoreboard } from './play/scoreboard';
-import type { RangePlayPhase } from './played-game';
 import { isStopOfAll, type StopReason } from './recovery';
 import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
 import { leaveGameEndedElsewhere, restoreActiveGame } from './restore/restore';
@@ -33,7 +33,7 @@ import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
 import { createAndStart, type OnlineStart } from './start/start-online';
 
-export type { RangePlayPhase } from './played-game';
+export type { RangePlayPhase } from './parts/played-game';
 export type { StopReason } from './recovery';
 
 /**

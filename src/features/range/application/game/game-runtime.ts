@@ -3,22 +3,22 @@ import { SingleFlight, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { ClientIdGenerator } from '@/features/range/domain';
-import { ArmedCounters } from './armed-counters';
 import type { GameAudience, GameCollaborators, GameOutbox } from './collaborators';
-import { CorrectionWindow } from './correction-window';
-import { GameBoards } from './game-boards';
-import { GameClock } from './game-clock';
-import { type GameEnd, GameEnds } from './game-ends';
-import { GameRecords } from './game-records';
 import { GameCommands } from './operation-gate';
-import { PlayedGame } from './played-game';
+import { ArmedCounters } from './parts/armed-counters';
+import { CorrectionWindow } from './parts/correction-window';
+import { GameBoards } from './parts/game-boards';
+import { GameClock } from './parts/game-clock';
+import { type GameEnd, GameEnds } from './parts/game-ends';
+import { GameRecords } from './parts/game-records';
+import { PlayedGame } from './parts/played-game';
+import { Remainders } from './parts/remainders';
+import { StoredGame } from './parts/stored-game';
 import { Recovery, type StopReason } from './recovery';
-import { Remainders } from './remainders';
 import { ShotCaptures } from './shots/shot-captures';
 import { ShotIntake } from './shots/shot-intake';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 import { isRefusedDuringStop, StartCalledOff } from './start/start-refusals';
-import { StoredGame } from './stored-game';
 
 /**
  * Procedures that others start without waiting for them: a shot that cannot be stored stops the game, a stopped game

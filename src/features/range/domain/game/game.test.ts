@@ -1,8 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { RangeServerGame } from './game';
+import { RangeGameMutationResult, RangeServerGame } from './game';
 import { RangeGameFinance } from './game-finance';
 import { RangeServerGameLane } from './game-lane';
-import { RangeGameMutationResult } from './game-results';
 
 const gameJson = { id: ' 7 ', status: 'paused', finish_rule: 'first_limit', paused_at: '2025-01-02T03:04:05.6789Z' };
 const laneJson = {

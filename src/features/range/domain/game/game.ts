@@ -23,7 +23,6 @@ import {
 } from './allowances';
 import { RangeGameActor } from './game-actor';
 import { RangeGameFinance } from './game-finance';
-import type { RangeGameMutationResult } from './game-results';
 import { FinishRule, GameStatus } from './game-status';
 
 const maxCount = 2_147_483_647;
@@ -141,6 +140,27 @@ export class RangeServerGame extends GameFields {
     });
   }
 }
+
+const MutationFields = record({
+  gameId: (value: string) => publicId(value, 'id'),
+  startedAt: instantOpt,
+  status: kept<GameStatus>(),
+});
+
+/** The server's answer to the start, pause, resumption, finish or cancellation of a game. */
+export class RangeGameMutationResult extends MutationFields {
+  static fromJson(json: unknown): RangeGameMutationResult {
+    const f = new Fields(json, recordFamily, 'game');
+    return new RangeGameMutationResult({
+      gameId: f.text('id'),
+      status: GameStatus.fromWire(f.text('status')),
+      startedAt: f.timeOpt('started_at'),
+    });
+  }
+}
+
+/** The game that the server made, or had already made for the same request. */
+export class RangeGameCreateResult extends record({ gameId: publicId }) {}
 
 function hasAllowances(given: Partial<Allowances>): boolean {
   const { extraShotsGranted = 0, extraTimeGrantedMs = 0, limitAllowanceAdjustmentCount = 0 } = given;

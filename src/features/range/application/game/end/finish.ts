@@ -1,7 +1,7 @@
 import { unawaited } from '@/core/log';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
-import type { GameEnd } from '../game-ends';
 import type { GameRuntime } from '../game-runtime';
+import type { GameEnd } from '../parts/game-ends';
 import { settleCorrection } from '../play/open-correction';
 import { refreshActiveGameScoreboard } from '../play/scoreboard';
 import { closeSourceShots } from '../shots/close-source-shots';

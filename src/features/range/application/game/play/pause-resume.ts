@@ -8,9 +8,9 @@ import type { RangeActiveGameDeviceRuntimeState, RangeGameDetail, RangeGameDraft
 import { blockAtOnce, blockForGood, restAfterFailedStop } from '../end/block-boards';
 import { finishAutomatically } from '../end/finish';
 import { recordTransition } from '../end/record-transition';
-import { type HardwareLane, type LaunchConfiguration, mayFire } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
-import { resumeLimitsUnavailable } from '../remainders';
+import { type HardwareLane, type LaunchConfiguration, mayFire } from '../parts/game-boards';
+import { resumeLimitsUnavailable } from '../parts/remainders';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { armLaunch, requireHardwareArming, requireLeave } from '../start/launch';

@@ -3,8 +3,8 @@ import { logFailure, logLine } from '@/core/log';
 import type { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
+import type { DeviceStates } from '../parts/remainders';
 import { limitCompletion } from '../play/lane-completion';
-import type { DeviceStates } from '../remainders';
 import { requireExactRestoredHardware } from '../restore/restored-hardware';
 
 /*

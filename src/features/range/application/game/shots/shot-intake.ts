@@ -3,9 +3,9 @@ import { StateError, StorageFullError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import type { GameFleet } from '../collaborators';
-import type { GameBoards } from '../game-boards';
-import type { GameRecords } from '../game-records';
-import type { PlayedGame } from '../played-game';
+import type { GameBoards } from '../parts/game-boards';
+import type { GameRecords } from '../parts/game-records';
+import type { PlayedGame } from '../parts/played-game';
 import { batteryMv } from './recorder/counter-reading';
 import { type ShotCaptures, throwCaptureFailures } from './shot-captures';
 

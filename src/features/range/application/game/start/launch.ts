@@ -3,8 +3,8 @@ import { type EpochMark, sleep, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
-import type { LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
+import type { LaunchConfiguration } from '../parts/game-boards';
 import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
 import { refuseStart, StartCalledOff } from './start-refusals';
 

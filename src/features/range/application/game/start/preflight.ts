@@ -7,8 +7,8 @@ import {
   type RangeGameLaneDraft,
   ResolvedGameRules,
 } from '@/features/range/domain';
-import type { HardwareLane, LaunchConfiguration } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
+import type { HardwareLane, LaunchConfiguration } from '../parts/game-boards';
 import { boardRefusal, maxLanes, refuseStart, type StartRefusal } from './start-refusals';
 
 export interface PreflightOptions {

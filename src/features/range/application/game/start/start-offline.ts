@@ -1,8 +1,8 @@
 import type { EpochMark } from '@/core/async';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
-import { boardsOf } from '../game-boards';
 import type { GameRuntime } from '../game-runtime';
 import type { RangeOfflineGameGateway } from '../offline-game-gateway';
+import { boardsOf } from '../parts/game-boards';
 import { detailWithStatus } from '../play/detail-with-status';
 import { cancelStoredStart } from './cut-off-start';
 import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';

@@ -1,11 +1,11 @@
 import { conflict, type RangeApiException } from '@/core/api';
 import { type KeloLimitAllowanceChange, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import type { RangeActiveGameRuntimeState, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
+import type { ShotCaptures } from '../shots/shot-captures';
 import { type ArmedCounters, type LaneState, laneStateOf } from './armed-counters';
 import type { GameBoards, LaunchConfiguration } from './game-boards';
 import type { GameClock } from './game-clock';
 import type { PlayedGame } from './played-game';
-import type { ShotCaptures } from './shots/shot-captures';
 import type { StoredGame } from './stored-game';
 
 export type DeviceStates = ReadonlyMap<string, LaneState>;

@@ -1,7 +1,7 @@
 import { Epoch, type EpochMark, type Work } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
-import { refuseStart } from './start/start-refusals';
+import { refuseStart } from '../start/start-refusals';
 
 export type LaunchPhase = 'preflight' | 'creating' | 'blocking' | 'countdown';
 export type RangePlayPhase = 'idle' | LaunchPhase | 'running' | 'paused' | 'finishing' | 'finished' | 'error';

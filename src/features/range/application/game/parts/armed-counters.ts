@@ -1,9 +1,9 @@
 import { addMs, type Instant } from '@/core/time/instant';
 import { isConnected, type KeloLimitsSnapshot, showsZero, unlimited } from '@/features/devices/domain';
 import { RangeActiveGameDeviceRuntimeState } from '@/features/range/domain';
+import type { ShotCaptures } from '../shots/shot-captures';
 import type { GameBoards } from './game-boards';
 import type { PlayedGame } from './played-game';
-import type { ShotCaptures } from './shots/shot-captures';
 import type { StoredGame } from './stored-game';
 
 /** The shots and seconds that a lane has left. */

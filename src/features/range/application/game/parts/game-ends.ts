@@ -1,5 +1,5 @@
 import type { Work } from '@/core/async';
-import type { QueuedTransition } from './collaborators';
+import type { QueuedTransition } from '../collaborators';
 
 /** Ends that were begun and are not confirmed yet, and whether the game may still end by itself. */
 export class GameEnds {

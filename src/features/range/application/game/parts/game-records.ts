@@ -4,8 +4,8 @@ import { logFailure, unawaited } from '@/core/log';
 import { OutboxKeyReusedError } from '@/core/sync/entry';
 import type { Instant } from '@/core/time/instant';
 import { RangeOfflineGameError, type ShotEvent } from '@/features/range/domain';
-import type { GameCollaborators, GameOutbox } from './collaborators';
-import { RangeShotTelemetryRecorder } from './shots/recorder/shot-telemetry-recorder';
+import type { GameCollaborators, GameOutbox } from '../collaborators';
+import { RangeShotTelemetryRecorder } from '../shots/recorder/shot-telemetry-recorder';
 
 type Shot = Parameters<GameOutbox['enqueueShot']>[0] & { readonly event: ShotEvent };
 

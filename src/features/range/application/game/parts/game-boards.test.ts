@@ -9,9 +9,9 @@ import {
   RangeServerGameLane,
 } from '@/features/range/domain';
 import { bleId } from '@/platform/ports';
-import type { GameCollaborators, GameOutbox } from './collaborators';
-import { watchFleet } from './fleet-watch';
-import { GameRuntime } from './game-runtime';
+import type { GameCollaborators, GameOutbox } from '../collaborators';
+import { watchFleet } from '../fleet-watch';
+import { GameRuntime } from '../game-runtime';
 
 const at = instantFromMs(0) as Instant;
 

@@ -9,7 +9,7 @@ import {
   showsZero,
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import type { GameFleet } from './collaborators';
+import type { GameFleet } from '../collaborators';
 import type { PlayedGame } from './played-game';
 import type { StoredGame } from './stored-game';
 
