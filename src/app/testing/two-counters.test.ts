@@ -41,6 +41,10 @@ async function playedAtFirst(number: number): Promise<KeloDeviceSnapshot> {
   return atSecond(number) as KeloDeviceSnapshot;
 }
 
+function isOfDuel({ gameId }: { readonly gameId: string }): boolean {
+  return first.wire.server.world.games.get(gameId)?.clientRequestId === 'duel-1';
+}
+
 async function playDuel(tablet: WholeConsole, clientRequestId: string): Promise<void> {
   for (const number of [1, 2]) await tablet.seen(number);
   const { orchestrator } = tablet.location;
@@ -285,6 +289,51 @@ it.each([
     expect(second.board(1).limits.shots).toBe(20);
   },
 );
+
+const returns: Readonly<Record<string, () => Promise<void>>> = {
+  'once it is back in reach': async () => first.radio.switchAdapter('on'),
+  'after a restart': () => first.restart(),
+  'after the next game on it': async () => {
+    first.radio.switchAdapter('on');
+    await first.playOn(1);
+  },
+};
+
+it.each(Object.keys(returns))(
+  'the last shots of a gun whose game was ended elsewhere are recorded %s',
+  async (when) => {
+    await playDuel(first, 'duel-1');
+    first.radio.switchAdapter('off');
+    first.board(1).fire(3, 300);
+    await openSecond();
+    await done(second.location.laneGames.takeOver(await playedAtFirst(1)));
+    await passTime(120_000);
+    expect(first.location.laneGames.hasActiveGames).toBe(false);
+    await second.die();
+    await returns[when]?.();
+    await until(() => first.wire.server.world.shots.filter(isOfDuel).length === 3, 'the shots on the server');
+  },
+);
+
+it('a game that its operator ended without its gun gets its last shots when that is back', async () => {
+  const { world } = first.wire.server;
+  await first.playOn(1);
+  await first.shoot(1);
+  first.radio.switchAdapter('off');
+  first.board(1).fire(3, 300);
+  await passTime(5000);
+  const { laneGames } = first.location;
+  const gun = first.user.fleet.devices.find(({ id }) => id === first.idOf(1)) as KeloDeviceSnapshot;
+  await done(laneGames.endWithoutBoard(gun));
+  const sale = () => [...world.games.values()].find(({ endReason }) => endReason === 'manual');
+  await until(() => sale() !== undefined, 'the game on the server');
+  first.board(1).fire(2, 300);
+  await passTime(5000);
+  first.radio.switchAdapter('on');
+  await first.seen(1);
+  await passTime(20_000);
+  expect(world.shots.filter(({ gameId }) => gameId === sale()?.id)).toHaveLength(4);
+});
 
 const hubTroubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
   'the hub restarts': (hub) => hub.restart(),

@@ -19,13 +19,13 @@ import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
 import type { BoardLink } from './fleet/board-link';
 import { type BoardsInPlay, BoardUse } from './fleet/board-use';
 import { Connector } from './fleet/connector';
-import { anyUpdating, type FleetContext, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
+import { anyUpdating, type FleetContext, knownBoard, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
 import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import { FleetScan } from './fleet/fleet-scan';
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
-import { requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
+import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { takeOver } from './fleet/played-elsewhere';
 import { Schedule } from './fleet/schedule';
 import { keepBluetoothAvailable } from './fleet/settings/auto-off';
@@ -42,6 +42,7 @@ import {
   type PrepareSourceShotCaptureRequest,
   prepareCapture,
 } from './fleet/shots/shot-capture';
+import { readLeftShots } from './fleet/shots/shot-reading';
 
 /** What equipment other than boards needs to know of the fleet. */
 export abstract class KeloFleetController extends ChangeNotifier {
@@ -188,7 +189,9 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** Nobody else gets them as long as their games stand here. */
   keepForGames(inPlay: BoardsInPlay): void {
-    this.context.use.inPlay = inPlay;
+    const { use } = this.context;
+    use.inPlay = inPlay;
+    if (!use.isWanted) this.letGo((link) => !use.serves(link));
   }
 
   /** Without anybody who works with them here, boards that no game needs are for the other consoles. */
@@ -235,17 +238,9 @@ export class MultiKeloFleetController extends KeloFleetController {
     requireSafetyStop(link);
   }
 
-  /**
-   * For a board whose game is about to be over, heard or not. Completes when it is on disk: whoever starts the console
-   * next finds no game, and blocks the board all the same.
-   */
-  async blockAfterRestart(serialNumber: string): Promise<void> {
-    const { armedBoards } = this.context.options;
-    const isMeant = ({ snapshot }: BoardLink) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
-    const link = [...this.links.values()].findLast(isMeant);
-    if (link) link.abandon();
-    else armedBoards.abandonUnheard(serialNumber);
-    await armedBoards.settled();
+  /** For a board whose game is about to be over, heard or not. Completes when it is on disk. */
+  blockAfterRestart(serialNumber: string): Promise<void> {
+    return blockAfterRestart(this.context, serialNumber);
   }
 
   /**
@@ -352,6 +347,11 @@ export class MultiKeloFleetController extends KeloFleetController {
   abandonSourceShotCapture(deviceId: BleId): void {
     const link = this.links.get(deviceId);
     if (link) abandonCapture(this.context, link);
+  }
+
+  /** Of a game that is over. */
+  readLeftShots(deviceId: BleId, capture: KeloSourceShotCapture): Promise<readonly KeloSourceShotEvent[]> {
+    return readLeftShots(this.context, knownBoard(this.context, deviceId), capture);
   }
 
   // --- Firmware

@@ -265,7 +265,7 @@ it('leaves a paused game its gun though a start here has failed on it before', a
   await passTime(2000);
   await read;
   const serials = new Set(['PLX-0001']);
-  resting.fleet.keepForGames({ all: serials, paused: serials });
+  resting.fleet.keepForGames({ all: serials, paused: serials, unread: new Set() });
   await passTime(5000);
   other.radio.switchAdapter('on');
   resting.radio.switchAdapter('off');

@@ -16,6 +16,8 @@ const unmissedPausesMs = offerPausesMs.slice(4);
 export interface BoardsInPlay {
   readonly all: ReadonlySet<string | null>;
   readonly paused: ReadonlySet<string | null>;
+  /** Their games are over, and nobody has read their last shots. */
+  readonly unread: ReadonlySet<string | null>;
 }
 
 /** For what this console needs its boards. One that it does not need is free for the other consoles of the hall. */
@@ -40,7 +42,8 @@ export class BoardUse {
   /** A game of this console holds it, or a stop that is due, or its firmware. */
   needs(link: BoardLink): boolean {
     const { snapshot, journal, isWantedStopped } = link;
-    const isInPlay = this.inPlay?.all.has(serialKey(snapshot.serialNumber));
+    const serial = serialKey(snapshot.serialNumber);
+    const isInPlay = this.inPlay?.all.has(serial) || this.inPlay?.unread.has(serial);
     return isInPlay || link.isArmedHere || journal.isOpen || isWantedStopped || link.busy || isUpdating(snapshot);
   }
 }

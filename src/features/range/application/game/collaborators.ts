@@ -4,6 +4,8 @@ import type { MultiKeloFleetController } from '@/features/devices/application/fl
 import type {
   ClientIdGenerator,
   RangeActiveGameStores,
+  RangeServerGame,
+  RangeServerGameLane,
   RangeShotCheckpointStore,
   ShotEvent,
 } from '@/features/range/domain';
@@ -38,6 +40,7 @@ export type GameFleet = Pick<
   | 'finishSourceShotCapture'
   | 'abandonSourceShotCapture'
   | 'shotsStoredUntilUs'
+  | 'readLeftShots'
 >;
 
 export type GameServer = Pick<
@@ -116,6 +119,8 @@ export interface GameCollaborators {
   readonly serverClock: Pick<RangeServerClock, 'nowUtc'>;
   readonly clock: Pick<Clock, 'monotonicUs'>;
   readonly retainTargetSourceShot: RetainTargetSourceShot;
+  /** Completes when it is on disk that a gun, which is away, may still hold shots of the game that is about to be over. */
+  readonly keepUnreadGun?: (game: RangeServerGame, lane: RangeServerGameLane, ownershipKey: string) => Promise<void>;
   readonly idGenerator?: ClientIdGenerator;
   /** Refuses by failing while boards must stay blocked. */
   readonly hardwareArmGuard?: (() => void) | undefined;

@@ -1,12 +1,14 @@
 import { ArgumentError } from '@/core/errors';
+import { unawaited } from '@/core/log';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { ClientIdGenerator, type RangeDeviceRecord, type RangeServerGameLane } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox } from './collaborators';
+import { UnreadGuns } from './elsewhere/unread-guns';
 import { RangeGameOrchestrator } from './game-orchestrator';
 
 /** A board, or the server's record of it. */
 type Numbered = Pick<KeloDeviceSnapshot, 'serialNumber'>;
-type Shared = Omit<GameCollaborators, 'ownershipKey' | 'idGenerator' | 'hardwareArmGuard'>;
+type Shared = Omit<GameCollaborators, 'ownershipKey' | 'idGenerator' | 'hardwareArmGuard' | 'keepUnreadGun'>;
 
 export interface LocationGamesInit extends Shared {
   /** Names all that a duel stores. */
@@ -31,6 +33,7 @@ const maxPrefixLength = 130;
 export class LocationGames {
   readonly ids = new ClientIdGenerator();
   readonly duel: RangeGameOrchestrator;
+  readonly unreadGuns: UnreadGuns;
   private readonly shared: Shared;
   private readonly prefix: string | undefined;
   private readonly surroundings: Surroundings;
@@ -48,6 +51,11 @@ export class LocationGames {
     this.prefix = normalizeOwnershipPrefix(ownershipKeyPrefix);
     this.surroundings = surroundings;
     this.queue = outbox;
+    this.unreadGuns = new UnreadGuns(shared, {
+      keyOf: (serverDeviceId) => this.prefix && `${this.prefix}:${serverDeviceId}:unread`,
+      outbox: () => this.queue,
+      changed: surroundings.changed,
+    });
     this.duel = this.create(ownershipKey);
     for (const serverDeviceId of playedBefore) this.ofLane(serverDeviceId);
   }
@@ -87,6 +95,7 @@ export class LocationGames {
     if (known) return known;
     const game = this.create(this.prefix && `${this.prefix}:${serverDeviceId}`);
     this.ofLanes.set(serverDeviceId, game);
+    unawaited(this.unreadGuns.recall(serverDeviceId), 'look for a gun with unread shots');
     return game;
   }
 
@@ -108,6 +117,7 @@ export class LocationGames {
   }
 
   dispose(): void {
+    this.unreadGuns.dispose();
     for (const game of this.all) game.dispose();
   }
 
@@ -118,6 +128,7 @@ export class LocationGames {
       outbox: this.queue,
       idGenerator: this.ids,
       hardwareArmGuard: this.surroundings.armGuard,
+      keepUnreadGun: (...gun) => this.unreadGuns.keep(...gun),
     });
     game.listen(this.surroundings.changed);
     return game;

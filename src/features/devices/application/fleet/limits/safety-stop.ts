@@ -1,5 +1,5 @@
 import { logFailure, unawaited } from '@/core/log';
-import { blockedLimits, isBlocked, isConnected } from '@/features/devices/domain';
+import { blockedLimits, isBlocked, isConnected, serialKey } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost } from '../board-session';
@@ -47,6 +47,15 @@ export async function standsBlocked({ limits, readySession, snapshot }: BoardLin
 export function requireSafetyStop(link: BoardLink): void {
   link.update({ requiresSafetyStop: true });
   recoverSafety(link);
+}
+
+/** Whoever starts the console next finds no game, and blocks the board all the same. */
+export async function blockAfterRestart({ options, links }: FleetContext, serialNumber: string): Promise<void> {
+  const isMeant = ({ snapshot }: BoardLink) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
+  const link = [...links.values()].findLast(isMeant);
+  if (link) link.abandon();
+  else options.armedBoards.abandonUnheard(serialNumber);
+  await options.armedBoards.settled();
 }
 
 /**

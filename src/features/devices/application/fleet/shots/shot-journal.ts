@@ -33,7 +33,7 @@ export class ShotJournal {
     return this.unread;
   }
 
-  /** The last session that nobody needs any more: all is read, or given up. */
+  /** The last session that was read to its end. */
   get settledSession(): KeloSourceShotCapture | undefined {
     return this.settled;
   }
@@ -113,7 +113,6 @@ export class ShotJournal {
   }
 
   forget(): void {
-    this.settled = this.session ?? this.settled;
     this.drop();
     this.unstored.clear();
   }

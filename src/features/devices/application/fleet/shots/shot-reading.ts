@@ -90,6 +90,30 @@ export async function publishLeftShots(
   }
 }
 
+/** What a gun has fired beyond `capture`, in a session that no game reads any more. Fails while it may still fire there. */
+export async function readLeftShots(
+  fleet: FleetContext,
+  link: BoardLink,
+  capture: KeloSourceShotCapture,
+): Promise<readonly KeloSourceShotEvent[]> {
+  const { readySession: session } = link;
+  const buffer = session?.connection.shots;
+  if (!session || !buffer) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
+  await link.reading.run(async () => {
+    const memory = await readMemoryStatus(fleet, link, session, buffer);
+    if (sessionOf(memory) !== sessionOf(capture)) return;
+    if (memory.active) throw new StateError('Плата ещё записывает выстрелы');
+    await keepLeftShots(fleet, link, session, buffer);
+  });
+  let next = capture.nextSequence;
+  return (await fleet.leftShots.of(capture)).flatMap((shot) => {
+    if (shot.sequence < next) return [];
+    const missedBefore = shot.sequence - next || undefined;
+    next = shot.sequence + 1;
+    return new KeloSourceShotEvent({ ...shot, transportDeviceId: link.id, missedBefore });
+  });
+}
+
 /** Reads every shot that the board holds beyond those already read. Calls run one after another. */
 export function readNewShots(
   fleet: FleetContext,

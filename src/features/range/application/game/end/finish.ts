@@ -1,5 +1,5 @@
 import { unawaited } from '@/core/log';
-import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
+import { GameStatus, type RangeGameDetail, RangeServerGame } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import type { GameEnd } from '../parts/game-ends';
 import { settleCorrection } from '../play/open-correction';
@@ -130,14 +130,25 @@ export async function closeGame(
 }
 
 /** What the boards in reach still remember is read as ever. */
-export async function closeWithoutBoards(game: GameRuntime, { game: { id } }: RangeGameDetail): Promise<void> {
+export async function closeWithoutBoards(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
   const { boards, captures, intake, played, counters } = game;
   const { absent } = boards;
   await boards.lockPresent();
-  await game.records.recorder?.recoverPendingBatches(id);
+  await game.records.recorder?.recoverPendingBatches(detail.game.id);
   await intake.requireStored();
+  await keepUnreadGuns(game, detail, absent);
   if (absent.length > 0) played.loseShots(counters.forgottenShots, 'power');
   captures.giveUp(absent);
   await closeSourceShots(game, { proven: false, mayLoseShots: true });
   await flushShotTelemetry(game);
+}
+
+/** They may be at another console, and come back with shots that were fired before the end. */
+async function keepUnreadGuns(game: GameRuntime, detail: RangeGameDetail, absent: readonly string[]): Promise<void> {
+  const { keepUnreadGun, ownershipKey } = game.collaborators;
+  if (!keepUnreadGun || ownershipKey === undefined) return;
+  const { endedAt = game.nowInGame() } = detail.game;
+  const ended = new RangeServerGame({ ...detail.game, endedAt });
+  const unread = detail.lanes.filter(({ deviceId }) => absent.includes(deviceId) && !game.captures.isRead(deviceId));
+  for (const lane of unread) await keepUnreadGun(ended, lane, ownershipKey);
 }

@@ -56,6 +56,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
       followDevices(this.lanes);
       resumeWhenBlocked(this.lanes);
       followTakenOver(this.lanes);
+      this.lanes.games.unreadGuns.follow();
       this.notifySoon();
     };
     this.leaveSources = [collaborators.operations.listen(followSources), collaborators.fleet.listen(followSources)];

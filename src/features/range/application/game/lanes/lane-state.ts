@@ -117,6 +117,7 @@ export function boardsInPlay({ games, collaborators }: LanesContext) {
   return {
     all: new Set([...of(active), ...beginning.map(({ serialNumber }) => serialKey(serialNumber))]),
     paused: new Set(of(active.filter(({ phase, isBusy }) => phase === 'paused' && !isBusy))),
+    unread: games.unreadGuns.missed,
   };
 }
 

@@ -73,8 +73,13 @@ export class GameRecords {
 
   private async hand(shot: Shot): Promise<void> {
     if (this.isLocal(shot.gameId)) {
-      await this.collaborators.offlineGameGateway?.appendShot({ event: shot.event, gameId: shot.gameId });
-      return;
+      try {
+        await this.collaborators.offlineGameGateway?.appendShot({ event: shot.event, gameId: shot.gameId });
+        return;
+      } catch (error) {
+        // The server has got the game meanwhile, and knows it by this id, too.
+        if (!isHandedOver(error)) throw error;
+      }
     }
     if (!this.queue) {
       throw refusal('local_queue_unavailable', 'Локальная очередь статистики ещё не готова.');
@@ -87,4 +92,8 @@ function isOfAnotherShot(error: unknown): boolean {
   return (
     error instanceof OutboxKeyReusedError || (error instanceof RangeOfflineGameError && error.code === 'event_conflict')
   );
+}
+
+function isHandedOver(error: unknown): boolean {
+  return error instanceof RangeOfflineGameError && error.code === 'game_not_recording';
 }

@@ -1,0 +1,132 @@
+import { sleep } from '@/core/async';
+import { logFailure, unawaited } from '@/core/log';
+import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { RangeGameDetail, type RangeServerGame, type RangeServerGameLane } from '@/features/range/domain';
+import type { GameCollaborators, GameOutbox } from '../collaborators';
+import { GameRecords } from '../parts/game-records';
+import { batteryMv } from '../shots/recorder/counter-reading';
+
+interface Surroundings {
+  /** Names what is stored of the game on this lane. */
+  readonly keyOf: (serverDeviceId: string) => string | undefined;
+  readonly outbox: () => GameOutbox | undefined;
+  /** Other boards than before are missed. */
+  readonly changed: () => void;
+}
+
+const retryMs = 10_000;
+
+/**
+ * Guns that were away when their game ended, mostly because somebody had stopped them at another console. They may still
+ * hold shots of it: these are recorded whenever such a gun is met again, also after a restart, and after its next game
+ * here.
+ */
+export class UnreadGuns {
+  private readonly collaborators: GameCollaborators;
+  private readonly surroundings: Surroundings;
+  /** By server device: the game that it was played in, with its lane alone. */
+  private readonly games = new Map<string, RangeGameDetail>();
+  /** Being read, or to be left alone for a while since that has failed. */
+  private readonly tried = new Set<string>();
+
+  constructor(collaborators: GameCollaborators, surroundings: Surroundings) {
+    this.collaborators = collaborators;
+    this.surroundings = surroundings;
+  }
+
+  dispose(): void {
+    this.games.clear();
+  }
+
+  /** Of an earlier run. Never fails. */
+  async recall(serverDeviceId: string): Promise<void> {
+    const key = this.surroundings.keyOf(serverDeviceId);
+    if (key === undefined || this.games.has(serverDeviceId)) return;
+    try {
+      const detail = await this.collaborators.activeGameStore.loadSnapshot(key);
+      if (detail && !this.games.has(serverDeviceId)) this.add(serverDeviceId, detail);
+    } catch (error) {
+      logFailure('look for a gun with unread shots', error);
+    }
+  }
+
+  /** Completes when it is on disk. `ownershipKey`: under which the game has stored how far its shots were read. */
+  async keep(game: RangeServerGame, lane: RangeServerGameLane, ownershipKey: string): Promise<void> {
+    const { activeGameStore, shotCheckpointStore } = this.collaborators;
+    const key = this.surroundings.keyOf(lane.deviceId);
+    const checkpoints = await shotCheckpointStore.load(ownershipKey, game.id);
+    const read = checkpoints.filter(({ deviceId, sourceCapture }) => deviceId === lane.deviceId && sourceCapture);
+    if (key === undefined || read.length === 0) return;
+    const detail = new RangeGameDetail({ game, lanes: [lane] });
+    await shotCheckpointStore.replace(key, game.id, read);
+    await activeGameStore.saveSnapshot(key, detail);
+    this.add(lane.deviceId, detail);
+  }
+
+  private add(serverDeviceId: string, detail: RangeGameDetail): void {
+    this.games.set(serverDeviceId, detail);
+    this.surroundings.changed();
+    this.follow();
+  }
+
+  /** By serial number: worth a link for a moment, whoever works here. */
+  get missed(): ReadonlySet<string | null> {
+    const missed = [...this.games].filter(([serverDeviceId]) => !this.tried.has(serverDeviceId));
+    return new Set(missed.flatMap(([, { lanes }]) => lanes.map(({ serialNumber }) => serialKey(serialNumber))));
+  }
+
+  /** For each change of a board. */
+  follow(): void {
+    for (const [serverDeviceId, detail] of this.games) {
+      const board = this.tried.has(serverDeviceId) ? undefined : this.boardOf(detail);
+      if (board) unawaited(this.read(serverDeviceId, detail, board), 'read the last shots of an ended game');
+    }
+  }
+
+  private boardOf({ lanes: [lane] }: RangeGameDetail): KeloDeviceSnapshot | undefined {
+    return this.collaborators.fleet.devices.find(
+      (board) =>
+        serialKey(board.serialNumber) === serialKey(lane?.serialNumber) &&
+        board.phase === 'ready' &&
+        board.sourceShotCapability === 'available',
+    );
+  }
+
+  private async read(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<void> {
+    this.tried.add(serverDeviceId);
+    try {
+      await this.record(serverDeviceId, detail, board);
+      this.games.delete(serverDeviceId);
+    } catch (error) {
+      logFailure('read the last shots of an ended game', error);
+      this.surroundings.changed();
+      await sleep(retryMs);
+    }
+    this.tried.delete(serverDeviceId);
+    this.surroundings.changed();
+    this.follow();
+  }
+
+  /** Its next game may have begun elsewhere: then there is nothing left to read. */
+  private async record(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<void> {
+    const { activeGameStore, fleet, serverClock } = this.collaborators;
+    const ownershipKey = this.surroundings.keyOf(serverDeviceId);
+    if (ownershipKey === undefined) return;
+    const { game } = detail;
+    const now = () => serverClock.nowUtc();
+    const records = new GameRecords({ ...this.collaborators, ownershipKey }, this.surroundings.outbox(), now);
+    const recorder = records.requireRecorder();
+    try {
+      const capture = await recorder.loadSourceCapture({ gameId: game.id, serverDeviceId });
+      const shots = capture ? await fleet.readLeftShots(board.id, capture) : [];
+      const ofGame = shots.filter(({ occurredAt }) => occurredAt <= (game.endedAt ?? Number.POSITIVE_INFINITY));
+      const shot = { batteryMv: batteryMv(board), detail, serverDeviceId };
+      await Promise.all(ofGame.map((event) => recorder.recordSourceShot({ ...shot, event })));
+      await recorder.forgetGame(game.id);
+      await activeGameStore.clear(ownershipKey);
+      if (ofGame.length > 0) records.announceLocal();
+    } finally {
+      recorder.dispose();
+    }
+  }
+}
