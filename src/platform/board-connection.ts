@@ -138,8 +138,14 @@ export interface BoardConnector {
   /** Links that the radio holds at the same time. */
   readonly maxConnections: number;
   /**
-   * See `BleDevice.connect`. `timeoutMs`: for the link, and again to learn what the board serves. `isToStop` is asked when
-   * the link stands: over a slow one the gun then gets its 0/0 before anything else. It may refuse it until it is paired.
+   * See `BleDevice.connect`. `timeoutMs`: for the link, and again to learn what the board serves.
    */
-  connect(id: BleId, timeoutMs: number, isUrgent?: boolean, isToStop?: () => boolean): Promise<BoardConnection>;
+  connect(id: BleId, timeoutMs: number, isUrgent?: boolean, greeting?: BoardGreeting): Promise<BoardConnection>;
+}
+
+export interface BoardGreeting {
+  /** The board has answered: the link stands. */
+  linked(): void;
+  /** Over a slow link everything takes seconds: what comes before anything else. The board may refuse it until it is paired. */
+  firstWhenSlow(board: BoardConnection): Promise<void>;
 }

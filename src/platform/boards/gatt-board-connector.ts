@@ -23,16 +23,16 @@ export class GattBoardConnector implements BoardConnector {
   }
 
   private async open(
-    ...[id, timeoutMs, isUrgent, isToStop]: Parameters<BoardConnector['connect']>
+    ...[id, timeoutMs, isUrgent, greeting]: Parameters<BoardConnector['connect']>
   ): Promise<BoardConnection> {
     const device = this.ble.device(id);
     await device.connect(timeoutMs, isUrgent);
     try {
-      const isStop = isToStop?.() === true;
+      greeting?.linked();
       const patience = new Patience();
       const services = new BoardServices(await patience.measure(device.discover(timeoutMs)));
       const board = new GattBoard(device, services, patience);
-      if (isStop && patience.isSlow) await board.stopFirst();
+      if (patience.isSlow) await greeting?.firstWhenSlow(board);
       // A machine that does not let it be chosen has agreed on one by itself.
       await device.requestMtu(wantedMtu, answerMs).catch(() => undefined);
       await board.open();

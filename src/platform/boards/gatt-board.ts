@@ -61,15 +61,6 @@ export class GattBoard implements BoardConnection {
     this.stopWatching = device.onDisconnected(() => this.end());
   }
 
-  /** Over a slow link everything else takes seconds, with a gun that fires. Whoever wants it stopped still has that confirmed. */
-  async stopFirst(): Promise<void> {
-    try {
-      await this.writeLimits({ shots: 0, timeSeconds: 0 }, false);
-    } catch (error) {
-      if (!(error instanceof BoardLinkError) || error.kind !== 'rejected') throw error;
-    }
-  }
-
   /** What a live gun needs to be blocked; the rest is subscribed when it is first read. */
   async open(): Promise<void> {
     const { services } = this;

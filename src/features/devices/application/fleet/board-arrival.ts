@@ -7,6 +7,7 @@ import {
   type KeloInitialShotsSettingSnapshot,
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
+  showsZero,
 } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
@@ -30,6 +31,7 @@ export interface ArrivalParts {
 }
 
 const signalPollMs = 10_000;
+const lookMs = 1000;
 const unfitText = 'Плата не подходит: передаёт по Bluetooth слишком короткие пакеты';
 
 const capabilities: Readonly<Record<BoardConnection['limitsAccess'], KeloLimitsSafetyCapability>> = {
@@ -52,6 +54,7 @@ export function welcomeBoard(
     session.end();
     if (link.session !== session) return;
     link.session = undefined;
+    link.unlinked();
     link.linkedUntilUs = fleet.options.clock.monotonicUs();
     if (isConnected(link.snapshot)) link.oursUntilUs = link.linkedUntilUs;
     if (fleet.disposed || link.isLetGo) return;
@@ -64,6 +67,11 @@ export function welcomeBoard(
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
   try {
+    if (link.isStoppedFirst && fleet.use.serves(link)) {
+      followReports(fleet, link, session);
+      showReady(link);
+      return keepWatch(fleet, parts, link, session);
+    }
     // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
     const { serialNumber, firmwareUpdate } = link.snapshot;
     const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
@@ -88,12 +96,11 @@ async function readEverything(
   link: BoardLink,
   session: BoardSession,
 ): Promise<void> {
-  const { connection } = session;
   const remembered = link.snapshot.limits;
   link.update({
     phase: 'readingInfo',
     statusText: undefined,
-    limitsSafetyCapability: capabilities[connection.limitsAccess],
+    limitsSafetyCapability: capabilities[session.connection.limitsAccess],
     // It may have been switched off and on since, and be unlocked now.
     limits: remembered && isBlocked(remembered) ? undefined : remembered,
   });
@@ -105,13 +112,17 @@ async function readEverything(
   await whereOffered(refreshStatistics(link, session));
   const battery = await whereOffered(session.run((board) => board.readBattery()));
   await probeShotMemory(fleet, link, session);
-  link.connectFailures = 0;
-  link.isHeld = true;
   link.update({
-    phase: 'ready',
     batteryPercent: battery ?? link.snapshot.batteryPercent,
     initialShots: settingOf(initialShots),
   });
+  showReady(link);
+}
+
+function showReady(link: BoardLink): void {
+  link.connectFailures = 0;
+  link.isHeld = true;
+  link.update({ phase: 'ready', statusText: undefined });
 }
 
 /** A board that refuses to tell something is still a board; one that does not answer has to be linked anew. */
@@ -192,8 +203,24 @@ function readSoon(fleet: FleetContext, link: BoardLink, session: BoardSession): 
 
 function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
   unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
-  unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
   unawaited(lookAfterIdle(fleet, link, session), `look after ${link.id}`, logPrefix);
+  unawaited(doTheRest(fleet, parts, link, session), `do the rest for ${link.id}`, logPrefix);
+}
+
+/** Nobody waits for it. A game that ends over a slow link has its shots read before. */
+async function doTheRest(
+  fleet: FleetContext,
+  parts: ArrivalParts,
+  link: BoardLink,
+  session: BoardSession,
+): Promise<void> {
+  if (link.isStoppedFirst) {
+    while (link.journal.isOpen && showsZero(link.snapshot) && session.open) await session.schedule.pause(lookMs);
+    if (!session.open) return;
+    await whereOffered(refreshStatistics(link, session));
+    await whereOffered(session.run((board) => board.readBattery()));
+  }
+  unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
   unawaited(
     session.besides((board) => board.keepFirmware()),
     `confirm the firmware of ${link.id}`,

@@ -28,6 +28,10 @@ export class BoardLink {
   leftAloneAtUs = Number.NEGATIVE_INFINITY;
   /** Nobody is signed in, and it was not left armed here: it is not linked again. */
   isLetGo = false;
+  /** Since when the radio has a link to it, whatever has been read over that yet. */
+  linkedSinceUs: number | undefined;
+  /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
+  isStoppedFirst = false;
   /** So often it was offered to the console that has played with it last. */
   offers = 0;
   linkedUntilUs = Number.NEGATIVE_INFINITY;
@@ -101,6 +105,20 @@ export class BoardLink {
   get mayBeArmed(): boolean {
     const { requiresSafetyStop, isArming, limits } = this.view;
     return requiresSafetyStop || isArming || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
+  }
+
+  get isLinked(): boolean {
+    return this.linkedSinceUs !== undefined;
+  }
+
+  linked(nowUs: number): void {
+    this.linkedSinceUs = nowUs;
+    this.isStoppedFirst = false;
+  }
+
+  unlinked(): void {
+    this.linkedSinceUs = undefined;
+    this.isStoppedFirst = false;
   }
 
   /** Whoever has armed it looks after it. One that unlocks itself when it is switched on is free for all that. */

@@ -4,7 +4,7 @@ import { type BoardConnection, type KeloDevicePhase, playedElsewhereText, serial
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
-import { isToStopFirst } from './limits/safety-stop';
+import { stopFirst } from './limits/safety-stop';
 
 const connectTimeoutMs = 10_000;
 /** Somebody waits for the board, or it may be live: what hangs once mostly works at the second try. */
@@ -209,9 +209,12 @@ export class Connector {
     let connection: BoardConnection;
     const withinMs = isUrgent && link.connectFailures <= 1 ? urgentTimeoutMs : connectTimeoutMs;
     try {
-      const isToStop = () => isToStopFirst(this.fleet, link);
-      connection = await this.fleet.options.boards.connect(link.id, withinMs, isUrgent, isToStop);
+      connection = await this.fleet.options.boards.connect(link.id, withinMs, isUrgent, {
+        linked: () => link.linked(this.fleet.options.clock.monotonicUs()),
+        firstWhenSlow: (board) => stopFirst(link, board),
+      });
     } catch (error) {
+      link.unlinked();
       logFailure(`connect ${link.id}`, error, logPrefix);
       if (!this.fleet.disposed) this.lost(link);
       return;

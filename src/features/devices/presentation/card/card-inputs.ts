@@ -18,6 +18,8 @@ export interface CompactDeviceCardProps {
   readonly gamePaused?: boolean;
   readonly gameBusy?: boolean;
   readonly pendingAction?: CompactGameAction;
+  /** Longer than a gun mostly takes to confirm its stop. */
+  readonly stopLasts?: boolean;
   /** Its game ends together with another lane's. */
   readonly inDuel?: boolean;
   /** Nobody shoots yet: whoever sees somebody at the targets calls the start off. */

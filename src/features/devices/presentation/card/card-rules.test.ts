@@ -109,7 +109,8 @@ describe('the line under a board', () => {
       'Можно изменить лимиты · осталось 45\u00A0с',
     ],
     [{}, { pendingAction: 'resuming' }, 'Продолжаем игру · проверяем лимиты…'],
-    [{}, { awaitingHardwareRecovery: true }, 'Плата подключена · проверяем выстрелы…'],
+    [{}, { awaitingHardwareRecovery: true }, 'Проверяем безопасную блокировку платы…'],
+    [{ requiresSafetyStop: false }, {}, 'Плата подключена · проверяем выстрелы…'],
     [{ phase: 'reconnectWaiting' }, {}, 'Связь потеряна · переподключаем привод…'],
     [{}, { mayNeedChoice: true }, 'Нет связи с платой · игра сохранена'],
     [{}, { awaitsStop: true }, 'Рубеж ещё не остановлен · нет связи'],
@@ -127,6 +128,22 @@ describe('the line under a board', () => {
       return typeof status === 'object' ? status.message : status;
     });
     expect(shown).toEqual(steps.map(([, , message]) => message));
+  });
+
+  it.each<[string, Fields, Props, string]>([
+    ['just begun', { limits: { shots: 9, timeSeconds: 60 } }, {}, 'Останавливаем · считываем последние выстрелы…'],
+    ['slow', { limits: { shots: 9, timeSeconds: 60 } }, { stopLasts: true }, 'Остановка ещё не подтверждена'],
+    ['without a link', away, {}, 'Остановка ещё не подтверждена'],
+    [
+      'blocked when last read, in doubt since',
+      { requiresSafetyStop: true },
+      { stopLasts: true },
+      'Остановка ещё не подтверждена',
+    ],
+    ['confirmed', {}, { stopLasts: true }, 'Оружие заблокировано · считываем последние выстрелы…'],
+    ['confirmed, and being read', { phase: 'connecting' }, {}, 'Оружие заблокировано · считываем последние выстрелы…'],
+  ])('tells of a stop whether the gun can still fire: %s', (_, device, props, message) => {
+    expect(inlineStatus(card(device, { pendingAction: 'stopping', ...props }))).toMatchObject({ message });
   });
 
   it('tells between two attempts what a stopped game waits for, since a full tablet needs a person', () => {

@@ -62,7 +62,7 @@ export function gameControl(card: CompactDeviceCardProps): GameControl {
 
 /** Where Stop stood: nobody can be stopped there, but whoever does not want to wait may end the game. */
 function endControl({ device, pendingAction }: CompactDeviceCardProps, onTap: () => void): GameControl {
-  const label = 'Завершить игру без платы';
+  const label = pendingAction ? busyLabels[pendingAction] : 'Завершить игру без платы';
   return {
     testId: 'end-without-board-button',
     look: 'end',

@@ -1,6 +1,7 @@
 import type { StatusTone } from '@/core/theme/app-theme';
 import {
   givenBackText,
+  isConfirmedZero,
   isConnected,
   isUpdating,
   pausedElsewhereText,
@@ -33,6 +34,7 @@ const rules: readonly ((card: CompactDeviceCardProps) => InlineStatus)[] = [
   ({ device }) => (isUpdating(device) ? 'firmware' : undefined),
   // A live gun has its Stop, whatever game of this console waits for it.
   elsewhere,
+  lastingStop,
   stopOutstanding,
   hardwareRecovery,
   countdown,
@@ -77,6 +79,17 @@ function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStat
   };
 }
 
+/** Whoever has stopped a game wants to know one thing: whether its gun can still fire. */
+function lastingStop({ pendingAction, stopLasts, device }: CompactDeviceCardProps): InlineStatus {
+  if (pendingAction !== 'stopping' || (isConnected(device) && !stopLasts)) return undefined;
+  const told: Pick<LaneStatus, 'tone' | 'message' | 'detail'> = isConfirmedZero(device)
+    ? { tone: 'info', message: 'Оружие заблокировано · считываем последние выстрелы…' }
+    : { tone: 'error', message: 'Остановка ещё не подтверждена', detail: 'Оружие может стрелять · ждём ответа платы' };
+  return { ...command, ...told };
+}
+
+const command = { slot: 'game-action', testId: 'lane-game-action-status', isBusy: true } as const;
+
 /** Nobody may take the lane for a stopped one: its gun keeps its limits until it is in reach again. */
 function stopOutstanding({ awaitsStop }: CompactDeviceCardProps): InlineStatus {
   if (!awaitsStop) return undefined;
@@ -103,6 +116,7 @@ export function isOutOfReach({
 function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
   const { awaitingHardwareRecovery, device, gameError, recoveryRuns } = card;
   if (!awaitingHardwareRecovery) return undefined;
+  if (isConnected(device) && device.requiresSafetyStop) return safetyStop(card);
   // A board that was switched off has another journal: the game is just finding that out.
   if (isConnected(device) && device.sourceShotCapability === 'error' && !recoveryRuns) {
     const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
@@ -161,7 +175,7 @@ function gameAction(card: CompactDeviceCardProps): InlineStatus {
   if (!gameBusy && !pendingAction) return undefined;
   const action = pendingAction ?? (gameRunning || gamePaused ? 'stopping' : 'starting');
   const message = gameActionTexts[action];
-  return { slot: 'game-action', testId: 'lane-game-action-status', tone: 'info', isBusy: true, message };
+  return { ...command, tone: 'info', message };
 }
 
 function correction(card: CompactDeviceCardProps): InlineStatus {

@@ -2,11 +2,16 @@ import { ChangeNotifier } from '@/core/state';
 import type { BleId } from '@/platform/ports';
 import type { CompactDeviceNotice, CompactGameAction } from '../card/card-inputs';
 
+/** A gun in reach has confirmed its stop by then, and has mostly told its last shots. */
+const stopLastsMs = 1500;
+
 /** What the board list itself knows: the commands given from it and the notices that they left. By board id. */
 export class DeviceListState extends ChangeNotifier {
   /** Boards whose firmware is being chosen. */
   readonly openFirmwareFlows = new Set<string>();
   private readonly commands = new Map<string, CompactGameAction>();
+  /** Begun so long ago that somebody wonders what has become of them. */
+  private readonly lastingStops = new Set<string>();
   private readonly notices = new Map<string, CompactDeviceNotice>();
   private readonly noticeTimers = new Map<string, ReturnType<typeof setTimeout>>();
   private shown = false;
@@ -46,13 +51,27 @@ export class DeviceListState extends ChangeNotifier {
     const running = this.commands.get(boardId);
     if (running && (action !== 'stopping' || running === 'stopping')) return false;
     this.commands.set(boardId, action);
+    if (action === 'stopping') this.noteLasting(boardId);
     this.notify();
     return true;
+  }
+
+  private noteLasting(boardId: BleId): void {
+    setTimeout(() => {
+      if (this.commands.get(boardId) !== 'stopping') return;
+      this.lastingStops.add(boardId);
+      this.notify();
+    }, stopLastsMs);
+  }
+
+  isStopLasting(boardId: BleId): boolean {
+    return this.lastingStops.has(boardId);
   }
 
   endCommand(boardId: BleId, action: CompactGameAction): void {
     if (this.commands.get(boardId) !== action) return;
     this.commands.delete(boardId);
+    this.lastingStops.delete(boardId);
     this.notify();
   }
 

@@ -26,7 +26,7 @@ import {
 import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
 import { readFinalScore, refreshActiveGameScoreboard } from './play/scoreboard';
-import { isStopOfAll, type StopReason } from './recovery';
+import { isStopOfAll, isWantedStopped, type StopReason } from './recovery';
 import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
 import { leaveGameEndedElsewhere, restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
@@ -154,10 +154,16 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.recovery.isPending;
   }
 
-  /** Everything was to be stopped, and nobody knows yet that this game's boards are. */
+  /** Somebody has stopped it, and nobody knows yet that its boards are. */
   get isStopOutstanding(): boolean {
+    const { stopsFor } = this.game.recovery;
+    return stopsFor !== undefined && (isWantedStopped(stopsFor) || this.game.isEnding);
+  }
+
+  /** It does not go on when its boards are back. */
+  get isOnlyToEnd(): boolean {
     const { reason } = this.game.recovery;
-    return reason !== undefined && isStopOfAll(reason);
+    return this.game.isEnding || (reason !== undefined && isStopOfAll(reason));
   }
 
   /** Which of the game's boards have no link now, by the server's ids. */

@@ -92,6 +92,11 @@ export function isStopOfAll(reason: StopReason): boolean {
 /** An attempt may itself make a board look away for a moment. */
 const retryPausesMs = [1000, 2000, 5000, 10_000, 30_000];
 
+/** Somebody wants its guns blocked now. Others wait only for a board that is to go on. */
+export function isWantedStopped(reason: StopReason): boolean {
+  return isStopOfAll(reason) || reason === 'stop_failed' || reason === 'stopped_without_right';
+}
+
 /** For what no operator could do better: a full tablet has room again, a server answers. Completes with the first attempt. */
 export async function insist(work: Work<unknown>, { what, isOver }: { what: string; isOver: () => boolean }) {
   const attempt = async (failures: number) => {
@@ -132,6 +137,11 @@ export class Recovery {
 
   get reason(): StopReason | undefined {
     return this.pending?.reason;
+  }
+
+  /** Why its guns are to be blocked now, as long as nobody knows that they are. */
+  get stopsFor(): StopReason | undefined {
+    return this.reason ?? this.stoppingFor;
   }
 
   get isPending(): boolean {

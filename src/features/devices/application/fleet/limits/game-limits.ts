@@ -27,6 +27,7 @@ export interface StartGameRequest {
 }
 
 const readingTimeoutMs = 10_000;
+const longestStopMs = 30_000;
 
 const startFailures = {
   linkLost: 'Плата отключилась во время запуска игры',
@@ -106,22 +107,31 @@ function confirmsStart(
 export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   await link.stop(async () => {
-    if (!isConnected(link.snapshot)) throw new StateError('Для остановки дождитесь подключения платы');
+    if (!isConnected(link.snapshot)) {
+      if (link.isLinked && (await becomesBlocked(fleet, link))) return;
+      throw new StateError('Для остановки дождитесь подключения платы');
+    }
     const session = await sessionForStop(fleet, link);
     try {
       await blockBoard(link, session);
     } catch (error) {
       requireSafetyStop(link);
-      if (!endsLink(error) || !(await becomes(fleet, () => standsAgain(link), nextLinkMs))) {
-        throw limitsFailure(error, stopFailures);
-      }
+      if (!endsLink(error) || !(await becomesBlocked(fleet, link))) throw limitsFailure(error, stopFailures);
     }
   });
 }
 
-/** The command was lost with its link, and the fleet has blocked the board over the next one. */
-function standsAgain({ readySession, snapshot }: BoardLink): boolean {
-  return readySession !== undefined && isConfirmedStopped(snapshot);
+/**
+ * The command was lost with its link, and the fleet blocks the board over the next one. As long as that stands, however
+ * slowly the board answers, nobody can say that its stop has failed.
+ */
+async function becomesBlocked(fleet: FleetContext, link: BoardLink): Promise<boolean> {
+  const isBlocked = () => link.isStoppedFirst || (link.readySession !== undefined && isConfirmedStopped(link.snapshot));
+  for (let waitedMs = 0; waitedMs < longestStopMs; waitedMs += nextLinkMs) {
+    if (await becomes(fleet, isBlocked, nextLinkMs)) return true;
+    if (!link.isLinked) return false;
+  }
+  return false;
 }
 
 /** A board that has just connected may be armed: whoever wants it stopped waits until it can be. */

@@ -1,6 +1,6 @@
 import { logFailure, unawaited } from '@/core/log';
 import { blockedLimits, isBlocked, isConnected, serialKey } from '@/features/devices/domain';
-import { BoardLinkError } from '@/platform/board-connection';
+import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost } from '../board-session';
 import { type FleetContext, logPrefix, nextLinkMs } from '../context';
@@ -59,11 +59,24 @@ export async function blockAfterRestart({ options, links }: FleetContext, serial
 }
 
 /**
- * It was ours until just now: nobody else can have begun a game on it since, and what its player has left is known. So it
- * needs no question before its stop.
+ * Over a slow link all that is asked of a board takes seconds, with a gun that fires. One that was ours until just now needs
+ * no question before its stop: nobody else can have begun a game on it since, and what its player has left is known.
  */
-export function isToStopFirst({ options }: FleetContext, { snapshot, oursUntilUs }: BoardLink): boolean {
-  return snapshot.requiresSafetyStop && options.clock.monotonicUs() - oursUntilUs <= nextLinkMs * 1000;
+export async function stopFirst(link: BoardLink, connection: BoardConnection): Promise<void> {
+  const { snapshot, oursUntilUs, linkedSinceUs = Number.POSITIVE_INFINITY } = link;
+  if (!snapshot.requiresSafetyStop || linkedSinceUs - oursUntilUs > nextLinkMs * 1000) return;
+  try {
+    await connection.writeLimits(blockedLimits, false);
+    const { limits } = await link.limits.read(connection);
+    link.update({ limits });
+    if (!isBlocked(limits)) return;
+    // One without a memory tells its last shots only when it is read as ever.
+    link.isStoppedFirst = connection.shots !== null && snapshot.sourceShotCapability === 'available';
+    link.blocked();
+  } catch (error) {
+    // Until it is paired.
+    if (!(error instanceof BoardLinkError) || error.kind !== 'rejected') throw error;
+  }
 }
 
 /** Carries out a safety stop that is still due. Called for each new link, once it is known that nobody else plays there. */

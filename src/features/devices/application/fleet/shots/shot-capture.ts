@@ -5,7 +5,7 @@ import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } 
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost } from '../board-session';
-import { type FleetContext, knownBoard, logPrefix, nextSession } from '../context';
+import { becomes, type FleetContext, knownBoard, logPrefix, nextSession } from '../context';
 import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
@@ -143,6 +143,9 @@ export async function drainCapture(fleet: FleetContext, deviceId: BleId): Promis
 export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (!link.journal.isOpen) return;
+  // One that took its stop over a slow link has still to agree on how it tells its shots.
+  if (link.isStoppedFirst)
+    await becomes(fleet, () => !link.isStoppedFirst || link.readySession !== undefined, settling.withinMs);
   const session = sessionForShots(link);
   try {
     const reading = onceMore(fleet, link, session, (over) => readToTheEnd(fleet, link, over));

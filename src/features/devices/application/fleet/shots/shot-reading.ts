@@ -255,7 +255,8 @@ async function readChipId(link: BoardLink, session: BoardSession): Promise<void>
 /** A game may end soon after the console has found its board again, and its shots need their times. */
 async function learnClock(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   const { shots } = session.connection;
-  if (!shots) return;
+  // Over a slow link the answers tell less than is known, and keep back the last shots of a game.
+  if (!shots || link.isStoppedFirst) return;
   const ask = async (pauseMs: number) => {
     const { askedUs } = await readMemoryStatus(fleet, link, session, shots, pauseMs);
     return (fleet.options.runningClock.nowUs - askedUs) / 1000;

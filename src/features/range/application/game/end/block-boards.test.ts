@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { KeloLimitAllowanceChange } from '@/features/devices/domain';
+import { isConfirmedZero, KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -59,6 +59,18 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     expect(on.board(1).limits).toEqual(blocked);
     on.board(1).faults.answerDelayMs = 0;
     await ending;
+  });
+
+  it('and nobody reads that it has failed which is only slow to be confirmed', async () => {
+    await on.start({ shotLimit: 200 });
+    await on.shoot(1, 3);
+    on.board(1).faults.answerDelayMs = 1500;
+    await passTime(300);
+    const ending = failureOf(on.game[wish]());
+    await passTime(7000);
+    expect(isConfirmedZero(on.console_.boards.device(1))).toBe(true);
+    expect(await ending).toBeUndefined();
+    expect(on.game).toMatchObject({ phase: wish === 'pause' ? 'paused' : 'finished', errorMessage: undefined });
   });
 
   it('while a setting of the board is being saved', async () => {

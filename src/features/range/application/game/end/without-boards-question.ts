@@ -4,7 +4,7 @@ import { leftText, type PlayedLane } from '../lanes/played-lanes';
 
 /** The board may come back, and its game go on: that is lost when the operator does not wait. */
 export function withoutBoardsQuestion(game: RangeGameOrchestrator, lanes: readonly PlayedLane[]) {
-  const left = game.isStopOutstanding ? undefined : wouldGoOnWith(lanes);
+  const left = game.isOnlyToEnd ? undefined : wouldGoOnWith(lanes);
   return {
     title: `Завершить игру ${onLanes(lanes)} без платы?`,
     text: [
