@@ -1,11 +1,11 @@
 import type { Instant } from '@/core/time/instant';
 import {
   ended,
-  type GameEnd,
   hasEnded,
   type RangeOfflineLocalGame,
   type RangeOfflineLocalGameDetail,
   type RangeOfflineScope,
+  type RecordedEnd,
   stopping,
 } from '@/features/offline/domain';
 import type { LocalGameStore } from '../data/local-game-store';
@@ -23,7 +23,7 @@ export async function endLeftGames(
     if (!game) continue;
     const { createdAt, startedAt = createdAt, pausedAt = startedAt } = game;
     const at = Math.max(startedAt, pausedAt, ...shotEvents.map(({ shotAt }) => shotAt)) as Instant;
-    const end: GameEnd =
+    const end: RecordedEnd =
       shotEvents.length > 0
         ? { status: 'finished', at, reason: 'restored_terminal_recovery' }
         : { status: 'cancelled', at, reason: 'recovered_incomplete_start' };

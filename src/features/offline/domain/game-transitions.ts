@@ -49,13 +49,13 @@ export function stopping(game: Game): Game {
   return { ...game, state: 'stopping' };
 }
 
-export interface GameEnd {
+export interface RecordedEnd {
   readonly status: 'finished' | 'cancelled';
   readonly at: Instant;
   readonly reason?: string;
 }
 
-export function ended(game: Game, { status, at, reason }: GameEnd): Game {
+export function ended(game: Game, { status, at, reason }: RecordedEnd): Game {
   const endedAt = floorToMs(at);
   if (hasEnded(game)) {
     if (game.state === status && game.endedAt === endedAt && game.endReason === reason) return game;

@@ -6,7 +6,7 @@ import { useNotifier } from '@/core/state';
 import { ErrorCard } from '@/core/ui';
 import type { DuelControllers } from './duel-controllers';
 import { ActiveGameView } from './games/active-game-view';
-import type { GameControl } from './games/game-controls';
+import type { ShownControls } from './games/game-controls';
 import { GamesOverview } from './games/games-overview';
 
 const scoreboardRefreshMs = 2000;
@@ -37,7 +37,7 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
   // Whatever the server says of its games: who plays needs his buttons.
   const { activeGame } = orchestrator;
   if (activeGame && orchestrator.hasActiveGame) {
-    const control = gameControl(operations.canOperateGames, launchEnabled);
+    const control = shownControls(operations.canOperateGames, launchEnabled);
     return (
       <ActiveGameView
         orchestrator={orchestrator}
@@ -63,7 +63,7 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
   return <GamesOverview duels={duels} launchEnabled={launchEnabled} />;
 }
 
-function gameControl(mayOperate: boolean, launchEnabled: boolean): GameControl {
+function shownControls(mayOperate: boolean, launchEnabled: boolean): ShownControls {
   if (!mayOperate) return 'none';
   return launchEnabled ? 'full' : 'endOnly';
 }

@@ -22,7 +22,7 @@ const linkIsLost: ReadonlySet<TargetGatewayStatus> = new Set([
 ]);
 
 /** The hub could not reach the target. */
-export function isLinkLost(error: unknown): boolean {
+export function isTargetUnreachable(error: unknown): boolean {
   return (
     error instanceof TargetCommandException &&
     error.targetStatus !== targetIsBusy &&
@@ -43,7 +43,7 @@ export function targetErrorText(error: unknown): string {
   }
   const { gatewayStatus, targetStatus } = error;
   if (targetStatus === targetIsBusy) return 'Мишень занята. Дождитесь завершения движения.';
-  if (isLinkLost(error)) return 'Связь с мишенью восстанавливается. Команда не повторена.';
+  if (isTargetUnreachable(error)) return 'Связь с мишенью восстанавливается. Команда не повторена.';
   if (gatewayStatus === 'queueFull' || gatewayStatus === 'inProgress') return lineIsBusy;
   return notConfirmed;
 }

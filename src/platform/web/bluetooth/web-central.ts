@@ -5,8 +5,8 @@ import { boardGatt } from '@/platform/board-wire/board-gatt';
 import { ConnectTurns } from '@/platform/connect-turns';
 import { hubGatt } from '@/platform/hub-wire/hub-gatt';
 import type { BleAdapter, BleAdvertisement, BleCentral, BleDevice, BleId } from '@/platform/ports';
+import { AdvertisementWatch } from './advertisement-watch';
 import { type BrowserBluetooth, type BrowserDevice, isNamed } from './browser-bluetooth';
-import { Hearing } from './hearing';
 import { nameOf, rememberName } from './known-names';
 import { WebDevice } from './web-device';
 
@@ -40,7 +40,7 @@ export class WebCentral implements BleCentral {
   private readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly devices = new Map<string, WebDevice>();
   private readonly turns = new ConnectTurns();
-  private readonly hearing = new Hearing((native, { name, rssi }) => {
+  private readonly watch = new AdvertisementWatch((native, { name, rssi }) => {
     const device = this.devices.get(native.id);
     if (device && this.scan) this.tell(device, { name, rssi });
   });
@@ -56,7 +56,7 @@ export class WebCentral implements BleCentral {
     bluetooth?.addEventListener('availabilitychanged', () => void this.look(bluetooth));
     if (!bluetooth) return;
     void this.look(bluetooth);
-    globalThis.addEventListener?.('blur', () => this.isChoosing || this.hearing.renew());
+    globalThis.addEventListener?.('blur', () => this.isChoosing || this.watch.renew());
   }
 
   get adapter(): BleAdapter {
@@ -98,7 +98,7 @@ export class WebCentral implements BleCentral {
       return await bluetooth.requestDevice(choices[kind]);
     } finally {
       this.isChoosing = false;
-      this.hearing.renew();
+      this.watch.renew();
     }
   }
 
@@ -110,7 +110,7 @@ export class WebCentral implements BleCentral {
     if (!this.bluetooth) throw noRadio();
     if (!this.scan) {
       this.scan = setInterval(() => this.assume(), TELL_EVERY_MS);
-      this.hearing.begin();
+      this.watch.begin();
       this.recalled = this.recall(this.bluetooth);
     }
     await this.recalled;
@@ -119,7 +119,7 @@ export class WebCentral implements BleCentral {
   async stopScan(): Promise<void> {
     clearInterval(this.scan);
     this.scan = undefined;
-    this.hearing.end();
+    this.watch.end();
   }
 
   onAdvertisement(listener: (advertisement: BleAdvertisement) => void): Unsubscribe {
@@ -156,19 +156,19 @@ export class WebCentral implements BleCentral {
     this.devices.set(native.id, device);
     // Whoever may be live is wanted back at once.
     device.onDisconnected(() => setTimeout(() => this.scan && this.assumeAway([device]), 0));
-    this.hearing.add(native);
+    this.watch.add(native);
     return device;
   }
 
   /** Those that would not be heard if they were there. */
   private assume(): void {
     const away = [...this.devices.values()].filter(({ connected }) => !connected);
-    if (away.length > 0) this.hearing.renewIfSilent();
+    if (away.length > 0) this.watch.renewIfSilent();
     this.assumeAway(away);
   }
 
   private assumeAway(devices: readonly WebDevice[]): void {
-    for (const device of devices) if (!this.hearing.hears(device.native)) this.tell(device, { isAssumed: true });
+    for (const device of devices) if (!this.watch.hears(device.native)) this.tell(device, { isAssumed: true });
   }
 
   private tell(device: WebDevice, heard: { name?: string; rssi?: number; isAssumed?: boolean }): void {

@@ -9,7 +9,7 @@ import { currentDevice, type DeviceList } from '../device-list/device-list';
 import { gameErrorMessage } from '../device-list/messages';
 import { modelLabel } from './board-labels';
 import { confirmFirmwareInstall } from './install-dialog';
-import type { FirmwareOffer } from './release-look';
+import type { OfferedReleases } from './release-look';
 import { FirmwareReleaseSheet } from './release-sheet';
 
 type Flow = (list: DeviceList, board: KeloDeviceSnapshot) => Promise<void>;
@@ -34,7 +34,11 @@ const texts = {
 } as const;
 
 /** One at a time for each board, from the look into the catalog to the end of the installation. */
-async function openFirmwareReleases(list: DeviceList, board: KeloDeviceSnapshot, offer: FirmwareOffer): Promise<void> {
+async function openFirmwareReleases(
+  list: DeviceList,
+  board: KeloDeviceSnapshot,
+  offer: OfferedReleases,
+): Promise<void> {
   const { openFirmwareFlows } = list.state;
   if (openFirmwareFlows.has(board.id)) return;
   openFirmwareFlows.add(board.id);
@@ -49,7 +53,7 @@ async function openFirmwareReleases(list: DeviceList, board: KeloDeviceSnapshot,
 async function chooseRelease(
   list: DeviceList,
   board: KeloDeviceSnapshot,
-  offer: FirmwareOffer,
+  offer: OfferedReleases,
 ): Promise<FirmwareRelease | undefined> {
   const releases = await loadReleases(list, board, offer);
   if (!releases || !list.state.isShown) return undefined;
@@ -75,7 +79,7 @@ function asShown(list: DeviceList, board: KeloDeviceSnapshot): KeloDeviceSnapsho
 async function loadReleases(
   list: DeviceList,
   { id }: KeloDeviceSnapshot,
-  offer: FirmwareOffer,
+  offer: OfferedReleases,
 ): Promise<readonly FirmwareRelease[] | undefined> {
   const { fleet } = list;
   const hideLoading = showFirmwareMessage(list, texts[offer].loading, { ms: 0 });

@@ -2,7 +2,7 @@ import type { StatusTone } from '@/core/theme/app-theme';
 import { compareFirmwareVersions, type FirmwareRelease, normalizeFirmwareVersion } from '@/features/firmware/domain';
 
 /** The newer releases that the catalog recommends, or every release for the board's model. */
-export type FirmwareOffer = 'updates' | 'all';
+export type OfferedReleases = 'updates' | 'all';
 
 export interface ReleaseLook {
   readonly badge?: string;
@@ -14,7 +14,7 @@ export interface ReleaseLook {
 }
 
 interface ReleasePlace {
-  readonly offer: FirmwareOffer;
+  readonly offer: OfferedReleases;
   readonly isFirst: boolean;
   /** On the board. */
   readonly installedVersion: string | undefined;

@@ -10,11 +10,11 @@ import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import { spokenLane } from '../card/game-control';
 import { firmwareVersionLabel, modelLabel } from './board-labels';
-import { type FirmwareOffer, type ReleaseLook, releaseLook } from './release-look';
+import { type OfferedReleases, type ReleaseLook, releaseLook } from './release-look';
 
 interface FirmwareReleaseSheetProps {
   readonly board: KeloDeviceSnapshot;
-  readonly offer: FirmwareOffer;
+  readonly offer: OfferedReleases;
   /** In the order shown. */
   readonly releases: readonly FirmwareRelease[];
   readonly onPick: (release: FirmwareRelease) => void;
@@ -46,7 +46,7 @@ export function FirmwareReleaseSheet({ board, offer, releases, onPick }: Firmwar
   );
 }
 
-function subtitle(board: KeloDeviceSnapshot, offer: FirmwareOffer, releases: readonly FirmwareRelease[]): string {
+function subtitle(board: KeloDeviceSnapshot, offer: OfferedReleases, releases: readonly FirmwareRelease[]): string {
   const installed = `${modelLabel(board)}  •  сейчас ${firmwareVersionLabel(board.firmwareVersion)}`;
   const current = releases.find(({ catalogLastVersion }) => catalogLastVersion)?.catalogLastVersion;
   return offer === 'all' && current ? `${installed}\nАктуальная по каталогу: ${current}` : installed;

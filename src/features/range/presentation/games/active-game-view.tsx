@@ -7,7 +7,7 @@ import { colours, smallPrint } from '@/core/theme/app-theme';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/game/game-orchestrator';
 import { ClockCard } from './clock-card';
-import { type GameControl, GameControls } from './game-controls';
+import { GameControls, type ShownControls } from './game-controls';
 import { phaseLabels } from './game-texts';
 import { LaneRows } from './lane-row';
 import { WinnerLater } from './winner-later';
@@ -15,7 +15,7 @@ import { WinnerLater } from './winner-later';
 interface ActiveGameViewProps {
   readonly orchestrator: RangeGameOrchestrator;
   readonly detail: RangeGameDetail;
-  readonly control: GameControl;
+  readonly control: ShownControls;
   /** Its score cannot be read. */
   readonly isServerAway: boolean;
 }

@@ -12,12 +12,12 @@ import type { RangeGameOrchestrator } from '../../application/game/game-orchestr
 import { playedLanes } from '../../application/game/lanes/played-lanes';
 
 /** `endOnly`: games are not started here any more, one that still runs can only be ended. */
-export type GameControl = 'full' | 'endOnly' | 'none';
+export type ShownControls = 'full' | 'endOnly' | 'none';
 
 interface GameControlsProps {
   readonly orchestrator: RangeGameOrchestrator;
   readonly status: GameStatus;
-  readonly control: GameControl;
+  readonly control: ShownControls;
 }
 
 export function GameControls({ orchestrator, status, control }: GameControlsProps) {

@@ -28,7 +28,7 @@ function motorMs(steps: number, stepsPerSecond: number): number {
   return Math.ceil((steps * 1000) / stepsPerSecond);
 }
 
-export interface CycleProgress {
+export interface CycleSeries {
   readonly completed: number;
   readonly total: number;
   readonly estimatedMs?: number;
@@ -36,7 +36,7 @@ export interface CycleProgress {
 }
 
 /** Milliseconds until a running series of cycles ends, as measured so far or else as estimated. */
-export function remainingTargetCycleTime(series: CycleProgress): number | undefined {
+export function remainingTargetCycleTime(series: CycleSeries): number | undefined {
   const { completed, total, estimatedMs, measuredMs } = series;
   const perCycle = measuredMs !== undefined && measuredMs > 0 ? measuredMs : estimatedMs;
   if (total <= 0 || perCycle === undefined || perCycle <= 0) return undefined;

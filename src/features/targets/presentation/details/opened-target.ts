@@ -9,7 +9,7 @@ import {
   TargetHubException,
   type TargetNode,
 } from '../../hardware/domain';
-import { isLinkLost, targetErrorText } from '../target-error-text';
+import { isTargetUnreachable, targetErrorText } from '../target-error-text';
 
 /** `recovering`: the link or the list of targets is being built anew, the same target may come back. */
 export type TargetIdentityState = 'verified' | 'recovering' | 'changed';
@@ -264,7 +264,7 @@ export class OpenedTarget extends ChangeNotifier {
   private explain(error: unknown, session: ShownHubSession | undefined, more: Omit<OperationError, 'text'>): void {
     if (error instanceof TargetCommandException) {
       logLine(`Target ${this.address} command failed: ${error}`);
-      const isOfLink = isLinkLost(error);
+      const isOfLink = isTargetUnreachable(error);
       this.showError({
         text: targetErrorText(error),
         ...(isOfLink && { passesAtMs: performance.now() + readWithinMs }),

@@ -10,7 +10,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { Fragment, type MouseEvent, memo, useEffect, useRef } from 'react';
 import { colours, fonts, surfaces } from '@/core/theme/app-theme';
-import { DeviceArtwork, litBars, SignalBars } from './device-artwork';
+import { DeviceDrawing, litBars, SignalBars } from './device-drawing';
 import type { FirmwareProgress } from './hub-state';
 
 export interface TargetDeviceCardProps {
@@ -169,7 +169,7 @@ function Drawing({ kind, title, raised, isOnline, onManage, onOpenFirmware }: Ta
         onClick={press}
         sx={{ position: 'relative', zIndex: 1, borderRadius: 1, touchAction: 'manipulation' }}
       >
-        <DeviceArtwork kind={kind} raised={raised} isOnline={isOnline} />
+        <DeviceDrawing kind={kind} raised={raised} isOnline={isOnline} />
         {kind === 'target' && !isOnline && (
           <LinkOffIcon
             data-testid="target-artwork-offline-badge"

@@ -8,7 +8,7 @@ import { useNotifier } from '@/core/state';
 import { operatorText, SectionTitle, SheetForm } from '@/core/ui';
 import type { RangeRole } from '@/features/auth/domain';
 import type { RangeMembersController } from '@/features/workspace/application/members-controller';
-import { LocationAccess } from './location-access';
+import { InvitedLocations } from './invited-locations';
 import { RoleChoice } from './staff-parts';
 
 const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
@@ -120,7 +120,7 @@ export function InviteSheet({ members: controller, requests, onSent }: InviteShe
       <SectionTitle text="Роль и права" />
       <RoleChoice roles={roles} chosen={role} disabled={false} onChoose={setRole} />
       <SectionTitle text="Область доступа" />
-      <LocationAccess
+      <InvitedLocations
         locations={locations}
         chosen={chosen}
         canChoose={members.isOwner && locations.length >= 2}

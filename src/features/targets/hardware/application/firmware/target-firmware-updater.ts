@@ -29,7 +29,7 @@ import {
 import { paddedToDoubleword, validateImage } from '../../domain/firmware/target-firmware-package';
 
 /** `fraction` goes from 0 to 1; the text names the step. */
-export type FirmwareProgress = (fraction: number, stage: string) => void;
+export type OnFirmwareProgress = (fraction: number, stage: string) => void;
 
 const connectionChanged = 'Подключение Target Hub изменилось во время обновления. Повторите опрос';
 const firstAddress = 1;
@@ -59,7 +59,7 @@ export class TargetFirmwareUpdater {
   async update(
     address: number,
     firmware: TargetFirmwarePackage,
-    onProgress: FirmwareProgress,
+    onProgress: OnFirmwareProgress,
     beforeTrial = async () => {},
   ): Promise<void> {
     const { session } = this.client;
@@ -101,7 +101,7 @@ interface UpdateOrder {
   readonly session: TargetHubSession;
   readonly address: number;
   readonly firmware: TargetFirmwarePackage;
-  readonly onProgress: FirmwareProgress;
+  readonly onProgress: OnFirmwareProgress;
   readonly beforeTrial: () => Promise<void>;
   readonly bootWord: Uint8Array;
 }

@@ -3,7 +3,7 @@ import { colours } from '@/core/theme/app-theme';
 
 const dim = 'rgba(255, 255, 255, 0.36)';
 
-export interface DeviceArtworkProps {
+export interface DeviceDrawingProps {
   readonly kind: 'hub' | 'target';
   /** Of a target; none while nobody knows. */
   readonly raised: boolean | undefined;
@@ -11,7 +11,7 @@ export interface DeviceArtworkProps {
 }
 
 /** A line drawing that tells from afar whether the device answers, and whether a target stands. */
-export function DeviceArtwork({ kind, raised, isOnline }: DeviceArtworkProps) {
+export function DeviceDrawing({ kind, raised, isOnline }: DeviceDrawingProps) {
   return (
     <svg
       viewBox="0 0 144 90"
@@ -40,7 +40,7 @@ function Hub({ isOnline }: { isOnline: boolean }) {
   );
 }
 
-function Target({ raised, isOnline }: Omit<DeviceArtworkProps, 'kind'>) {
+function Target({ raised, isOnline }: Omit<DeviceDrawingProps, 'kind'>) {
   const { palette } = useTheme();
   const mark = !isOnline ? dim : raised === undefined ? colours.accent : raised ? colours.lime : palette.error.main;
   return (

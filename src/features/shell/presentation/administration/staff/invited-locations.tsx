@@ -18,7 +18,7 @@ import { colours, surfaces, twoLines } from '@/core/theme/app-theme';
 import { hideKeyboard, openSheet, Sheet, useTextScale } from '@/core/ui';
 import type { RangeLocation } from '@/features/workspace/domain';
 
-interface LocationAccessProps {
+interface InvitedLocationsProps {
   readonly locations: readonly RangeLocation[];
   readonly chosen: ReadonlySet<string>;
   readonly canChoose: boolean;
@@ -28,7 +28,7 @@ interface LocationAccessProps {
 }
 
 /** The locations that an invitation opens. */
-export function LocationAccess({ locations, chosen, canChoose, isAdministrators, onChange }: LocationAccessProps) {
+export function InvitedLocations({ locations, chosen, canChoose, isAdministrators, onChange }: InvitedLocationsProps) {
   const selected = locations.filter(({ id }) => chosen.has(id));
   const { title, subtitle } = summary(selected, locations.length);
   const colour = selected.length > 0 ? colours.lime : colours.error;

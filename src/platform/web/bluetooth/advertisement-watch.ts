@@ -5,7 +5,7 @@ const tryAgainMs = 10_000;
 const silenceMs = 3000;
 
 /** Hears which of the chosen devices are there. */
-export class Hearing {
+export class AdvertisementWatch {
   private readonly heard: (device: BrowserDevice, advertisement: BrowserAdvertisement) => void;
   private readonly devices = new Set<BrowserDevice>();
   private readonly watched = new Set<BrowserDevice>();
