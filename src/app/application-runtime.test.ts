@@ -1,6 +1,6 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { type RangeDeviceRecord, RangeDeviceUpdate } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
@@ -11,12 +11,9 @@ import { WholeConsole } from './testing/whole-console';
 
 let tablet: WholeConsole;
 
-beforeEach(() => {
-  fakeTime();
-});
+withFakeTime();
 afterEach(async () => {
   await tablet.end();
-  vi.useRealTimers();
 });
 
 it('works at the location of the last time, also after a restart without the server', async () => {

@@ -1,17 +1,12 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { sleep } from '@/core/async';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { timerClock } from '@/features/devices/testing/simulated-fleet';
 import { CurrentLocation, type Place } from './current-location';
 import { LocationClosed, rangeOfflineRetryDelay } from './location-closed';
 
-beforeEach(() => {
-  fakeTime();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 const place = (key: string): Place => ({ key, accountId: 'usr', organizationId: 'org', locationId: key });
 

@@ -1,17 +1,14 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { afterEach, expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from '../testing/whole-console';
 
 let tablet: WholeConsole;
 
-beforeEach(() => {
-  fakeTime();
-});
+withFakeTime();
 afterEach(async () => {
   await tablet.end();
-  vi.useRealTimers();
 });
 
 const downloads = () => tablet.wire.sent.filter((action) => action === 'offline.bootstrap').length;

@@ -1,10 +1,10 @@
 import { sign } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { developmentKeys } from '@sim/keys';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { bytesOfHex, hex } from '@/core/bytes';
 import { OutboxStore } from '@/core/sync/outbox-store';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import { openOfflineDatabase } from '@/features/offline/data/offline-database';
 import { userFiles } from '@/features/offline/data/user-files';
@@ -29,12 +29,10 @@ import { WholeConsole } from './whole-console';
 const left = (file: string) => readFileSync(new URL(`./released/1.0/${file}`, import.meta.url), 'utf8');
 const files = Object.keys(userFiles('any')) as (keyof ReturnType<typeof userFiles>)[];
 
+withFakeTime();
+
 beforeEach(() => {
-  fakeTime();
   vi.setSystemTime(new Date('2026-12-31T12:10:00Z'));
-});
-afterEach(() => {
-  vi.useRealTimers();
 });
 
 async function install(sqlite: MemorySqlite): Promise<void> {

@@ -1,6 +1,6 @@
 import { catalogueOf } from '@sim/server/games/presets';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeDeviceResolution } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
@@ -8,13 +8,13 @@ import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
   tablet = await WholeConsole.signedIn();
 });
 afterEach(async () => {
   await tablet.end();
-  vi.useRealTimers();
 });
 
 it('lets a board that a person brought here play without the server at once', async () => {

@@ -1,14 +1,15 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { WholeConsole } from '../testing/whole-console';
 
 let tablet: WholeConsole;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
   tablet = await WholeConsole.signedIn();
   await tablet.playOn(1);
   tablet.board(1).fire(3, 100);
@@ -16,7 +17,6 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await tablet.end();
-  vi.useRealTimers();
 });
 
 /** The server ends the session: the console learns it with its next question. */

@@ -1,6 +1,6 @@
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
@@ -10,13 +10,13 @@ import type { ServerContact } from './server-contact';
 
 let tablet: WholeConsole;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
   tablet = await WholeConsole.signedIn();
 });
 afterEach(async () => {
   await tablet.end();
-  vi.useRealTimers();
 });
 
 it('signs out when every board is blocked, also one that is armed without a game', async () => {

@@ -1,6 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { oneOf, seedsToPlay } from '@/features/range/testing/random-play';
@@ -15,10 +15,7 @@ const steps = 60;
 /** So long after the other counter was left the one that works has everything. */
 const handedOverMs = 120_000;
 
-beforeEach(() => fakeTime());
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 /** Two counters in one hall. Whatever happens to one, the other works on. */
 class Evening {

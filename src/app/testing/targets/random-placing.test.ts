@@ -1,9 +1,9 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { hexUpper } from '@/core/bytes';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { failureOf } from '@/features/range/testing/game-tablet';
 import { drawWeather, hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
@@ -13,13 +13,10 @@ import { TargetPlacement } from '@/features/targets/hardware/domain';
 import { WholeConsole } from '../whole-console';
 
 let tablet: WholeConsole;
-beforeEach(() => {
-  fakeTime();
-});
+withFakeTime();
 afterEach(async () => {
   await tablet.end();
   tablet.hub?.switchPower(false);
-  vi.useRealTimers();
 });
 
 const hung = () => (tablet.hub?.bus.targets ?? []).filter(({ address }) => address > 0);

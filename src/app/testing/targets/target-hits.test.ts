@@ -1,6 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { duelResult } from '@/features/range/domain';
 import { weathers } from '@/platform/sim/weather';
@@ -10,14 +10,14 @@ import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
 let day: DayAtTargets;
 let tablet: WholeConsole;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
   day = await DayAtTargets.begin();
   tablet = day.tablet;
 });
 afterEach(async () => {
   await day.end();
-  vi.useRealTimers();
 });
 
 it('a duel is decided by the targets that fell', async () => {

@@ -1,7 +1,7 @@
 import { newTarget } from '@sim/hub/seed-hub';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { hexUpper } from '@/core/bytes';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { TargetLayoutTemplate } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -12,14 +12,14 @@ import { WholeConsole } from '../whole-console';
 
 let tablet: WholeConsole;
 
+withFakeTime();
+
 beforeEach(() => {
-  fakeTime();
   tablet = new WholeConsole();
 });
 afterEach(async () => {
   await tablet.end();
   tablet.hub?.switchPower(false);
-  vi.useRealTimers();
 });
 
 /** Long enough to be noticed. */

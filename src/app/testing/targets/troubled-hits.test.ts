@@ -1,7 +1,7 @@
 import { TestClient } from '@sim/server/test-client';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -12,14 +12,14 @@ import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
 let day: DayAtTargets;
 let tablet: WholeConsole;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
   day = await DayAtTargets.begin();
   tablet = day.tablet;
 });
 afterEach(async () => {
   await day.end();
-  vi.useRealTimers();
 });
 
 function setTabletForward(ms: number): void {

@@ -5,11 +5,10 @@ export function fakeTime(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
 }
 
-/** The tests of this file run in faked time. Diagnostics stay silent. */
+/** The tests of this file run in faked time. */
 export function withFakeTime(): void {
   beforeEach(() => {
     fakeTime();
-    vi.spyOn(console, 'debug').mockImplementation(() => {});
   });
   afterEach(() => {
     vi.useRealTimers();

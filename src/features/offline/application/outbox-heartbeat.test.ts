@@ -1,6 +1,6 @@
 import type { SimGame } from '@sim/server/games/game-records';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { arena } from '@/features/range/testing/signed-in-location';
 import { OutboxTablet } from '../testing/outbox-tablet';
 
@@ -8,8 +8,9 @@ let tablet: OutboxTablet;
 let game: SimGame;
 let calls: string[];
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
   tablet = await OutboxTablet.open();
   game = await tablet.startedGame();
   calls = [];
@@ -17,7 +18,6 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await tablet.outbox.close();
-  vi.useRealTimers();
 });
 
 /** Notes each call with the state that the game has on the server by then. */

@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { afterEach, beforeEach } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../application/game/game-orchestrator';
 import { done, GameTablet } from './game-tablet';
@@ -11,17 +11,12 @@ export class GameStage {
 
   static forEachTest(): GameStage {
     const played = new GameStage();
+    withFakeTime();
     beforeEach(async () => {
-      fakeTime();
-      vi.spyOn(console, 'debug').mockImplementation(() => {});
       played.console_ = await GameTablet.open();
       played.game = played.console_.orchestrator();
     });
-    afterEach(() => {
-      played.console_.dispose();
-      vi.useRealTimers();
-      vi.restoreAllMocks();
-    });
+    afterEach(() => played.console_.dispose());
     return played;
   }
 

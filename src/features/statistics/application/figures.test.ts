@@ -57,7 +57,7 @@ function sellByMistake({ world }: StatisticsDesk): void {
 it.each(['loc_arena', 'loc_north', 'all'] as const)(
   'every day, week and month of %s agrees with the single shots on the server',
   async (place) => {
-    const desk = await StatisticsDesk.of();
+    const desk = await StatisticsDesk.open();
     const { statistics } = desk;
     sellByMistake(desk);
     const own = [...desk.world.games.values()].filter((game) => place === 'all' || game.locationId === place);

@@ -1,32 +1,15 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { ChangeNotifier } from '@/core/state';
 import { completeTally } from '@/features/range/domain';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { TabletGames, tabletGame } from '../testing/tablet-game';
-import type { StatisticsNeeds } from './statistics-controller';
 
-let desk: StatisticsDesk;
 const refused = { status: 403, code: 'forbidden', message: 'Нет доступа к статистике.' };
-
-async function open(more: Partial<StatisticsNeeds> = {}) {
-  desk = await StatisticsDesk.of('owner', more);
-  return desk.statistics;
-}
-
-afterEach(() => {
-  desk.statistics.dispose();
-  vi.useRealTimers();
-});
-
-async function openBusy() {
-  const statistics = await open();
-  await desk.playBusyMonth();
-  return statistics;
-}
 
 describe('a game', () => {
   it('tells how long it was shot, and a lost connection is no answer', async () => {
-    const statistics = await open();
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
     await statistics.refresh({ period: 'month' });
     const [row] = statistics.games;
     if (!row) throw new Error('The month has no games.');
@@ -53,7 +36,8 @@ describe('a game', () => {
   });
 
   it('that has been scrolled away before its turn is not asked for', async () => {
-    const statistics = await openBusy();
+    const desk = await StatisticsDesk.openInBusyMonth();
+    const { statistics } = desk;
     await statistics.showPreviousInterval();
     await desk.settled();
     const before = desk.tablet.wire.sent.length;
@@ -68,7 +52,8 @@ describe('a game', () => {
   });
 
   it('of exactly one page of shots opens, also when the server names no next page', async () => {
-    const statistics = await open();
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
     await statistics.refresh({ period: 'month' });
     await statistics.showPreviousInterval();
     const marathon = [...desk.world.games.values()].find(({ title }) => title === 'Марафон');
@@ -95,7 +80,8 @@ describe('a game', () => {
 
   it('that this tablet has handed over opens with the hits that the server knows, without it with what the tablet saw', async () => {
     const offline = new TabletGames();
-    const statistics = await open({ offline });
+    const desk = await StatisticsDesk.open({ offline });
+    const { statistics } = desk;
     await statistics.activate();
     const known = statistics.games.find(({ game }) => game.hitsCount > 0)?.game;
     if (!known?.clientRequestId) throw new Error('Nobody has hit anything today.');
@@ -121,7 +107,8 @@ describe('a game', () => {
         this.notify();
       }
     })();
-    const statistics = await open({ hits });
+    const desk = await StatisticsDesk.open({ hits });
+    const { statistics } = desk;
     statistics.look();
     await statistics.activate();
     const [row] = statistics.games;
@@ -138,7 +125,8 @@ describe('a game', () => {
 
   it('that only this tablet had and has no more cannot be opened', async () => {
     const offline = new TabletGames();
-    const statistics = await open({ offline });
+    const desk = await StatisticsDesk.open({ offline });
+    const { statistics } = desk;
     offline.games = [desk.playedNow('a')];
     await statistics.activate();
     const row = statistics.games.find(({ clientGameId }) => clientGameId === 'cgm_a');

@@ -1,33 +1,18 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { TabletGames } from '../testing/tablet-game';
-import type { StatisticsNeeds } from './statistics-controller';
 
-let desk: StatisticsDesk;
 const refused = { status: 403, code: 'forbidden', message: 'Нет доступа к статистике.' };
 const garbled = { status: 200 };
 const day = 86_400;
 
-async function open(more: Partial<StatisticsNeeds> = {}, name = 'owner') {
-  desk = await StatisticsDesk.of(name, more);
-  return desk.statistics;
-}
-
-afterEach(() => {
-  desk.statistics.dispose();
-  vi.useRealTimers();
-});
-
-async function openBusy() {
-  const statistics = await open();
-  await desk.playBusyMonth();
-  return statistics;
-}
+afterEach(() => void vi.useRealTimers());
 
 describe('without the server', () => {
   it('the games of the tablet are shown and named as such', async () => {
     const offline = new TabletGames();
-    const statistics = await open({ offline });
+    const desk = await StatisticsDesk.open({ offline });
+    const { statistics } = desk;
     offline.games = [desk.playedNow('a')];
     desk.tablet.play({ outage: true });
     await statistics.activate();
@@ -50,7 +35,8 @@ describe('without the server', () => {
   });
 
   it('are asked for again by themselves while somebody looks, though the first answer after the outage was lost', async () => {
-    const statistics = await open({ offline: new TabletGames() });
+    const desk = await StatisticsDesk.open({ offline: new TabletGames() });
+    const { statistics } = desk;
     desk.tablet.play({ outage: true });
     const leave = statistics.look();
     await expect.poll(() => statistics.hasConfirmedOfflineData).toBe(true);
@@ -68,7 +54,8 @@ describe('without the server', () => {
     ['the server cannot tell', { fail: { 'stats.summary': refused } }, refused.message, false],
   ])('figures of the morning never pass for those of the evening: %s', async (_, trouble, errorMessage, isOffline) => {
     const offline = new TabletGames();
-    const statistics = await open({ offline });
+    const desk = await StatisticsDesk.open({ offline });
+    const { statistics } = desk;
     await statistics.activate();
     const morning = statistics.games.length;
     offline.games = [desk.playedNow('a')];
@@ -81,7 +68,8 @@ describe('without the server', () => {
 
   it('what the server has told before stays, with the games of the tablet', async () => {
     const offline = new TabletGames();
-    const statistics = await open({ offline });
+    const desk = await StatisticsDesk.open({ offline });
+    const { statistics } = desk;
     await statistics.activate();
     const told = statistics.games.length;
     offline.games = [desk.playedNow('a')];
@@ -94,7 +82,8 @@ describe('without the server', () => {
     ['a refusal', refused, 'forbidden', refused.message],
     ['an answer that cannot be read', garbled, 'invalid_response', undefined],
   ])('%s is no lost connection: it never shows as a day without games', async (_, failure, __, message) => {
-    const statistics = await open({ offline: new TabletGames() });
+    const desk = await StatisticsDesk.open({ offline: new TabletGames() });
+    const { statistics } = desk;
     desk.tablet.play({ fail: { 'stats.summary': failure } });
     await statistics.activate();
     expect(statistics).toMatchObject({ state: 'error', summary: undefined });
@@ -112,7 +101,8 @@ describe('without the server', () => {
 
 describe('leafing', () => {
   it('shows the neighbours at once, and asks again behind the scenes', async () => {
-    const statistics = await open();
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
     await statistics.activate();
     expect(statistics.canNavigateToNextInterval).toBe(false);
     await desk.settled();
@@ -128,7 +118,8 @@ describe('leafing', () => {
   });
 
   it('names a day that is on its way, and opens the last one that was leafed to', async () => {
-    const statistics = await open();
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
     await statistics.refresh({ period: 'month' });
     await statistics.refresh({ period: 'day' });
     const release = desk.tablet.wire.hold('stats.summary');
@@ -141,7 +132,8 @@ describe('leafing', () => {
   });
 
   it('waits while another period is loading, and repeats that choice when it fails', async () => {
-    const statistics = await open();
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
     await statistics.activate();
     desk.tablet.play({ fail: { 'stats.summary': { ...refused, times: 1 } } });
     const change = statistics.refresh({ period: 'week' });
@@ -155,7 +147,8 @@ describe('leafing', () => {
 
 describe('at a range that has had thousands of games', () => {
   it('the list of games is read only as far back as somebody may leaf', async () => {
-    const statistics = await openBusy();
+    const desk = await StatisticsDesk.openInBusyMonth();
+    const { statistics } = desk;
     // Two days before the present one have 400 games.
     expect(desk.asked('game.list')).toBeLessThan(10);
     const before = desk.tablet.wire.sent.length;
@@ -165,7 +158,8 @@ describe('at a range that has had thousands of games', () => {
   });
 
   it('a day is read again when something has changed there', async () => {
-    const statistics = await openBusy();
+    const desk = await StatisticsDesk.openInBusyMonth();
+    const { statistics } = desk;
     await statistics.showPreviousInterval();
     await desk.settled();
     const [row] = statistics.games;
@@ -177,7 +171,8 @@ describe('at a range that has had thousands of games', () => {
   });
 
   it('of a month that is not over only the present day is read again', async () => {
-    const statistics = await openBusy();
+    const desk = await StatisticsDesk.openInBusyMonth();
+    const { statistics } = desk;
     await statistics.refresh({ period: 'month' });
     await desk.settled();
     const games = statistics.games.length;
@@ -195,7 +190,8 @@ describe('at a range that has had thousands of games', () => {
   });
 
   it('a game counts on the day of its start, however long ago it was made', async () => {
-    const statistics = await openBusy();
+    const desk = await StatisticsDesk.openInBusyMonth();
+    const { statistics } = desk;
     const games = [...desk.world.games.values()].filter(({ locationId }) => locationId === 'loc_arena');
     const oldest = games.reduce((a, b) => (a.createdAt < b.createdAt ? a : b));
     oldest.startedAt = desk.world.now() - 1000;
@@ -206,7 +202,8 @@ describe('at a range that has had thousands of games', () => {
 
 describe('a day that was left open', () => {
   it('gives way to the new one, and stays with the reason while that cannot be loaded', async () => {
-    const statistics = await open();
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
     await statistics.activate();
     const yesterday = statistics.calendarInterval;
     const release = desk.tablet.wire.hold('stats.summary');
@@ -229,7 +226,8 @@ describe('a day that was left open', () => {
 it('the first hundred shots are those of both locations together', async () => {
   // Games have been played on this day in both time zones.
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-15T12:00:00Z') });
-  const statistics = await open();
+  const desk = await StatisticsDesk.open();
+  const { statistics } = desk;
   let answers = 0;
   desk.tablet.wire.change('stats.shots', (answer) => {
     const [shot] = answer.data.shots;
@@ -249,14 +247,15 @@ it('the first hundred shots are those of both locations together', async () => {
 });
 
 it('people see what they may: an operator one location, an owner all', async () => {
-  const statistics = await open({}, 'operator');
+  const { statistics } = await StatisticsDesk.open({ user: 'operator' });
   expect(statistics).toMatchObject({ selectedLocationId: 'loc_arena', canSelectAllLocations: false });
   await expect(statistics.selectLocation(' ')).rejects.toThrow('Organization-wide statistics are not available.');
   await expect(statistics.selectLocation('loc_north')).rejects.toThrow('Unknown location.');
 });
 
 it('a location in an unknown time zone is an error that can be repeated', async () => {
-  const statistics = await open();
+  const desk = await StatisticsDesk.open();
+  const { statistics } = desk;
   desk.tablet.wire.change('location.list', ({ data }) => {
     for (const location of data.locations) location.timezone = 'Mars/Olympus';
   });
@@ -266,7 +265,8 @@ it('a location in an unknown time zone is an error that can be repeated', async 
 });
 
 it.each(['stats.summary', 'stats.shots', 'game.list'])('ends in silence while it waits for %s', async (action) => {
-  const statistics = await open();
+  const desk = await StatisticsDesk.open();
+  const { statistics } = desk;
   const release = desk.tablet.wire.hold(action);
   const loading = statistics.activate();
   await vi.waitFor(() => expect(desk.asked(action)).toBeGreaterThan(0));

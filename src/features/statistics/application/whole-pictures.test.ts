@@ -1,18 +1,16 @@
-import { afterEach, describe, expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { instantFromMs } from '@/core/time/instant';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { TabletGames, tabletGame } from '../testing/tablet-game';
 
 let desk: StatisticsDesk;
-afterEach(() => desk.statistics.dispose());
-
 const day = 86_400_000;
 const refused = { status: 403, code: 'forbidden', message: 'Нет доступа.' };
 
 /** The tablet has played one of the games of the day. */
 async function openWithTabletGame() {
   const offline = new TabletGames();
-  desk = await StatisticsDesk.of('owner', { offline });
+  desk = await StatisticsDesk.open({ offline });
   offline.games = [tabletGame('a', { game: { startedAt: desk.tablet.session.serverClock.nowUtc() } })];
   await desk.statistics.activate();
   await desk.settled();
@@ -43,7 +41,7 @@ describe('the games of this tablet do not pass for the whole', () => {
 
   it('when the server is there again and has not answered yet', async () => {
     const offline = new TabletGames();
-    desk = await StatisticsDesk.of('owner', { offline });
+    desk = await StatisticsDesk.open({ offline });
     const { statistics, tablet } = desk;
     tablet.play({ outage: true });
     await statistics.activate();
@@ -60,7 +58,7 @@ describe('the games of this tablet do not pass for the whole', () => {
 });
 
 it('days that were looked at without the server are not remembered as days without games', async () => {
-  desk = await StatisticsDesk.of('owner', { offline: new TabletGames() });
+  desk = await StatisticsDesk.open({ offline: new TabletGames() });
   const { statistics, tablet } = desk;
   await statistics.refresh({ period: 'month' });
   await statistics.refresh({ period: 'day' });
@@ -94,7 +92,7 @@ describe('a game that reaches the server days late', () => {
 
   it.each(['another tablet', 'this tablet'])('from %s counts once on its day', async (origin) => {
     const offline = new TabletGames();
-    desk = await StatisticsDesk.of('owner', { offline });
+    desk = await StatisticsDesk.open({ offline });
     const { statistics } = desk;
     await statistics.selectLocation('loc_arena');
     await desk.settled();
@@ -114,7 +112,7 @@ describe('a game that reaches the server days late', () => {
 });
 
 it('a game that ends while the day is being read is shown, too', async () => {
-  desk = await StatisticsDesk.of();
+  desk = await StatisticsDesk.open();
   const { statistics, tablet, world } = desk;
   statistics.look();
   await statistics.activate();
@@ -137,7 +135,7 @@ it('a game that ends while the day is being read is shown, too', async () => {
 });
 
 it('who leafs quickly and then reads finds the next day there at once', async () => {
-  desk = await StatisticsDesk.of();
+  desk = await StatisticsDesk.open();
   const { statistics, tablet } = desk;
   tablet.play({ delay: { '*': 100 } });
   await statistics.activate();

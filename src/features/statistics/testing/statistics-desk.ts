@@ -1,4 +1,5 @@
 import { playBusyDays } from '@sim/server/seed/games';
+import { onTestFinished } from 'vitest';
 import { toMs } from '@/core/time/instant';
 import { Tablet } from '@/features/auth/testing/tablet';
 import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
@@ -8,6 +9,8 @@ import { type RangeOfflineStatisticsGameSnapshot, RangeStatisticsCalendarInterva
 import { tabletGame } from './tablet-game';
 
 const day = 86_400;
+
+type Options = Partial<StatisticsNeeds> & { readonly user?: string };
 
 /** Somebody looks at the statistics of the simulated range. */
 export class StatisticsDesk {
@@ -27,11 +30,20 @@ export class StatisticsDesk {
     });
   }
 
-  static async of(name = 'owner', more: Partial<StatisticsNeeds> = {}): Promise<StatisticsDesk> {
-    const tablet = await Tablet.signedIn(name);
+  /** Until the end of the test. */
+  static async open({ user = 'owner', ...more }: Options = {}): Promise<StatisticsDesk> {
+    const tablet = await Tablet.signedIn(user);
     const workspace = new RangeWorkspaceController({ ...tablet.platform, session: tablet.session });
     await workspace.initialize();
-    return new StatisticsDesk(tablet, workspace, more);
+    const desk = new StatisticsDesk(tablet, workspace, more);
+    onTestFinished(() => desk.statistics.dispose());
+    return desk;
+  }
+
+  static async openInBusyMonth(): Promise<StatisticsDesk> {
+    const desk = await StatisticsDesk.open();
+    await desk.playBusyMonth();
+    return desk;
   }
 
   get world() {

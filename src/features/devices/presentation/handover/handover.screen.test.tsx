@@ -14,7 +14,6 @@ const accept = vi.fn<(claim: RangeDeviceHandoverClaim) => Promise<RangeDeviceRec
 const device = { id: 'dev_8' } as RangeDeviceRecord;
 
 beforeEach(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   accept.mockReset();
   platform = createMemoryPlatform();
   await render(

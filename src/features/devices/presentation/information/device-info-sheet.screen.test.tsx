@@ -17,7 +17,6 @@ let boards: Awaited<ReturnType<typeof startSimulatedFleet>>;
 let operations: RangeOperationsController;
 
 beforeEach(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   [tablet, boards] = await Promise.all([ScreenTablet.signedIn('owner'), startSimulatedFleet({ boards: [1, 4] })]);
   const scope = new RangeLocationScope({ organizationId: 'org_demo', locationId: 'loc_arena' });
   operations = new RangeOperationsController({ ...tablet.platform, session: tablet.session, scope });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, type SimulatedFleet, startSimulatedFleet, until } from '@/features/devices/testing/simulated-fleet';
 import { SignedInTablet } from '@/features/range/testing/signed-in-location';
 import type { RangeOperationsController } from '../operations-controller';
@@ -19,17 +19,15 @@ async function open(user: string): Promise<void> {
   binder = new RangeDeviceAutoBinder({ fleet: boards.fleet, operations });
 }
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   onDeviceBound.mockClear();
   await open('tech');
 });
 afterEach(() => {
   binder.dispose();
   boards.fleet.dispose();
-  vi.useRealTimers();
-  vi.restoreAllMocks();
 });
 
 const isBound = (serial: string) => operations.devices.some(({ serialNumber }) => serialNumber === serial);

@@ -1,8 +1,8 @@
 import type { SimGame } from '@sim/server/games/game-records';
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, GameTablet } from '@/features/range/testing/game-tablet';
 import {
@@ -22,12 +22,7 @@ const slowestStopMs = 500;
 const games = 5;
 const steps = 12;
 
-beforeEach(() => {
-  fakeTime();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 /** An evening on the range, with the truth about every shot beside it. */
 class Evening {

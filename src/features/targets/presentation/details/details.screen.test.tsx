@@ -17,7 +17,6 @@ let places: UntoldPlaces;
 let mayConfigure = true;
 
 beforeEach(async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   bind.mockReset().mockResolvedValue(undefined);
   mayConfigure = true;
   await render(

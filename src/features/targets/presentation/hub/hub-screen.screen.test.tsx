@@ -17,7 +17,6 @@ const bind = vi.fn<(place: BoardPlace) => Promise<void>>();
 let places: UntoldPlaces;
 
 beforeEach(() => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   bind.mockReset().mockResolvedValue(undefined);
 });
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { addMs } from '@/core/time/instant';
 import { isConnected, KeloLimitAllowanceChange } from '@/features/devices/domain';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { RangeDeviceRecord } from '@/features/range/domain';
@@ -16,16 +16,14 @@ const serverOnly = { offlineGameGateway: undefined };
 let console_: GameTablet;
 let lanes: RangeLaneGamesController;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   console_ = await GameTablet.open();
   lanes = console_.laneGames();
 });
 afterEach(() => {
   console_.dispose();
-  vi.useRealTimers();
-  vi.restoreAllMocks();
 });
 
 const device = (number: number) => console_.boards.device(number);

@@ -1,9 +1,9 @@
 import { isBlocked } from '@sim/boards/limit-counters';
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { RangeApiException } from '@/core/api';
 import { KeloLimitAllowanceChange } from '@/features/devices/domain';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { GameProfile } from '@/features/games/domain';
 import { AnotherConsole } from '@/features/range/testing/another-console';
@@ -27,12 +27,7 @@ import type { RangeLaneGamesController } from './lane-games-controller';
 const boards = [1, 2, 3];
 const steps = 60;
 
-beforeEach(() => {
-  fakeTime();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 /** A location with three boards and everything that can go wrong there, with the truth about money and shots beside it. */
 class Evening {

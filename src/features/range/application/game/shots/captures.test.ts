@@ -2,7 +2,7 @@ import { ShotRing } from '@sim/boards/shot-ring';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { StateError } from '@/core/errors';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import { BoardLinkError } from '@/platform/board-connection';
@@ -12,16 +12,15 @@ import { throwCaptureFailures } from './shot-captures';
 let console_: GameTablet;
 let game: RangeGameOrchestrator;
 
+withFakeTime();
+
 beforeEach(async () => {
-  fakeTime();
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
   console_ = await GameTablet.open();
   game = console_.orchestrator();
 });
 afterEach(() => {
   console_.dispose();
   vi.restoreAllMocks();
-  vi.useRealTimers();
 });
 
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);

@@ -187,7 +187,6 @@ describe('shots from the memory of a board', () => {
   });
 
   it('are safe although their evidence for the targets is lost', async () => {
-    vi.spyOn(console, 'debug').mockImplementation(() => {});
     bench.evidenceFails = true;
     await openSession();
     await record();
