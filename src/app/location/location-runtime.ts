@@ -169,6 +169,16 @@ export class LocationRuntime {
     if (operations.isOutdated || gameProfiles.isOutdated) throw new StateError('The location could not be read.');
   }
 
+  /** Others change them at any time, and nobody tells a counter at which nothing happens. */
+  async lookForChanges(): Promise<void> {
+    const { gameProfiles, laneGames, operations, targets } = this;
+    unawaited(gameProfiles.refreshFromServer(), 'ask for the prices of the games');
+    unawaited(laneGames.lookForEnds(), 'ask whether games have ended elsewhere');
+    if (!targets.offeredHub.isSpare) return;
+    const duels = await operations.gamesInPlay();
+    targets.offeredHub.needFor(duels.map(({ id }) => id));
+  }
+
   private async refreshGames(): Promise<void> {
     try {
       await this.laneGames.refreshAndRestore();

@@ -59,7 +59,7 @@ export class LocationTargets {
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
   private readonly settledHits: LocationHits;
-  private readonly offeredHub: OfferedHub;
+  readonly offeredHub: OfferedHub;
   private readonly ids = new ClientIdGenerator();
   private outbox: RangeOutboxService | undefined;
   private games: RangeLaneGamesController | undefined;
@@ -75,7 +75,12 @@ export class LocationTargets {
     this.files = platform.files;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
-    this.offeredHub = new OfferedHub({ link: this.hub.link, isVisitor: () => needs.fleet.isVisitor && !this.mayMove });
+    this.offeredHub = new OfferedHub({
+      link: this.hub.link,
+      home: this.hub.home,
+      isAtWork: () => this.mayMove || this.games?.hasActiveGames === true,
+      doOthersPlay: () => needs.fleet.isVisitor,
+    });
     this.places = new UntoldPlaces({
       hub: this.hub,
       structure: this.management,
@@ -135,6 +140,7 @@ export class LocationTargets {
       isBoardPeripheral: (id) => fleet.devices.some((board) => board.id === id),
       resumeBoardFleet: () => fleet.resume(),
       isPlaying: () => this.allGames.some(({ phase }) => phase === 'running'),
+      isAtHome: () => this.offeredHub.isAtHome,
     });
     return new TargetHubController({
       ...this.binding(),
@@ -194,6 +200,8 @@ export class LocationTargets {
     const changed = () => {
       this.hub.notifyHubBindingChanged();
       this.settledHits.look();
+      if (games.hasActiveGames && this.hub.link.session) this.hub.home.move(true);
+      this.offeredHub.follow();
       followDuel();
     };
     this.hub.listen(followDuel);

@@ -1,14 +1,20 @@
 import { delayAt } from '@/core/async';
+import type { HubHome } from '@/features/targets/hardware/application/hub/hub-home';
 import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
 
 const pausesMs = [20_000, 60_000, 300_000, 1_800_000];
 /** Other consoles hesitate before they take a hub that may only have lost its link. */
 const offeredMs = 10_000;
+/** Somebody else has worked with it meanwhile, and has lost it just now. */
+const goneMs = 30_000;
 
 interface Sources {
   readonly link: Pick<TargetHub['link'], 'session'> & { followUse(): void };
-  /** Others play in this hall, and nobody at this console. */
-  readonly isVisitor: () => boolean;
+  readonly home: Pick<HubHome, 'isHere' | 'isElsewhere' | 'move'>;
+  /** Somebody plays here, or a target moves. */
+  readonly isAtWork: () => boolean;
+  /** In this hall, and nobody at this console. */
+  readonly doOthersPlay: () => boolean;
 }
 
 /**
@@ -17,8 +23,11 @@ interface Sources {
  */
 export class OfferedHub {
   private readonly sources: Sources;
+  private readonly duels = new Set<string>();
   private isOffered = false;
   private offers = 0;
+  private lostAtMs = 0;
+  private wasHere = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(sources: Sources) {
@@ -29,24 +38,59 @@ export class OfferedHub {
     return this.isOffered;
   }
 
-  /** For each change of the link. */
+  /** It comes back here before it goes to others. */
+  get isAtHome(): boolean {
+    return this.sources.home.isHere && !this.sources.doOthersPlay();
+  }
+
+  /** The hub is here, and nobody works with it. */
+  get isSpare(): boolean {
+    return this.sources.link.session !== undefined && !this.sources.isAtWork();
+  }
+
+  /** For each change of the link, and of the games here. */
   follow(): void {
-    if (this.timer === undefined && this.isVisitorsHub) this.after(delayAt(pausesMs, this.offers), () => this.offer());
+    if (this.isOffered && this.sources.isAtWork()) this.takeBack();
+    const isHere = this.sources.link.session !== undefined;
+    if (isHere && !this.wasHere && performance.now() - this.lostAtMs > goneMs) this.offers = 0;
+    if (!isHere && this.wasHere) this.lostAtMs = performance.now();
+    this.wasHere = isHere;
+    if (this.timer === undefined && this.isVisitors)
+      this.after(delayAt(pausesMs, this.offers), () => this.offerAgain());
+  }
+
+  /** Duels that are played at other consoles. One whose console is gone gets the hub offered only once. */
+  needFor(duels: readonly string[]): void {
+    const isNew = duels.some((id) => !this.duels.has(id));
+    for (const id of duels) this.duels.add(id);
+    if (!isNew || !this.isSpare) return;
+    this.sources.home.move(false);
+    this.offer();
   }
 
   dispose(): void {
     clearTimeout(this.timer);
   }
 
-  private get isVisitorsHub(): boolean {
-    return this.sources.link.session !== undefined && this.sources.isVisitor();
+  private get isVisitors(): boolean {
+    return this.isSpare && (this.sources.doOthersPlay() || this.sources.home.isElsewhere);
+  }
+
+  private offerAgain(): void {
+    if (!this.isVisitors) return;
+    this.offers += 1;
+    this.offer();
   }
 
   private offer(): void {
-    if (!this.isVisitorsHub) return;
-    this.offers += 1;
     this.leave(true);
     this.after(offeredMs, () => this.leave(false));
+  }
+
+  private takeBack(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.leave(false);
   }
 
   private leave(isOffered: boolean): void {
@@ -55,6 +99,7 @@ export class OfferedHub {
   }
 
   private after(ms: number, next: () => void): void {
+    clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       this.timer = undefined;
       next();

@@ -1,4 +1,3 @@
-import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { fakeTime } from '@/features/devices/testing/fake-time';
@@ -333,50 +332,4 @@ it('a game that its operator ended without its gun gets its last shots when that
   await first.seen(1);
   await passTime(20_000);
   expect(world.shots.filter(({ gameId }) => gameId === sale()?.id)).toHaveLength(4);
-});
-
-const hubTroubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
-  'the hub restarts': (hub) => hub.restart(),
-  'the hub has no power for a while': async (hub) => {
-    hub.switchPower(false);
-    await passTime(3000);
-    hub.switchPower(true);
-  },
-  'the Bluetooth of the counter is off for a while': async () => {
-    first.radio.switchAdapter('off');
-    await passTime(10_000);
-    first.radio.switchAdapter('on');
-  },
-};
-
-it.each([
-  ['is merely signed in', 'the hub restarts', 'idle'],
-  ['is merely signed in', 'the hub has no power for a while', 'idle'],
-  ['is merely signed in', 'the Bluetooth of the counter is off for a while', 'idle'],
-  ['works, too', 'the hub restarts', 'connecting'],
-  ['works, too', 'the hub has no power for a while', 'connecting'],
-])('the hub stays with its counter, beside one that %s: %s', async (isDoing, trouble, phase) => {
-  const hub = await first.withHub();
-  second = new WholeConsole(first);
-  second.showsEquipment = isDoing === 'works, too';
-  await second.signIn('owner');
-  await second.atLocation('loc_arena');
-  for (let time = 0; time < 5; time += 1) {
-    await passTime(17_000 + 1300 * time);
-    await hubTroubles[trouble]?.(hub);
-  }
-  await passTime(20_000);
-  const phases = [first, second].map((tablet) => tablet.location.targets.hub.link.phase);
-  expect(phases).toEqual(['ready', phase]);
-});
-
-it('the hub goes to the counter that works as soon as nobody works at the other one', async () => {
-  const hub = await first.withHub();
-  await openSecond();
-  await passTime(60_000);
-  const isReady = (tablet: WholeConsole) => tablet.location.targets.hub.link.phase === 'ready';
-  expect([first, second].map(isReady)).toEqual([true, false]);
-  first.user.equipmentUse.set('look', false);
-  await until(() => isReady(second), 'the hub at the second counter');
-  expect([isReady(first), hub.radio.connected]).toEqual([false, true]);
 });

@@ -82,11 +82,9 @@ export class ServerContact {
 
   // --- From the server
 
-  /** Others change them at any time, and nobody tells a counter at which nothing happens. */
   private async lookForChanges(): Promise<void> {
-    const { gameProfiles, laneGames } = this.needs.location.runtime ?? {};
-    if (gameProfiles) unawaited(gameProfiles.refreshFromServer(), 'ask for the prices of the games');
-    if (laneGames) unawaited(laneGames.lookForEnds(), 'ask whether games have ended elsewhere');
+    const { runtime } = this.needs.location;
+    if (runtime) unawaited(runtime.lookForChanges(), 'ask what others have changed');
     await this.lookForRights();
   }
 

@@ -21,6 +21,7 @@ export function transportTo(hubs: readonly Peripheral[], weather?: () => Weather
     hubSerialBindingRequired: () => rules.bound,
     resumeBoardFleet: () => central.startScan(),
     isPlaying: () => rules.isPlaying,
+    isAtHome: () => false,
     pairingQuestions: new SerialQueue(),
   });
   return { central, boards, rules, transport };

@@ -67,7 +67,7 @@ describe('the way to a hub', () => {
     await expect(transport.writeCommand(Uint8Array.of(1))).rejects.toThrow('Target Hub is not ready');
 
     await central.stopScan();
-    expect(await outcome(transport.connect(), 500)).toEqual(connected);
+    expect(await outcome(transport.connect(), 500)).toMatchObject(connected);
     await outcome(transport.disconnect());
     expect([lost.mock.calls.length, hub.connected]).toEqual([1, false]);
   });
@@ -82,7 +82,7 @@ describe('the way to a hub', () => {
     expect(await outcome(transport.connect(), 20_000)).toBe('still waiting');
     hub.moveInRange(true);
     expect(await outcome(transport.connect(), 5000)).toBe('still waiting');
-    expect(await outcome(transport.connect(), 2000)).toEqual(connected);
+    expect(await outcome(transport.connect(), 2000)).toMatchObject(connected);
   });
 
   it('leads to the hub that was not rejected', async () => {
@@ -133,7 +133,7 @@ describe('the way to a hub', () => {
     const attempt = transport.connect();
     expect(await outcome(attempt, 10_000)).toBe('still waiting');
     central.switchAdapter('on');
-    expect(await outcome(attempt)).toEqual(connected);
+    expect(await outcome(attempt)).toMatchObject(connected);
   });
 });
 
@@ -160,7 +160,7 @@ describe('an attempt that is given up', () => {
     }
     expect(lost).not.toHaveBeenCalled();
     hub.faults.answerDelayMs = 0;
-    expect(await outcome(transport.connect())).toEqual(connected);
+    expect(await outcome(transport.connect())).toMatchObject(connected);
   });
 
   it('ends with the transport', async () => {
@@ -222,11 +222,11 @@ describe('what a hub serves', () => {
     await outcome(transport.connect());
     await outcome(transport.disconnect());
     remember([]);
-    expect(await outcome(transport.connect())).toEqual(connected);
+    expect(await outcome(transport.connect())).toMatchObject(connected);
     await outcome(transport.disconnect());
     remember([hubGatt.info, hubGatt.command, hubGatt.result, hubGatt.event]);
     expect(await outcome(transport.connect())).toBe('Обновляю кэш сервисов Target Hub после установки OTA');
-    expect(await outcome(transport.connect())).toEqual(connected);
+    expect(await outcome(transport.connect())).toMatchObject(connected);
     expect(transport.maximumFastOtaPayloadLength).toBe(178);
   });
 
@@ -250,9 +250,9 @@ describe('a hub that wants to be paired', () => {
     const { hub, transport } = oneHub(secured);
     const paired: BlePairingCompleted[] = [];
     transport.pairingCompletedEvents.listen((event) => paired.push(event));
-    expect(await outcome(transport.connect())).toEqual(connected);
+    expect(await outcome(transport.connect())).toMatchObject(connected);
     await outcome(transport.disconnect());
-    expect(await outcome(transport.connect())).toEqual(connected);
+    expect(await outcome(transport.connect())).toMatchObject(connected);
     expect(paired).toEqual([{ remoteId: 'hub', displayName: 'Kelo Target 7', kind: 'targetHub' }]);
     expect(hub.bonds).toEqual({ phone: true, device: true });
   });

@@ -22,6 +22,8 @@ export interface BleTargetHubTransportOptions extends CandidateRules {
   readonly resumeBoardFleet: () => Promise<void>;
   /** Somebody plays at this console. */
   readonly isPlaying: () => boolean;
+  /** See `HubSearch`. */
+  readonly isAtHome: () => boolean;
   /** Shared with the boards. */
   readonly pairingQuestions: SerialQueue;
 }
@@ -144,7 +146,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
       const displayName = hub.name || unnamedHub;
       this.pairingCompletedEvents.emit({ remoteId: hub.remoteId, displayName, kind: 'targetHub' });
     }
-    return { remoteId: hub.remoteId, rssi };
+    return { remoteId: hub.remoteId, rssi, appearedAtMs: hub.appearedAtMs };
   }
 
   private listen(link: HubLink, characteristic: GattCharacteristic, stream: Broadcast<Uint8Array>): Promise<void> {

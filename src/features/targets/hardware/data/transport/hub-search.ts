@@ -14,6 +14,8 @@ const recallMs = 3000;
 const gatherMs = 800;
 /** So long another console may take to notice that it has lost the hub, and to have it back. */
 const hesitationMs = 6000;
+/** The one that had it first comes before others, but not before one that has just lost its link. */
+const homeHesitationMs = 3000;
 const silentAfterMs = 2000;
 const lookEveryMs = 50;
 
@@ -31,11 +33,14 @@ export interface HubSearch {
   readonly resumeBoardFleet: () => Promise<void>;
   /** Somebody here plays, or wants to stop a target. Whoever only looks leaves a hub that comes back to them first. */
   readonly isNeeded: () => boolean;
+  /** This console had the hub before all others. */
+  readonly isAtHome: () => boolean;
 }
 
 export interface FoundHub extends HubCandidate {
   /** Known from before and not looked for: it may be absent. */
   readonly direct: boolean;
+  readonly appearedAtMs?: number;
 }
 
 /** What is connected comes first, then the hub that was there a moment ago, and the scan only last. */
@@ -63,15 +68,16 @@ async function linkedByOthers(ble: BleCentral, attempt: Lifetime): Promise<reado
   }
 }
 
-async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<HubCandidate> {
-  const { ble, resumeBoardFleet } = search;
+async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<Omit<FoundHub, 'direct'>> {
+  const { ble, memory, resumeBoardFleet } = search;
   const heard = new HeardHubs();
   const stop = ble.onAdvertisement((advertisement) => heard.add(advertisement));
   try {
     await attempt.run(resumeBoardFleet);
     const isKnown = ble.searches || ble.hasChosen('targetHub');
     const patience = { everyMs: lookEveryMs, withinMs: isKnown ? scanMs : recallMs };
-    return await attempt.run(() => pollUntil(() => chosenOf(heard, search), patience));
+    const chosen = await attempt.run(() => pollUntil(() => chosenOf(heard, search), patience));
+    return { ...chosen, appearedAtMs: memory.appearedAtMs(heard.sinceMs) };
   } catch (error) {
     throw error instanceof TimeoutError ? silenceOf(search) : error;
   } finally {
@@ -80,11 +86,12 @@ async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<HubCand
 }
 
 /** Nothing as long as it is too early to say. Throws when none of those that are there will do. */
-function chosenOf(heard: HeardHubs, { ble, memory, isNeeded }: HubSearch): HubCandidate | undefined {
+function chosenOf(heard: HeardHubs, { ble, memory, isNeeded, isAtHome }: HubSearch): HubCandidate | undefined {
   const { present, sinceMs } = heard;
   const isLate = memory.isLatecomer && !isNeeded() && !present.some(({ isAssumed }) => isAssumed);
   const own = present.find(({ remoteId }) => memory.isAccepted(remoteId));
-  const leastMs = Math.max(isLate ? hesitationMs : 0, own ? 0 : gatherMs);
+  const lateMs = isAtHome() ? homeHesitationMs : hesitationMs;
+  const leastMs = Math.max(isLate ? lateMs : 0, own ? 0 : gatherMs);
   if (present.length === 0 || performance.now() - sinceMs < leastMs) return undefined;
   try {
     const chosen = memory.select(present);

@@ -1,0 +1,95 @@
+import type { VirtualHub } from '@sim/hub/virtual-hub';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fakeTime } from '@/features/devices/testing/fake-time';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
+import { WholeConsole } from '../whole-console';
+
+/** Both stand in one hall, and nobody has ever played there. */
+let first: WholeConsole;
+let second: WholeConsole;
+
+beforeEach(async () => {
+  fakeTime();
+  first = await WholeConsole.signedIn('operator');
+  first.weather = weathers.ordinary;
+});
+afterEach(async () => {
+  await Promise.allSettled([first.end(), second.end()]);
+  first.hub?.switchPower(false);
+  vi.useRealTimers();
+});
+
+async function openSecond({ isUsed = true } = {}): Promise<void> {
+  second = new WholeConsole(first);
+  second.showsEquipment = isUsed;
+  await second.signIn('owner');
+  await second.atLocation('loc_arena');
+}
+
+const isReady = (tablet: WholeConsole) => tablet.location.targets.hub.link.phase === 'ready';
+
+async function withoutBluetooth(tablet: WholeConsole, ms: number): Promise<void> {
+  tablet.radio.switchAdapter('off');
+  await passTime(ms);
+  tablet.radio.switchAdapter('on');
+}
+
+async function withoutPower(hub: VirtualHub, ms: number): Promise<void> {
+  hub.switchPower(false);
+  await passTime(ms);
+  hub.switchPower(true);
+}
+
+const troubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
+  'the hub restarts': (hub) => hub.restart(),
+  'the hub has no power for a moment': (hub) => withoutPower(hub, 3000),
+  'the hub has no power for a while': (hub) => withoutPower(hub, 15_000),
+  'the counter has no Bluetooth for a while': () => withoutBluetooth(first, 10_000),
+  'the counter is started anew': async () => {
+    await first.crash();
+    await first.atLocation('loc_arena');
+  },
+};
+
+const others = ['looks at the lanes', 'is merely signed in'];
+
+it.each(Object.keys(troubles).flatMap((trouble) => others.map((other) => [trouble, other] as const)))(
+  'the counter that had the hub first has it again when %s, beside a phone that %s',
+  async (trouble, other) => {
+    const hub = await first.withHub();
+    await openSecond({ isUsed: other === 'looks at the lanes' });
+    for (let time = 0; time < 5; time += 1) {
+      await passTime(45_000 + 1300 * time);
+      expect([first, second].map(isReady)).toEqual([true, false]);
+      await troubles[trouble]?.(hub);
+    }
+  },
+);
+
+it('the hub goes to the counter that works as soon as nobody works at the other one', async () => {
+  const hub = await first.withHub();
+  await openSecond();
+  await passTime(60_000);
+  expect([first, second].map(isReady)).toEqual([true, false]);
+  first.user.equipmentUse.set('look', false);
+  await until(() => isReady(second), 'the hub at the second counter');
+  expect([isReady(first), hub.radio.connected]).toEqual([false, true]);
+});
+
+it('whoever only looks leaves the hub to a duel elsewhere, and has it back at once to play', async () => {
+  first.radio.switchAdapter('off');
+  await openSecond();
+  await second.withHub();
+  second.user.fleet.serve(false);
+  first.radio.switchAdapter('on');
+  await passTime(60_000);
+  expect([first, second].map(isReady)).toEqual([false, true]);
+
+  await first.playDuel(20);
+  await until(() => isReady(first), 'the hub at the duel');
+  await done(first.location.orchestrator.finish());
+  await passTime(120_000);
+  expect([first, second].map(isReady)).toEqual([true, false]);
+});
