@@ -3,6 +3,8 @@ import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 
 /** A game command of a lane that is under way. */
 export type CompactGameAction = 'starting' | 'stopping' | 'resuming';
+/** A stop that takes longer than most, and one that takes longer than any link explains. */
+export type StopDelay = 'lasts' | 'hangs';
 /** A short-lived message inside a board's card. */
 export interface CompactDeviceNotice {
   readonly message: string;
@@ -18,8 +20,7 @@ export interface CompactDeviceCardProps {
   readonly gamePaused?: boolean;
   readonly gameBusy?: boolean;
   readonly pendingAction?: CompactGameAction;
-  /** Longer than a gun mostly takes to confirm its stop. */
-  readonly stopLasts?: boolean;
+  readonly stopDelay?: StopDelay;
   /** Its game ends together with another lane's. */
   readonly inDuel?: boolean;
   /** Nobody shoots yet: whoever sees somebody at the targets calls the start off. */

@@ -132,15 +132,21 @@ describe('the line under a board', () => {
 
   it.each<[string, Fields, Props, string]>([
     ['just begun', { limits: { shots: 9, timeSeconds: 60 } }, {}, 'Останавливаем · считываем последние выстрелы…'],
-    ['slow', { limits: { shots: 9, timeSeconds: 60 } }, { stopLasts: true }, 'Остановка ещё не подтверждена'],
+    ['slow', { limits: { shots: 9, timeSeconds: 60 } }, { stopDelay: 'lasts' }, 'Остановка ещё не подтверждена'],
     ['without a link', away, {}, 'Остановка ещё не подтверждена'],
     [
       'blocked when last read, in doubt since',
       { requiresSafetyStop: true },
-      { stopLasts: true },
+      { stopDelay: 'lasts' },
       'Остановка ещё не подтверждена',
     ],
-    ['confirmed', {}, { stopLasts: true }, 'Оружие заблокировано · считываем последние выстрелы…'],
+    ['confirmed', {}, { stopDelay: 'lasts' }, 'Оружие заблокировано · считываем последние выстрелы…'],
+    [
+      'confirmed, and kept by a storage that hangs',
+      {},
+      { stopDelay: 'hangs' },
+      'Оружие заблокировано · результат ещё не сохранён',
+    ],
     ['confirmed, and being read', { phase: 'connecting' }, {}, 'Оружие заблокировано · считываем последние выстрелы…'],
   ])('tells of a stop whether the gun can still fire: %s', (_, device, props, message) => {
     expect(inlineStatus(card(device, { pendingAction: 'stopping', ...props }))).toMatchObject({ message });

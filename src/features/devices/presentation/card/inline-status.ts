@@ -80,12 +80,17 @@ function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStat
 }
 
 /** Whoever has stopped a game wants to know one thing: whether its gun can still fire. */
-function lastingStop({ pendingAction, stopLasts, device }: CompactDeviceCardProps): InlineStatus {
-  if (pendingAction !== 'stopping' || (isConnected(device) && !stopLasts)) return undefined;
-  const told: Pick<LaneStatus, 'tone' | 'message' | 'detail'> = isConfirmedZero(device)
-    ? { tone: 'info', message: 'Оружие заблокировано · считываем последние выстрелы…' }
-    : { tone: 'error', message: 'Остановка ещё не подтверждена', detail: 'Оружие может стрелять · ждём ответа платы' };
-  return { ...command, ...told };
+function lastingStop({ pendingAction, stopDelay, device }: CompactDeviceCardProps): InlineStatus {
+  if (pendingAction !== 'stopping' || (isConnected(device) && !stopDelay)) return undefined;
+  if (!isConfirmedZero(device)) {
+    const detail = 'Оружие может стрелять · ждём ответа платы';
+    return { ...command, tone: 'error', message: 'Остановка ещё не подтверждена', detail };
+  }
+  if (stopDelay !== 'hangs') {
+    return { ...command, tone: 'info', message: 'Оружие заблокировано · считываем последние выстрелы…' };
+  }
+  const detail = 'Если не пройдёт, закройте приложение и откройте снова';
+  return { ...command, tone: 'warning', message: 'Оружие заблокировано · результат ещё не сохранён', detail };
 }
 
 const command = { slot: 'game-action', testId: 'lane-game-action-status', isBusy: true } as const;

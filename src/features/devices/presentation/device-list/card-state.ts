@@ -91,7 +91,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       recoveryRuns: lane.isRecovering && laneGames.isBusy(device),
       waitsForLanes: lane.waitsFor,
       pendingAction,
-      stopLasts: state.isStopLasting(device.id),
+      stopDelay: state.stopDelay(device.id),
       inDuel: laneGames.isInDuel(device),
       countingDown: lane.isCountingDown,
       awaitsStop: laneGames.awaitsStop(device),

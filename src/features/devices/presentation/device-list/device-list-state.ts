@@ -1,17 +1,19 @@
 import { ChangeNotifier } from '@/core/state';
 import type { BleId } from '@/platform/ports';
-import type { CompactDeviceNotice, CompactGameAction } from '../card/card-inputs';
+import type { CompactDeviceNotice, CompactGameAction, StopDelay } from '../card/card-inputs';
 
 /** A gun in reach has confirmed its stop by then, and has mostly told its last shots. */
 const stopLastsMs = 1500;
+/** Also a gun over a very slow link: what is still missing is the tablet's own work. */
+const stopHangsMs = 40_000;
 
 /** What the board list itself knows: the commands given from it and the notices that they left. By board id. */
 export class DeviceListState extends ChangeNotifier {
   /** Boards whose firmware is being chosen. */
   readonly openFirmwareFlows = new Set<string>();
   private readonly commands = new Map<string, CompactGameAction>();
-  /** Begun so long ago that somebody wonders what has become of them. */
-  private readonly lastingStops = new Set<string>();
+  private readonly stopDelays = new Map<string, StopDelay>();
+  private readonly stopTimers = new Map<string, readonly ReturnType<typeof setTimeout>[]>();
   private readonly notices = new Map<string, CompactDeviceNotice>();
   private readonly noticeTimers = new Map<string, ReturnType<typeof setTimeout>>();
   private shown = false;
@@ -51,27 +53,31 @@ export class DeviceListState extends ChangeNotifier {
     const running = this.commands.get(boardId);
     if (running && (action !== 'stopping' || running === 'stopping')) return false;
     this.commands.set(boardId, action);
-    if (action === 'stopping') this.noteLasting(boardId);
+    if (action === 'stopping') this.watchStop(boardId);
     this.notify();
     return true;
   }
 
-  private noteLasting(boardId: BleId): void {
-    setTimeout(() => {
-      if (this.commands.get(boardId) !== 'stopping') return;
-      this.lastingStops.add(boardId);
+  /** Whoever has stopped a game wonders after a while what has become of it. */
+  private watchStop(boardId: BleId): void {
+    const note = (delay: StopDelay) => {
+      this.stopDelays.set(boardId, delay);
       this.notify();
-    }, stopLastsMs);
+    };
+    const timers = [setTimeout(note, stopLastsMs, 'lasts'), setTimeout(note, stopHangsMs, 'hangs')];
+    this.stopTimers.set(boardId, timers);
   }
 
-  isStopLasting(boardId: BleId): boolean {
-    return this.lastingStops.has(boardId);
+  stopDelay(boardId: BleId): StopDelay | undefined {
+    return this.stopDelays.get(boardId);
   }
 
   endCommand(boardId: BleId, action: CompactGameAction): void {
     if (this.commands.get(boardId) !== action) return;
     this.commands.delete(boardId);
-    this.lastingStops.delete(boardId);
+    for (const timer of this.stopTimers.get(boardId) ?? []) clearTimeout(timer);
+    this.stopTimers.delete(boardId);
+    this.stopDelays.delete(boardId);
     this.notify();
   }
 

@@ -38,6 +38,10 @@ const hardware = (number: number) => boards.tablet.boards.board(number);
 /** What the operator reads: in the board's card, and below. */
 const told = (number: number) => [boards.notice(number), vi.mocked(showSnack).mock.lastCall?.[0]];
 const start = (number: number) => done(startDefaultGame(list, card(number)));
+const shoot = async (shots: number) => {
+  if (shots > 0) hardware(1).fire(shots, 50);
+  await passTime(500);
+};
 
 describe('Play', () => {
   it('sells the usual game with one tap, however often it is tapped', async () => {
@@ -105,15 +109,23 @@ describe('Play', () => {
 
 describe('Stop and Resume', () => {
   it.each([
-    ['with the server', false, 'Игра завершена · результат сохранён'],
-    ['without it', true, 'Результат сохранён на телефоне'],
-  ])('end a game %s', async (_, outage, notice) => {
+    ['with the server', 1, false, 'Игра завершена · результат сохранён', ''],
+    ['without it', 1, true, 'Результат сохранён на телефоне', ''],
+    [
+      'in which nobody has fired',
+      0,
+      false,
+      'Игра отменена · выстрелов не было',
+      '. Выстрелов не было, она не оплачивается',
+    ],
+  ])('end a game %s', async (_, shots, outage, notice, more) => {
     await start(1);
+    await shoot(shots);
     boards.tablet.tablet.play({ outage });
     await done(list.operations.refresh());
     await done(stopGame(list, card(1)));
     expect(hardware(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
-    expect(told(1)).toEqual([notice, 'Игра остановлена на рубеже 1']);
+    expect(told(1)).toEqual([notice, `Игра остановлена на рубеже 1${more}`]);
   });
 
   it('blocks the gun before anybody is asked whether to end a duel without its other board', async () => {
@@ -185,7 +197,10 @@ it.each([
 ])(
   'a gun has its Stop as soon as it may fire, also while the %s still waits for its answer',
   async (name, arm, texts) => {
-    if (name !== 'start') await start(1);
+    if (name !== 'start') {
+      await start(1);
+      await shoot(1);
+    }
     if (name === 'resume') {
       await done(list.laneGames.gameForDevice(card(1))?.pause() ?? expect.fail());
     }

@@ -7,6 +7,8 @@ import { type DeviceList, lanesOfGame } from '../device-list/device-list';
 import { gameLaneLabel } from '../device-list/messages';
 import { commandLane } from './lane-command';
 
+const boardStopped = 'Плата остановлена';
+
 /** Ends the board's game. A duel ends on both of its lanes. */
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   const { laneGames } = list;
@@ -23,11 +25,17 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     failedPrefix: 'Остановка не завершена · ',
     run: async () => {
       const lanes = lanesOfGame(list, board);
+      const hadGame = laneGames.hasActiveGameForDevice(board);
       await laneGames.stop(board);
+      if (!hadGame) return { notice: boardStopped, message: `${boardStopped}: ${gameLaneLabel(board)}` };
       // Somebody may have fired before the gun had heard of it.
       const hasBegun = laneGames.gameForDevice(board)?.activeGame?.game.status === 'finished';
       if (isCalledOff && !hasBegun) return { notice: 'Запуск отменён', message: `Игра не началась ${onLanes(lanes)}` };
       if (laneGames.hasActiveGameForDevice(board)) return heldForOthers(lanes);
+      if (!hasBegun) {
+        const message = `Игра остановлена ${onLanes(lanes)}. Выстрелов не было, она не оплачивается`;
+        return { notice: 'Игра отменена · выстрелов не было', message };
+      }
       return {
         notice: list.operations.canPerformServerMutations
           ? 'Игра завершена · результат сохранён'
@@ -75,7 +83,7 @@ export async function takeOverBoard(list: DeviceList, board: KeloDeviceSnapshot)
     failedPrefix: 'Остановка не завершена · ',
     run: async () => {
       await list.laneGames.takeOver(board);
-      const notice = board.playedElsewhere ? 'Плата остановлена' : 'Игра другого планшета завершена';
+      const notice = board.playedElsewhere ? boardStopped : 'Игра другого планшета завершена';
       return { notice, message: `${notice}: ${gameLaneLabel(board)}` };
     },
   });

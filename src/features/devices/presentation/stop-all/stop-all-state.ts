@@ -1,5 +1,5 @@
 import { count, lanesText, type NamedLane } from '@/core/text';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { isConfirmedZero, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import { isStoppingAll } from '../device-list/card-state';
 import type { DeviceList } from '../device-list/device-list';
 
@@ -22,7 +22,15 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
     board.playedElsewhere || isLaunching(board) || laneGames.hasLaunchedOrRecoverableGameForDevice(board);
   const played = boards.filter(isPlayed);
   const active = played.length;
-  if (isStoppingAll(list)) return { phase: 'stopping', count: active, ...stopping };
+  if (isStoppingAll(list)) {
+    const isBlocked = laneGames.lanesOutOfReach.length === 0 && boards.every(isKnownBlocked);
+    return {
+      phase: 'stopping',
+      count: active,
+      ...stopping,
+      ...(isBlocked && { subtitle: 'Оружие заблокировано. Сохраняем результаты игр…' }),
+    };
+  }
   if (laneGames.commandsHalted) {
     const subtitle = state.stopAllError ?? 'Новые игры будут недоступны до завершения проверки.';
     return { phase: 'failed', count: active, title: 'Остановка не завершена', subtitle };
@@ -31,6 +39,10 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   // A duel is one game on two boards.
   const games = new Set(played.map((board) => laneGames.gameForDevice(board) ?? board)).size;
   return { phase: 'playing', count: active, title: playingTitle(games), ...warning(laneGames.lanesOutOfReach) };
+}
+
+function isKnownBlocked(board: KeloDeviceSnapshot): boolean {
+  return board.isCachedRecord || isConfirmedZero(board);
 }
 
 /** A lane whose gun no Stop reaches may lie out of sight in the list. */

@@ -171,6 +171,14 @@ describe('a board with limits but without a known game', () => {
     expect(board(1).limits).toEqual(blocked);
   });
 
+  it('does not wait for the server', async () => {
+    vi.spyOn(console_.operations, 'isUsingCachedDevices', 'get').mockReturnValue(true);
+    board(1).writeLimits({ shots: 5, timeSeconds: 255 }, false);
+    await until(() => lanes.isRunning(device(1)));
+    await done(lanes.stop(device(1)));
+    expect(board(1).limits).toEqual(blocked);
+  });
+
   it.each([{ bindingState: 'handoverPending' }, { locationId: 'loc_2' }, { organizationId: 'org_2' }] as const)(
     'is left alone while its record says that it belongs elsewhere: %o',
     async (elsewhere) => {

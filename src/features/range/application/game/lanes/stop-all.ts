@@ -50,6 +50,8 @@ async function stopEverything(
   const others = ofEverybody ? gunsOfOthers(lanes) : [];
   const stoppingOthers = ofEverybody ? stopGunsOfOthers(lanes, others) : [];
   await blocking;
+  // Their games may wait for the tablet's storage.
+  blockAbsentBoards(lanes);
   // A start that has not armed its board by now fails, and takes its game back.
   await Promise.all(lanes.starts);
   const games = lanes.games.all.filter((game) => hasActiveGame(game) || game.isBusy);

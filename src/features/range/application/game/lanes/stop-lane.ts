@@ -52,14 +52,9 @@ function requireAuthorizedOrphanStop(lanes: LanesContext, board: KeloDeviceSnaps
   if (namesakes.length !== 1 || namesakes[0]?.id !== board.id) {
     throw conflict('device_binding_unverified', 'Не удалось однозначно подтвердить физическую плату.');
   }
+  // A live gun does not wait for the server: without it, only what is known of the board speaks against its stop.
   const isListCurrent = operations.state === 'ready' && !operations.isUsingCachedDevices;
-  if (!isListCurrent || operations.activeMutation?.startsWith('device.')) {
-    throw conflict(
-      'device_binding_unverified',
-      'Актуальная привязка платы ещё не подтверждена сервером. Повторите после обновления точки.',
-    );
-  }
-  if (!isBoundHere(lanes, board, serial)) {
+  if ((isListCurrent || lanes.deviceOf(board)) && !isBoundHere(lanes, board, serial)) {
     throw conflict('device_not_bound_here', 'Плата привязана не к текущей точке.');
   }
 }

@@ -3,6 +3,7 @@ import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import {
   isConfirmedStopped,
+  isConfirmedZero,
   isConnected,
   type KeloDeviceSnapshot,
   serialKey,
@@ -35,6 +36,10 @@ export function mayFire({ shots, timeSeconds }: HardwareLane): boolean {
 export function boardsOf(launch: LaunchConfiguration): BleId[] {
   return launch.lanes.map(({ bleId }) => bleId);
 }
+
+/** In place of a promise that nobody can give. */
+export const stopUnconfirmed =
+  'Плата не подтвердила остановку: оружие может стрелять. Заблокируем, как только она ответит.';
 
 const boardMissing = 'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.';
 
@@ -126,7 +131,12 @@ export class GameBoards {
     if (failures.length === 0) return;
     for (const failure of failures) logFailure('arm a board', failure);
     await this.tryStop(boardsOf(launch));
-    throw new StateError('Не все платы подтвердили лимиты. Игра остановлена безопасно.');
+    const areBlocked = boardsOf(launch).every((bleId) => isConfirmedZero(this.board(bleId)));
+    throw new StateError(
+      areBlocked
+        ? 'Не все платы подтвердили лимиты. Игра остановлена безопасно.'
+        : `Игра не началась. ${stopUnconfirmed}`,
+    );
   }
 
   // --- Blocked

@@ -12,6 +12,7 @@ import {
 } from '@/features/devices/domain';
 import { GameStatus, maxShotsAtOnce, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
+import { stopUnconfirmed } from '../parts/game-boards';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { requireHardwareArming } from '../start/launch';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
@@ -165,6 +166,9 @@ async function recordOrStop(
     const [failure] = await tryAll([() => boards.lock(), takeBack], 'series');
     if (failure) logFailure('take back a failed correction', failure);
     game.background.emergencyStop('correction_failed');
+    if (!boards.areConfirmedStopped) {
+      throw refusal('local_statistics_write_failed', `Не удалось сохранить корректировку. ${stopUnconfirmed}`);
+    }
     if (error instanceof RangeApiException || error instanceof StorageFullError) throw error;
     throw refusal(
       'local_statistics_write_failed',

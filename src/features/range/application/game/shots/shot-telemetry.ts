@@ -60,7 +60,9 @@ export async function flushShotTelemetry(game: GameRuntime): Promise<void> {
     if (error instanceof StorageFullError) throw error;
     throw refusal(
       'local_statistics_write_failed',
-      'Не удалось надёжно сохранить статистику. Рубеж остановлен; повторите завершение после проверки памяти устройства.',
+      game.boards.areConfirmedStopped
+        ? 'Не удалось надёжно сохранить статистику. Рубеж остановлен; повторите завершение после проверки памяти устройства.'
+        : 'Не удалось надёжно сохранить статистику. Останавливаем рубеж; проверьте память устройства.',
     );
   }
 }

@@ -119,7 +119,8 @@ describe('a start that fails', () => {
     on.console_.boards.board(2).faults.loseWrites = 1;
     await until(() => limits(1).shots === 20);
     on.console_.boards.board(1).moveInRange(false);
-    expect(await failureOf(start)).toBeDefined();
+    // Nobody may take the gun for a safe one.
+    expect(await failureOf(start)).toMatchObject({ message: expect.stringContaining('оружие может стрелять') });
     expect(limits(1).shots).toBe(20);
     on.console_.boards.board(1).moveInRange(true);
     await on.console_.boards.ready(1);
