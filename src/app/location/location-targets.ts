@@ -139,7 +139,7 @@ export class LocationTargets {
       hubSerialBindingRequired,
       isBoardPeripheral: (id) => fleet.devices.some((board) => board.id === id),
       resumeBoardFleet: () => fleet.resume(),
-      isPlaying: () => this.allGames.some(({ phase }) => phase === 'running'),
+      isAtWork: () => this.hub.firmware.isAtWork || this.allGames.some(({ phase }) => phase === 'running'),
       isAtHome: () => this.offeredHub.isAtHome,
     });
     return new TargetHubController({

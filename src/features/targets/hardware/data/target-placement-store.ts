@@ -18,6 +18,7 @@ const newBoardKey = 'kelo.target.new-board';
 const movedBoardKey = 'kelo.target.moved-board';
 const numberingKey = 'kelo.target.numbering';
 const unconfirmedFirmwareKey = 'kelo.target.firmware.unconfirmed';
+const metFirmwareKey = 'kelo.target.firmware.met';
 const owedSettingsKey = 'kelo.target.settings.owed';
 const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 
@@ -95,21 +96,37 @@ export class SharedPreferencesTargetPlacementStore {
     );
   }
 
-  async readUnconfirmedFirmware(): Promise<ReadonlyMap<string, string>> {
+  readUnconfirmedFirmware(): Promise<ReadonlyMap<string, string>> {
+    return this.readVersions(unconfirmedFirmwareKey);
+  }
+
+  writeUnconfirmedFirmware(versions: ReadonlyMap<string, string>): Promise<void> {
+    return this.writeVersions(unconfirmedFirmwareKey, versions);
+  }
+
+  readMetFirmware(): Promise<ReadonlyMap<string, string>> {
+    return this.readVersions(metFirmwareKey);
+  }
+
+  writeMetFirmware(versions: ReadonlyMap<string, string>): Promise<void> {
+    return this.writeVersions(metFirmwareKey, versions);
+  }
+
+  private async readVersions(key: string): Promise<ReadonlyMap<string, string>> {
     const read = async (preferences: Preferences) => {
-      const stored = await preferences.get(unconfirmedFirmwareKey);
+      const stored = await preferences.get(key);
       const versions = typeof stored === 'string' ? parseJson(stored) : {};
       return new Map(
         Object.entries(isObject(versions) ? versions : {}).map(([uid, version]) => [uid, String(version)]),
       );
     };
-    return (await this.attempt('read which firmware was not confirmed', read)) ?? new Map();
+    return (await this.attempt('read the firmware of targets', read)) ?? new Map();
   }
 
-  async writeUnconfirmedFirmware(versions: ReadonlyMap<string, string>): Promise<void> {
-    await this.attempt('remember which firmware is not confirmed', async (preferences) => {
-      if (versions.size === 0) await preferences.remove(unconfirmedFirmwareKey);
-      else await preferences.set(unconfirmedFirmwareKey, JSON.stringify(Object.fromEntries(versions)));
+  private async writeVersions(key: string, versions: ReadonlyMap<string, string>): Promise<void> {
+    await this.attempt('remember the firmware of targets', async (preferences) => {
+      if (versions.size === 0) await preferences.remove(key);
+      else await preferences.set(key, JSON.stringify(Object.fromEntries(versions)));
     });
   }
 

@@ -20,7 +20,7 @@ export function transportTo(hubs: readonly Peripheral[], weather?: () => Weather
     isBoardPeripheral: (id) => boards.has(id),
     hubSerialBindingRequired: () => rules.bound,
     resumeBoardFleet: () => central.startScan(),
-    isPlaying: () => rules.isPlaying,
+    isAtWork: () => rules.isPlaying,
     isAtHome: () => false,
     pairingQuestions: new SerialQueue(),
   });

@@ -57,6 +57,10 @@ export class HubFirmware {
     return this.targets.isUnconfirmed(uid);
   }
 
+  lookForTrials(): Promise<void> {
+    return this.targets.lookForTrials();
+  }
+
   /** False when `confirmInstall` said no; a target is not updated without it. */
   installFirmwareRelease(release: TargetFirmwareRelease, order?: ReleaseOrder): Promise<boolean> {
     return this.releases.install(release, order);

@@ -28,6 +28,11 @@ export class TargetInstallation {
     return this.unconfirmed.has(uid);
   }
 
+  /** The hub is there, with its targets: another console may have left one of them on trial. */
+  lookForTrials(): Promise<void> {
+    return this.unconfirmed.look((address) => this.offers.supportsTargetOta(address));
+  }
+
   async installFile(address: number, file: Uint8Array): Promise<void> {
     await this.install(address, { device: PinnedDevice.choose(this.hub, address), file });
   }
@@ -50,9 +55,10 @@ export class TargetInstallation {
           await this.requireSameBoard(address, device);
           const { uidHex = '' } = device;
           const show = (fraction: number, stage: string) => installation.show(fraction, stage);
-          const beforeTrial = () => this.unconfirmed.expect(uidHex, firmware.version.toString());
+          const version = firmware.version.toString();
+          const beforeTrial = () => this.unconfirmed.expect(uidHex, version);
           await this.updater.update(address, firmware, show, beforeTrial);
-          await this.unconfirmed.settle(uidHex);
+          await this.unconfirmed.settle(uidHex, version);
         }),
       );
     });

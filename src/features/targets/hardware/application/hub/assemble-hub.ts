@@ -96,6 +96,7 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
     demonstration.follow();
     unawaited(places.addresses.settleMoved(), 'settle a target that was being moved', logPrefix);
     unawaited(firmware.offers.checkFirmwareUpdates(), 'ask for newer firmware', logPrefix);
+    unawaited(firmware.lookForTrials(), 'look for firmware on trial', logPrefix);
   }
 
   function ended(): void {

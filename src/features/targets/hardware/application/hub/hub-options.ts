@@ -33,6 +33,9 @@ export interface TargetPlacements {
   /** By UID: the new firmware that a target may still run on trial. */
   readUnconfirmedFirmware(): Promise<ReadonlyMap<string, string>>;
   writeUnconfirmedFirmware(versions: ReadonlyMap<string, string>): Promise<void>;
+  /** By UID: the firmware of each target when this console last asked it. */
+  readMetFirmware(): Promise<ReadonlyMap<string, string>>;
+  writeMetFirmware(versions: ReadonlyMap<string, string>): Promise<void>;
   /** By UID: the operator's settings of targets that may still have those of a trial. */
   readOwedSettings(): Promise<ReadonlyMap<string, OwedTargetSettings>>;
   writeOwedSettings(owed: ReadonlyMap<string, OwedTargetSettings>): Promise<void>;

@@ -20,8 +20,8 @@ const printableText = /^[\x20-\x7e]{1,96}$/;
 export interface BleTargetHubTransportOptions extends CandidateRules {
   readonly ble: BleCentral;
   readonly resumeBoardFleet: () => Promise<void>;
-  /** Somebody plays at this console. */
-  readonly isPlaying: () => boolean;
+  /** Somebody plays at this console, or waits for what he has installed on the hub. */
+  readonly isAtWork: () => boolean;
   /** See `HubSearch`. */
   readonly isAtHome: () => boolean;
   /** Shared with the boards. */
@@ -113,7 +113,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
     try {
       await link.step(() => this.hangingUp);
       await this.adapterOn(link);
-      const isNeeded = () => link.isUrgent || this.options.isPlaying();
+      const isNeeded = () => link.isUrgent || this.options.isAtWork();
       hub = await findHub({ ...this.options, memory: this.memory, isNeeded }, link.life);
       link.check();
       const peripheral = await this.open(link, hub, previous);
