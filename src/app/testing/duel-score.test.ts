@@ -6,7 +6,7 @@ import { resultOf } from '@/features/range/presentation/games/game-result';
 import { duelOutcome, missingHits } from '@/features/range/presentation/games/game-texts';
 import { done } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
-import { WholeConsole } from './whole-console';
+import { bulletMs, WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 
@@ -163,7 +163,10 @@ async function tellAnotherConsole(): Promise<void> {
   tablet.radio.switchAdapter('on');
 }
 
-const notAllCounted = ['Победитель не определён', 'Target Hub был не на связи: засчитаны не все попадания.'];
+const notAllCounted = [
+  'Победитель не определён',
+  expect.stringMatching(/^Не проверено: . выстрел\S*\. Target Hub был не на связи\.$/),
+];
 
 it.each([
   ['starts anew', async () => tablet.hub?.restart()],
@@ -177,7 +180,22 @@ it.each([
   expect(await final()).toEqual(notAllCounted);
   await tablet.crash();
   await tablet.atLocation('loc_arena');
-  await until(() => tablet.location.hits.tallyOf(id)?.hubAway === true, 'what is known of the game');
+  await until(() => tablet.location.hits.tallyOf(id)?.untold !== undefined, 'what is known of the game');
+});
+
+it('a duel has its winner though the link of the hub broke while that told of a hit', async () => {
+  await atWork();
+  // What the hub tells waits for a tick of the radio.
+  tablet.weather = { ...weathers.fair, intervalMs: [50, 50] };
+  tablet.hub?.radio.dropLink();
+  await tablet.withHub();
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
+  setTimeout(() => tablet.hub?.radio.dropLink(), bulletMs + 1);
+  await tablet.shoot(1, 2);
+  await tablet.shoot(2);
+  await tablet.shoot(2, 3);
+  expect(await final()).toEqual(['Привод 1 победил · 2 очков']);
 });
 
 it('a duel is no draw when its hit was told to another console, before this one noticed that it had lost the hub', async () => {

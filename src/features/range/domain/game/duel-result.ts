@@ -11,9 +11,9 @@ export interface UncountedHits {
 export interface HitTally {
   /** Nothing stood that could have been hit. */
   readonly nothingToHit: boolean;
-  /** Nobody could tell everything that the targets did. */
-  readonly hubAway: boolean;
-  /** The hub may still tell it when it is back: the hits count then. */
+  /** Shots of which nobody could tell whether a target fell: the hub was away. */
+  readonly untold: number;
+  /** It may still tell that when it is back: the hits count then. */
   readonly isHubAwaited: boolean;
   /** At targets whose place the server does not know: they count as soon as it does. */
   readonly unplaced: number;
@@ -27,7 +27,7 @@ export interface HitTally {
 
 export const completeTally: HitTally = {
   nothingToHit: false,
-  hubAway: false,
+  untold: 0,
   isHubAwaited: false,
   unplaced: 0,
   inDoubt: 0,
@@ -53,7 +53,7 @@ export function duelResult(
 ): DuelResult {
   if (isCounting) return { kind: 'counting' };
   if (!tally) return { kind: 'elsewhere' };
-  if (tally.nothingToHit || tally.hubAway) return { kind: 'open' };
+  if (tally.nothingToHit) return { kind: 'open' };
   const ranges = lanes.map((lane) => {
     const { least, most } = uncountedOf(lane, lanes, tally);
     const own = Math.max(0, lane.scoreTotal - tally.byOthers);
@@ -72,9 +72,9 @@ export function duelResult(
 function uncountedOf(
   lane: RangeServerGameLane,
   lanes: readonly RangeServerGameLane[],
-  { uncounted, unplaced, inDoubt }: HitTally,
+  { uncounted, unplaced, inDoubt, untold }: HitTally,
 ): UncountedHits {
   const areKnown = Object.keys(uncounted).every((id) => lanes.some((one) => one.id === id));
-  if (!areKnown) return { least: 0, most: unplaced + inDoubt };
+  if (!areKnown) return { least: 0, most: unplaced + inDoubt + untold };
   return uncounted[lane.id] ?? { least: 0, most: 0 };
 }

@@ -43,12 +43,18 @@ const inDoubt = (lan_1: readonly [number, number], lan_2: readonly [number, numb
   const [a, b] = [lan_1, lan_2].map(([least, most]) => ({ least, most }));
   return { inDoubt: hits, uncounted: { ...(a && { lan_1: a }), ...(b && { lan_2: b }) } };
 };
+const untold = (lan_1: number, lan_2: number) => ({
+  untold: lan_1 + lan_2,
+  uncounted: { lan_1: { least: 0, most: lan_1 }, lan_2: { least: 0, most: lan_2 } },
+});
 const unplaced = (lane: string, hits: number) => ({ unplaced: hits, uncounted: { [lane]: { least: 0, most: hits } } });
 
 it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', string | undefined, RegExp?]>([
   ['hits are on their way, or the score was not read since', [2, 1], 'counting', undefined],
-  ['the hub could tell nothing', [0, 0], { hubAway: true }, open, /Hub был не на связи/],
-  ['the hub went away after some hits', [2, 1], { hubAway: true }, open, /Hub был не на связи/],
+  ['the hub could tell nothing', [0, 0], untold(3, 3), open, /6 выстрелов\. Target Hub был не на связи/],
+  ['the hub went away after some hits', [2, 1], untold(0, 1), open, /1 выстрел\. Target Hub был/],
+  ['the hub is still away', [2, 1], { ...untold(0, 1), isHubAwaited: true }, open, /когда он вернётся/],
+  ['the hub was away, and the other one had too few shots then', [3, 1], untold(2, 1), won(3), /3 выстрела/],
   ['nothing stood', [0, 0], { nothingToHit: true }, open, /ни одна мишень не стояла/],
   ['a hit in doubt may make it even', [2, 1], inDoubt([0, 1], [0, 1]), open, /1 попадание\. Выстрелы/],
   ['a hit in doubt changes no victory', [3, 1], inDoubt([0, 1], [0, 1]), won(3), /1 попадание\. Выстрелы/],

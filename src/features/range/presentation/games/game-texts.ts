@@ -1,4 +1,4 @@
-import { count, dayAndTimeText, hitsWord, oneDecimal } from '@/core/text';
+import { count, dayAndTimeText, hitsWord, oneDecimal, shotsWord } from '@/core/text';
 import {
   completeTally,
   type DuelResult,
@@ -78,11 +78,13 @@ export function openScore(lanes: readonly RangeServerGameLane[]): string {
 
 /** What the score of a game lacks, and why. */
 export function missingHits(tally: HitTally = completeTally): readonly string[] {
-  const { nothingToHit, hubAway, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
+  const { nothingToHit, untold, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
     ...(isHubAwaited ? ['Target Hub не на связи. Попадания засчитаются, когда он вернётся.'] : []),
-    ...(hubAway && !isHubAwaited ? ['Target Hub был не на связи: засчитаны не все попадания.'] : []),
+    ...(untold > 0 && !isHubAwaited
+      ? [`Не проверено: ${count(untold, ...shotsWord)}. Target Hub был не на связи.`]
+      : []),
     ...(unplaced > 0 ? [`Ещё не засчитано: ${count(unplaced, ...hitsWord)}. Сервер не знает места мишени.`] : []),
     ...(inDoubt > 0 ? [`Не засчитано: ${count(inDoubt, ...hitsWord)}. Выстрелы были почти одновременно.`] : []),
     ...(byOthers > 0 ? ['Мишени падали и от чужих выстрелов: попадания могли засчитаться не тому.'] : []),

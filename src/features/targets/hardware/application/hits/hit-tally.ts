@@ -15,8 +15,15 @@ function isContested({ ambiguous, correlationConfidence }: ShotTargetMatch): boo
   return ambiguous && 2 * correlationConfidence >= leastConfidence;
 }
 
-/** What the score of a game will lack: hits that its shots, given by their keys, may have made as well as others. */
-export function tallyOf(shots: ReadonlyMap<string, KeptShot>, pairing: ShotTargetCorrelation): HitTally {
+/**
+ * What the score of a game will lack: hits that its shots, given by their keys, may have made as well as others. Of the
+ * `untold` ones nobody knows whether a target fell.
+ */
+export function tallyOf(
+  shots: ReadonlyMap<string, KeptShot>,
+  pairing: ShotTargetCorrelation,
+  untold: readonly KeptShot[] = [],
+): HitTally {
   const contested = pairing.matches.filter(isContested);
   const own = (fired: readonly TimedShot[]) => fired.flatMap(({ captureKey }) => shots.get(captureKey) ?? []);
   const missed = pairing.unmatchedShots;
@@ -30,19 +37,26 @@ export function tallyOf(shots: ReadonlyMap<string, KeptShot>, pairing: ShotTarge
     ...untimedFalls.map(() => own(missed)),
     ...strangeFalls.slice(0, untimed.length).map(() => untimed),
   ].filter((claim) => claim.length > 0);
+  const maybe = [...claims, ...untold.map((shot) => [shot])];
   const surelyHit = own(contested.filter(({ isSurelyHit }) => isSurelyHit).map(({ shot }) => shot));
-  const lanes = new Set(claims.flat().map(({ gameLaneId }) => gameLaneId));
+  const lanes = new Set(maybe.flat().map(({ gameLaneId }) => gameLaneId));
   const uncounted = [...lanes].map((lane): [string, UncountedHits] => {
     const isOfLane = ({ gameLaneId }: KeptShot) => gameLaneId === lane;
     // A bullet makes one target fall.
     const most = Math.min(
-      claims.filter((claim) => claim.some(isOfLane)).length,
-      new Set(claims.flat().filter(isOfLane)).size,
+      maybe.filter((claim) => claim.some(isOfLane)).length,
+      new Set(maybe.flat().filter(isOfLane)).size,
     );
     return [lane, { least: surelyHit.filter(isOfLane).length, most }];
   });
   const byOthers = Math.round(strangeFalls.length * shareInTime);
-  return { ...completeTally, inDoubt: claims.length, byOthers, uncounted: Object.fromEntries(uncounted) };
+  return {
+    ...completeTally,
+    inDoubt: claims.length,
+    untold: untold.length,
+    byOthers,
+    uncounted: Object.fromEntries(uncounted),
+  };
 }
 
 /** Hits are found, and wait until the server knows their targets. */

@@ -27,7 +27,7 @@ import { awaitedUntil, hubAwaitedUntilUs, isPatienceOver } from './what-a-shot-w
 
 const mostDone = 16_384;
 /** So soon there is another look while somebody is waited for, while hits are on their way, and so on. */
-const lookAgainMs = { waiting: 250, delivering: 1000, failed: 5000, hubAway: 5000 };
+const lookAgainMs = { waiting: 250, delivering: 1000, playing: 2000, failed: 5000, hubAway: 5000 };
 type LookAgain = keyof typeof lookAgainMs;
 const readAgainMs = 500;
 /** Stands in a hit whose target the structure does not know. */
@@ -105,7 +105,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   /** Its shots wait for somebody who is expected soon. */
   private isBeingSettled(gameId: string): boolean {
-    return this.options.journal.evidence.holds(gameId) && !this.knownTally(gameId).hubAway;
+    return this.options.journal.evidence.holds(gameId) && this.knownTally(gameId).untold === 0;
   }
 
   /** Without the hub there is no result yet. */
@@ -115,7 +115,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   tallyOf(gameId: string): HitTally | undefined {
     const tally = this.tallies.get(gameId);
-    const isHubAwaited = tally?.hubAway === true && this.options.journal.evidence.holds(gameId);
+    const isHubAwaited = tally !== undefined && tally.untold > 0 && this.options.journal.evidence.holds(gameId);
     return tally && withUnplaced({ ...tally, isHubAwaited }, this.letters.unplacedOf(gameId));
   }
 
@@ -171,20 +171,20 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       await this.restore();
       await this.takeMovements();
       if (this.disposed) return;
-      const unsettled = await this.settleGames();
-      const isDelivering = await this.deliver();
-      const isUnread = this.restored === undefined;
-      const because = unsettled ?? (isDelivering ? 'delivering' : isUnread ? 'failed' : undefined);
-      if (because) this.lookAgain(because);
+      const reasons = await this.settleGames();
+      if (await this.deliver()) reasons.add('delivering');
+      if (this.restored === undefined) reasons.add('failed');
+      this.lookAgain(reasons);
     } catch (error) {
       logFailure('settle the hits of targets', error, '[TargetHub] ');
-      this.lookAgain('failed');
+      this.lookAgain(new Set(['failed']));
     }
   }
 
-  private lookAgain(because: LookAgain): void {
+  private lookAgain(reasons: ReadonlySet<LookAgain>): void {
     clearTimeout(this.timer);
-    if (!this.disposed) this.timer = setTimeout(this.look, lookAgainMs[because]);
+    if (this.disposed || reasons.size === 0) return;
+    this.timer = setTimeout(this.look, Math.min(...[...reasons].map((reason) => lookAgainMs[reason])));
   }
 
   /** What cannot be read now is read with the next look. */
@@ -260,16 +260,18 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   // --- What is settled
 
   /** Why there has to be another look. A game that cannot be settled keeps no other one from it. */
-  private async settleGames(): Promise<LookAgain | undefined> {
+  private async settleGames(): Promise<Set<LookAgain>> {
     const { journal, clock, games, serverTime } = this.options;
-    let because: LookAgain | undefined;
+    const reasons = new Set<LookAgain>();
     for (const gameId of journal.evidence.games) {
       if (games.isActive(gameId)) {
         this.endedUs.delete(gameId);
+        reasons.add('playing');
+        if (journal.reach === 'here') unawaited(journal.marks.glance(), 'ask the hub whether it tells everything');
         continue;
       }
       if (journal.reach === 'away' && clock.nowUs < (this.late.get(gameId) ?? 0)) {
-        because ??= 'hubAway';
+        reasons.add('hubAway');
         continue;
       }
       const endedUs = this.endedUs.get(gameId) ?? clock.awakeUs;
@@ -282,20 +284,20 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       // Between two people the server's time is not known.
       const isRecordable = serverTime(clock.nowUs) !== undefined;
       if (!isRecordable || !isPatienceOver(awaited, (clock.awakeUs - endedUs) / 1000)) {
-        because = 'waiting';
+        reasons.add('waiting');
         if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
         continue;
       }
       try {
         const hubUntilUs = hubAwaitedUntilUs(decidedUs, awaited);
         await this.settle(gameId, { hubUntilUs });
-        if (this.late.has(gameId)) because ??= journal.reach === 'away' ? 'hubAway' : 'waiting';
+        if (this.late.has(gameId)) reasons.add(journal.reach === 'away' ? 'hubAway' : 'waiting');
       } catch (error) {
         logFailure('settle the hits of a game', error, '[TargetHub] ');
-        because ??= 'failed';
+        reasons.add('failed');
       }
     }
-    return because;
+    return reasons;
   }
 
   /** `hubUntilUs`: the hub has not told everything, and may still do so until then. */
@@ -307,17 +309,17 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const known = this.knownTally(gameId);
     const hub = {
       mayStillTell: clock.nowUs < (hubUntilUs ?? 0),
-      hasToldOf: (shot: KeptShot) => hubUntilUs === undefined && journal.wouldHaveTold(shot),
+      hasToldOf: (shot: KeptShot) => journal.wouldHaveTold(shot, hubUntilUs === undefined),
     };
     const { hits, settled, tally } = settlementOf(open, pairing, { known, hub });
     if (hubUntilUs !== undefined && settled.length < open.length) this.late.set(gameId, hubUntilUs);
     else this.late.delete(gameId);
-    if (settled.length === 0 && known.hubAway) return;
+    if (settled.length === 0 && known.untold === tally.untold) return;
     const shots = new Map(settled.map((shot) => [shot.key, shot]));
     const letters = hits.flatMap((match) => this.letterOf(match, shots.get(match.shot.captureKey)) ?? []);
     const falls = hits.flatMap(({ transition }) => transition.provenanceKey ?? []);
     const done = [...[...shots.keys()].map(doneKeys.shot), ...falls.map(doneKeys.fall)];
-    const isNews = known.hubAway || tally.hubAway || tally.inDoubt > 0 || !this.tallies.has(gameId);
+    const isNews = known.untold > 0 || tally.untold > 0 || tally.inDoubt > 0 || !this.tallies.has(gameId);
     const tallies = isNews ? [{ gameId, tally }] : [];
     await store.write({ letters, done, tallies, without: { shots: [...shots.keys()], falls } });
     for (const one of tallies) this.tallies.set(gameId, one.tally);

@@ -25,10 +25,8 @@ export function settlementOf(
   const hits = pairing.matches.filter((match) => shots.has(match.shot.captureKey) && isCertain(match));
   const hitting = new Set(hits.map(({ shot }) => shot.captureKey));
   const others = open.filter(({ key }) => !hitting.has(key));
-  if (hub.mayStillTell && others.length > 0) {
-    const settled = open.filter(({ key }) => hitting.has(key));
-    return { hits, settled, tally: { ...known, hubAway: true } };
-  }
-  const hubAway = !others.every(hub.hasToldOf);
-  return { hits, settled: open, tally: { ...tallyOf(shots, pairing), nothingToHit: known.nothingToHit, hubAway } };
+  const untold = others.filter((shot) => !hub.hasToldOf(shot));
+  const isHubAwaited = hub.mayStillTell && untold.length > 0;
+  const tally = { ...tallyOf(shots, pairing, untold), nothingToHit: known.nothingToHit };
+  return { hits, settled: isHubAwaited ? open.filter(({ key }) => hitting.has(key)) : open, tally };
 }

@@ -55,13 +55,12 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
   const clock = new HubClock({ clock: options.clock, connection, traffic, news, known: () => journal.tellWaiting() });
   const { recordTargetOperation: record, placements } = options;
   const journal = new TargetJournal({ client: options.client, connection, nodes, clock });
-  const marks = new JournalMarks({ clock: options.clock, connection, nodes });
-  const hearing = new Hearing({
+  const marks = new JournalMarks({ clock: options.clock, connection, nodes, told: (us) => hearing.toldUntil(us) });
+  const hearing: Hearing = new Hearing({
     clock: options.clock,
     hubClock: clock,
     events: options.client.events,
-    movements: journal.movements,
-    marks,
+    told: journal.told,
     store: placements,
   });
   const home = new HubHome({ clock: options.clock, hubClock: clock, store: placements });

@@ -42,9 +42,11 @@ export class HubJournal {
     return this.hub.marks;
   }
 
-  /** If the shot has made a target fall, the hub has told it here. */
-  wouldHaveTold(shot: KeptShot): boolean {
-    return this.hub.hearing.isWhole(this.evidence.fallOf(shot));
+  /** If the shot has made a target fall, the hub has told it here. `isAll`: it has nothing more to tell of any shot. */
+  wouldHaveTold(shot: KeptShot, isAll: boolean): boolean {
+    const { hearing } = this.hub;
+    const fall = this.evidence.fallOf(shot);
+    return hearing.isWhole(fall) && (isAll || fall.latestUs <= hearing.untilUs);
   }
 
   /** Whether the hub can tell now what its targets did. */

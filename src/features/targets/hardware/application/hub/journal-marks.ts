@@ -5,12 +5,16 @@ import type { TargetNodes } from './inventory/target-nodes';
 import { busDelayUs } from './target-journal';
 
 const complete = 2;
+/** While somebody plays. So much at most is in doubt when the link breaks. */
+const glanceEveryUs = 2_000_000;
 const toldOf = inventoryFlags.online | inventoryFlags.journalCaughtUp;
 
 interface MarkParts {
   readonly clock: { readonly nowUs: number };
   readonly connection: HubConnection;
   readonly nodes: TargetNodes;
+  /** The hub has told of everything up to then. */
+  readonly told: (untilUs: number) => void;
 }
 
 /** Up to when the hub has told of every movement of its targets, by the console's running clock. */
@@ -18,7 +22,9 @@ export class JournalMarks {
   private readonly parts: MarkParts;
   private readonly told = new Map<string, number>();
   private readonly flight = new SingleFlight<void>();
+  private readonly glances = new SingleFlight<void>();
   private allToldUs = Number.NEGATIVE_INFINITY;
+  private glancedUs = Number.NEGATIVE_INFINITY;
 
   constructor(parts: MarkParts) {
     this.parts = parts;
@@ -41,7 +47,15 @@ export class JournalMarks {
     return this.flight.run(() => this.read());
   }
 
-  private async read(): Promise<void> {
+  /** Whether the hub still tells everything: one question, however many targets it has, and not more often than needed. */
+  async glance(): Promise<void> {
+    const { nowUs } = this.parts.clock;
+    if (nowUs - this.glancedUs < glanceEveryUs) return;
+    this.glancedUs = nowUs;
+    await this.glances.run(() => this.read({ isGlance: true }));
+  }
+
+  private async read({ isGlance = false } = {}): Promise<void> {
     const { clock, connection } = this.parts;
     const { session } = connection;
     if (!session) return;
@@ -56,10 +70,11 @@ export class JournalMarks {
       // It looks for its targets at the moment.
       if (page.state !== complete) return;
       for (const record of page.records) this.note(record, askedUs);
-      if (page.records.length === 0) break;
+      if (isGlance || page.records.length === 0) break;
       cursor = page.nextCursor;
     }
     this.allToldUs = beganUs;
+    this.parts.told(beganUs);
   }
 
   private note({ address, flags, serialHash }: TargetInventoryRecord, askedUs: number): void {

@@ -22,6 +22,12 @@ interface JournalParts {
   readonly clock: HubClock;
 }
 
+/** By the clock of that run of the hub. */
+export interface HubMoment {
+  readonly hubTimeUs: number;
+  readonly bootId: number;
+}
+
 interface Entry {
   readonly told: TargetJournalNotification;
   readonly heardAt: number;
@@ -31,6 +37,8 @@ interface Entry {
 export class TargetJournal {
   /** Each movement once, in the order in which the hub tells of them, also of targets that nobody knows yet. */
   readonly movements = new Broadcast<TimedTargetTransition>();
+  /** Each time the hub tells of a movement, also of one that is known. */
+  readonly told = new Broadcast<HubMoment>();
   private readonly parts: JournalParts;
   /** The targets show them once it is known which ones there are. */
   private early: Entry[] = [];
@@ -56,6 +64,7 @@ export class TargetJournal {
   hear({ code, payload }: TargetHubEvent): boolean {
     const isV2 = code === hubEventCodes.journalV2;
     const told = isV2 ? TargetJournalNotification.decodeV2(payload) : TargetJournalNotification.decode(payload);
+    if (isTimed(told)) this.told.emit({ hubTimeUs: Number(told.hubTimeUs), bootId: told.syncId });
     return this.take({ told, heardAt: this.parts.nodes.now() });
   }
 
@@ -104,9 +113,8 @@ export class TargetJournal {
     const key = keyOf(told, uid);
     if (this.keys.has(key)) return false;
     this.keys.set(key, true);
-    const { hubTimeUs, syncId, flags } = told;
-    const isTimed = (flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0n;
-    if (isTimed && syncId === this.parts.client.session?.info.bootId) {
+    const { hubTimeUs, syncId } = told;
+    if (isTimed(told) && syncId === this.parts.client.session?.info.bootId) {
       this.parts.clock.heard(Number(hubTimeUs), syncId);
       this.tell(this.movementOf(told, { uid, node }));
     } else {
@@ -161,6 +169,10 @@ export class TargetJournal {
       journalEpoch: told.epoch,
     });
   }
+}
+
+function isTimed({ flags, hubTimeUs }: TargetJournalNotification): boolean {
+  return (flags & journalFlags.timesValid) !== 0 && hubTimeUs > 0n;
 }
 
 function describe({ identity, placement }: TargetNode) {

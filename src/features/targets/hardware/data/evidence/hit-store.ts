@@ -237,7 +237,7 @@ function tallyIn(json: unknown): GameTally {
     gameId: f.text('gameId'),
     tally: {
       nothingToHit: tally.flag('nothingToHit'),
-      hubAway: tally.flag('hubAway'),
+      untold: tally.int('untold'),
       isHubAwaited: false,
       unplaced: tally.int('unplaced'),
       inDoubt: tally.int('inDoubt'),

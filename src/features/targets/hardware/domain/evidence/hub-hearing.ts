@@ -7,6 +7,8 @@ export interface HubHearing {
   readonly bootId: number | undefined;
   /** Of the last event that came here. */
   readonly lastNumber: number | undefined;
+  /** Of the last target that moved, by the hub's clock. */
+  readonly lastMovementUs: number | undefined;
   /** What happened by then was told here, or falls into a gap. By the console's running clock. */
   readonly untilUs: number;
   /** What the hub noted then may have been told to another console, or was forgotten. */
@@ -18,6 +20,7 @@ export function hubHearingIn(json: unknown): HubHearing {
   return {
     bootId: f.intOpt('bootId'),
     lastNumber: f.intOpt('lastNumber'),
+    lastMovementUs: f.intOpt('lastMovementUs'),
     untilUs: f.real('untilUs'),
     gaps: f.list('gaps', (gap) => ({ earliestUs: gap.real('earliestUs'), latestUs: gap.real('latestUs') })),
   };
