@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ArgumentError } from '@/core/errors';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { boardGatt } from '@/platform/board-wire';
@@ -193,6 +193,25 @@ describe('a capture', () => {
     await passTime(3000);
     await range.ready(1);
     expect(await range.fleet.prepareSourceShotCapture({ deviceId })).toBe(false);
+  });
+
+  it('begins although the board does not give all the shots that it still has of another game', async () => {
+    await play();
+    range.board(1).fire(3, 20);
+    await passTime(100);
+    await range.fleet.stopGame(deviceId);
+    range.fleet.dispose();
+    const { ring } = range.board(1);
+    const { read } = ring;
+    vi.spyOn(ring, 'read').mockImplementation((...asked) =>
+      read.apply(ring, asked)?.filter(({ sequence }) => sequence < 3),
+    );
+    range = await startSimulatedFleet({ yard: range.yard, boards: [1] });
+    let isOpen = false;
+    void range.fleet.prepareSourceShotCapture({ deviceId: range.id(1) }).then(() => {
+      isOpen = true;
+    });
+    await until(() => isOpen, 'the new session');
   });
 
   it('drops what nobody stored of an older one', async () => {

@@ -69,8 +69,14 @@ export async function keepLeftShots(
   if (sessionId === null || newestSequence === 0 || !link.chipId) return;
   const left = new KeloSourceShotCapture({ deviceIdentity: link.chipId, bootId, sessionId, nextSequence: 1 });
   const shots: BufferedShot[] = [];
-  for (let next = oldestSequence; next <= newestSequence; next = (shots.at(-1)?.sequence ?? next) + 1) {
-    shots.push(...(await session.ask(() => buffer.read(sessionId, next))));
+  let next = oldestSequence;
+  while (next <= newestSequence) {
+    const read = await session.ask(() => buffer.read(sessionId, next));
+    const last = read.at(-1);
+    // A board that gives less than it has announced must not keep everybody from playing.
+    if (!last) break;
+    shots.push(...read);
+    next = last.sequence + 1;
   }
   await fleet.leftShots.keep(shots.map((shot) => eventOf(fleet, link, left, shot)));
 }
