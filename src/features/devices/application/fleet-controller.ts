@@ -3,6 +3,7 @@ import { logFailure } from '@/core/log';
 import { Broadcast, ChangeNotifier } from '@/core/state';
 import type { TimeSpan } from '@/core/time/device-clock';
 import {
+  byLane,
   type KeloDeviceSnapshot,
   type KeloLimitAllowanceAdjustmentResult,
   type KeloLimitAllowanceChange,
@@ -386,14 +387,4 @@ export class MultiKeloFleetController extends KeloFleetController {
     if (clock.monotonicUs() - link.heardAtUs <= recentlyHeardUs) this.parts.connector.request(link, true);
     else link.update({ phase: 'discovered', statusText: undefined });
   }
-}
-
-const inOrder = new Intl.Collator('ru', { numeric: true });
-
-function byLane(a: KeloDeviceSnapshot, b: KeloDeviceSnapshot): number {
-  return (
-    (a.laneNumber ?? Number.POSITIVE_INFINITY) - (b.laneNumber ?? Number.POSITIVE_INFINITY) ||
-    inOrder.compare(a.name, b.name) ||
-    inOrder.compare(a.id, b.id)
-  );
 }

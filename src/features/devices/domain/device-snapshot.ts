@@ -114,3 +114,14 @@ export class KeloDeviceSnapshot extends record({
 }
 
 export type KeloDeviceSnapshotFields = InitOf<typeof KeloDeviceSnapshot>;
+
+const inOrder = new Intl.Collator('ru', { numeric: true });
+
+/** The order of lists. Boards without a lane come last. */
+export function byLane(a: KeloDeviceSnapshot, b: KeloDeviceSnapshot): number {
+  return (
+    (a.laneNumber ?? Number.POSITIVE_INFINITY) - (b.laneNumber ?? Number.POSITIVE_INFINITY) ||
+    inOrder.compare(a.name, b.name) ||
+    inOrder.compare(a.id, b.id)
+  );
+}
