@@ -1,7 +1,5 @@
-import { sleep, withTimeout } from '@/core/async';
+import { withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
-import { OutboxKeyReusedError } from '@/core/sync/entry';
-import { type Instant, instantFromUs, parseUtcMilliseconds } from '@/core/time/instant';
 import { UpdateServer } from '@/core/update/update-server';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
@@ -9,11 +7,9 @@ import type { RangeGameOrchestrator } from '@/features/range/application/game/ga
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import type { RetainTargetSourceShot } from '@/features/range/application/game/shots/recorder/checkpoint-journal';
 import type { HitCounting } from '@/features/range/application/hit-counting';
-import { ClientIdGenerator } from '@/features/range/domain';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
 import { UntoldPlaces } from '@/features/targets/application/untold-places';
 import { UntoldPlaceStore } from '@/features/targets/data/untold-place-store';
-import { resolveTargetOperationId } from '@/features/targets/domain/operation-target';
 import { placeRefusal } from '@/features/targets/domain/structure-binding';
 import { LocationHits } from '@/features/targets/hardware/application/hits/location-hits';
 import type { HubBinding } from '@/features/targets/hardware/application/hub/hub-options';
@@ -25,15 +21,15 @@ import { TargetFirmwareCatalogClient } from '@/features/targets/hardware/data/fi
 import { SharedPreferencesTargetDemoSettingsStore } from '@/features/targets/hardware/data/target-demo-settings-store';
 import { SharedPreferencesTargetPlacementStore } from '@/features/targets/hardware/data/target-placement-store';
 import { BleTargetHubTransport } from '@/features/targets/hardware/data/transport/ble-target-hub-transport';
-import { hubSerial, KeptShot, type Letter, type TargetOperationAuditEvent } from '@/features/targets/hardware/domain';
+import { hubSerial, KeptShot } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
 import { DuelTargets } from './duel-targets';
 import { OfferedHub } from './offered-hub';
+import { TargetReports } from './target-reports';
 
 const closeWithinMs = 15_000;
-const auditWaitsMs = [0, 40, 160];
 
 interface TargetsNeeds {
   readonly run: RunScope;
@@ -60,8 +56,7 @@ export class LocationTargets {
   private readonly needs: TargetsNeeds;
   private readonly settledHits: LocationHits;
   readonly offeredHub: OfferedHub;
-  private readonly ids = new ClientIdGenerator();
-  private outbox: RangeOutboxService | undefined;
+  private readonly reports: TargetReports;
   private games: RangeLaneGamesController | undefined;
   private areGamesKnown = false;
   private closing: Promise<void> | undefined;
@@ -71,7 +66,7 @@ export class LocationTargets {
     const { run, organizationId, locationId, outbox } = needs;
     const { platform, session } = run;
     this.needs = needs;
-    this.outbox = outbox;
+    this.reports = new TargetReports({ ...needs, layout: () => this.management.layout });
     this.files = platform.files;
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
@@ -110,15 +105,15 @@ export class LocationTargets {
       store: new HitStore({
         sqlite,
         place: `${organizationId}_${locationId}`,
-        released: new ReleasedEvidence({ openPreferences, scopeKey, runningTimeOf: this.runningTimeOf }),
+        released: new ReleasedEvidence({ openPreferences, scopeKey, runningTimeOf: this.reports.runningTimeOf }),
       }),
       firedBetween: (event) => fleet.firedBetween(event),
       games: this.gamesInPlay,
       layout: () => this.management.layout,
       readLayout: () => this.management.load(),
-      serverTime: (us) => this.serverTimeAt(us),
-      send: (letter) => this.queueLetter(letter),
-      undelivered: async () => this.queue?.gamesWithPendingHits(),
+      serverTime: (us) => this.reports.serverTimeAt(us),
+      send: (letter) => this.reports.send(letter),
+      undelivered: async () => this.reports.gamesWithPendingHits(),
       counted: (gameId) => this.showResult(gameId),
     });
   }
@@ -154,7 +149,7 @@ export class LocationTargets {
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
       isInUse: () => (equipmentUse.isWanted && !this.offeredHub.isLeftToOthers) || this.isHubOwed,
-      recordTargetOperation: (event) => this.queueOperation(event),
+      recordTargetOperation: (event) => this.reports.record(event),
     });
   }
 
@@ -227,7 +222,7 @@ export class LocationTargets {
   }
 
   attachOutbox(outbox: RangeOutboxService): void {
-    this.outbox = outbox;
+    this.reports.attachOutbox(outbox);
     this.management.attachOutbox(outbox);
     this.settledHits.look();
   }
@@ -247,6 +242,7 @@ export class LocationTargets {
 
   /** Completes when the radio is free for another location's hub. */
   close(): Promise<void> {
+    this.reports.end();
     this.closing ??= this.closeNow();
     return this.closing;
   }
@@ -272,7 +268,7 @@ export class LocationTargets {
   /** For the games: completes when the shot is kept. */
   readonly retainTargetSourceShot: RetainTargetSourceShot = async ({ event, gameId, gameLaneId }) => {
     if (this.mayHaveTargets)
-      await this.settledHits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.runningTimeOf));
+      await this.settledHits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.reports.runningTimeOf));
   };
 
   /** Nothing can be hit where no target hangs on a hub. At a new location only the hub itself knows of them. */
@@ -290,69 +286,5 @@ export class LocationTargets {
 
   private get allGames(): readonly RangeGameOrchestrator[] {
     return this.games?.games ?? [];
-  }
-
-  // --- What goes to the server
-
-  private get scope() {
-    const { organizationId, locationId } = this.needs;
-    return { organizationId, locationId };
-  }
-
-  /** Where events go: none once the location is left. */
-  private get queue(): RangeOutboxService | undefined {
-    return this.closing ? undefined : this.outbox;
-  }
-
-  private get serverAheadUs(): number {
-    const { session, runningClock } = this.needs.run;
-    return session.serverClock.nowUtc() - runningClock.nowUs;
-  }
-
-  private readonly runningTimeOf = (serverUs: number) => serverUs - this.serverAheadUs;
-
-  private serverTimeAt(runningUs: number): Instant | undefined {
-    const isKnown = this.needs.run.session.serverClock.quality !== 'unavailable';
-    return isKnown ? instantFromUs(runningUs + this.serverAheadUs) : undefined;
-  }
-
-  /** False while there is no queue. */
-  private async queueLetter(letter: Letter): Promise<boolean> {
-    const { queue } = this;
-    if (!queue) return false;
-    try {
-      await this.enqueue(queue, letter);
-    } catch (error) {
-      // An earlier release has told the same in other words.
-      if (!(error instanceof OutboxKeyReusedError)) throw error;
-    }
-    return true;
-  }
-
-  private enqueue(queue: RangeOutboxService, letter: Letter): Promise<unknown> {
-    const { scope } = this;
-    if (letter.kind === 'hit') return queue.enqueueTargetHit({ ...scope, gameId: letter.gameId, hit: letter.hit });
-    const { event } = letter;
-    const eventAt = parseUtcMilliseconds(event.event_at, 'event_at');
-    return queue.enqueueTargetState({ ...scope, clientEventId: event.client_event_id, event, eventAt });
-  }
-
-  private async queueOperation(operation: TargetOperationAuditEvent): Promise<void> {
-    const eventAt = this.needs.run.session.serverClock.nowUtc();
-    const clientEventId = this.ids.nextEventId();
-    const targetId = resolveTargetOperationId(this.management.layout, operation);
-    const event = operation.toRequestJson({ clientEventId, eventAt, targetId });
-    let failure: unknown;
-    for (const waitMs of auditWaitsMs) {
-      if (waitMs > 0) await sleep(waitMs);
-      if (!this.queue) return;
-      try {
-        await this.queue.enqueueTargetOperation({ ...this.scope, clientEventId, event, eventAt });
-        return;
-      } catch (error) {
-        failure = error;
-      }
-    }
-    throw failure;
   }
 }
