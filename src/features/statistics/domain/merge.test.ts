@@ -35,6 +35,17 @@ describe('games of this tablet', () => {
     expect(offlineGamesOf(games, day, arena).map((one) => one.clientGameId)).toEqual(['cgm_over-midnight']);
   });
 
+  it('count when somebody has played them, as at every other tablet; a refused one needs somebody', () => {
+    const neverBegun = { status: 'cancelled', startedAt: undefined, createdAt: at('2025-03-05T10:00:00Z') } as const;
+    const games = [
+      tabletGame('failed-start', { game: neverBegun }),
+      tabletGame('refused', { game: neverBegun, needsAttention: true }),
+      tabletGame('called-off', { game: { status: 'cancelled' } }),
+    ];
+    const counted = offlineGamesOf(games, day, arena).map((one) => one.clientGameId);
+    expect(counted).toEqual(['cgm_refused', 'cgm_called-off']);
+  });
+
   it.each([
     ['the refused one', { needsAttention: true, shots: 1 }, { shots: 9 }],
     ['the one that still waits', { shots: 1 }, { pendingUpload: false, shots: 9 }],

@@ -16,7 +16,7 @@ export function offlineGamesOf(
   for (const game of games) {
     const { clientGameId, clientRequestId, locationId, detail } = game;
     const isAsked = locationIds.has(locationId) && interval.includes(gameTime(detail.game));
-    if (!isAsked || !GameStatus.isTerminal(detail.game.status)) continue;
+    if (!isAsked || !GameStatus.isTerminal(detail.game.status) || isUnplayed(game)) continue;
     const twins = [clientGameId, idOfRequest.get(clientRequestId) ?? ''].flatMap((id) => kept.get(id) ?? []);
     if (!twins.every((twin) => isPreferred(game, twin))) continue;
     for (const twin of twins) kept.delete(twin.clientGameId);
@@ -24,6 +24,11 @@ export function offlineGamesOf(
     idOfRequest.set(clientRequestId, clientGameId);
   }
   return [...kept.values()];
+}
+
+/** A start that failed is no game to the server either, so every tablet counts the same. */
+function isUnplayed({ detail: { game }, needsAttention }: OfflineGame): boolean {
+  return game.status === 'cancelled' && game.startedAt === undefined && !needsAttention;
 }
 
 /** Of two accounts of one game the more urgent one counts, then the fuller one. */
