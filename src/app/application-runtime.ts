@@ -59,6 +59,7 @@ export class ApplicationRuntime extends ChangeNotifier {
     this.leaveSources = [
       session.listen(() => this.followSession()),
       platform.lifecycle.onResumed((resumed) => {
+        if (resumed) session.resume();
         if (resumed && this.present) unawaited(this.present.resume(), 'resume the console');
       }),
     ];

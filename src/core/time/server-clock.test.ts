@@ -118,10 +118,11 @@ describe('a restart', () => {
     expect(clock.estimatedUncertaintyUs).toBe(uncertaintyUs);
   });
 
-  it('does not trust a phone clock that was set back further', () => {
-    const { accepted, clock } = restart(snapshot(), '11:54:59');
-    expect(accepted).toBe(false);
-    expect(clock.quality).toBe('unavailable');
+  it('does not trust a phone clock that was set back further, until somebody sets it right', () => {
+    const { accepted, clock, phone, now } = restart(snapshot(), '11:54:59');
+    expect([accepted, clock.restoreAgain(), clock.quality]).toEqual([false, false, 'unavailable']);
+    phone.setWall(at('12:00:10'));
+    expect([clock.restoreAgain(), clock.quality, now()]).toEqual([true, 'restored', '12:00:10.000Z']);
   });
 
   it('takes the first sample when a changed phone clock had put the estimate hours ahead', () => {

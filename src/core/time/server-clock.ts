@@ -100,6 +100,7 @@ export class RangeServerClock {
   private anchor?: Anchor;
   private lastGiven?: GivenOut;
   private lastNetworkSampleAtUtc?: Instant;
+  private stored: RangeServerClockSnapshot | undefined;
   private currentQuality: RangeServerClockQuality = 'unavailable';
 
   constructor(clock: Clock) {
@@ -172,7 +173,14 @@ export class RangeServerClock {
   /** Goes on from a stored snapshot, trusting the phone clock for the time between. False: it could not. */
   restore(snapshot: RangeServerClockSnapshot | undefined): boolean {
     this.reset();
-    if (!snapshot) return false;
+    this.stored = snapshot;
+    return this.restoreAgain();
+  }
+
+  /** Somebody may have set the phone clock right since. True: that was it. */
+  restoreAgain(): boolean {
+    const { stored: snapshot } = this;
+    if (!snapshot || this.anchor) return false;
     const elapsedUs = this.clock.wallUs() - snapshot.phoneReferenceUtc;
     if (elapsedUs < -maxPhoneStepBackUs) return false;
     const forwardUs = Math.max(elapsedUs, 0);
@@ -188,6 +196,7 @@ export class RangeServerClock {
   }
 
   reset(): void {
+    this.stored = undefined;
     this.anchor = undefined;
     this.lastGiven = undefined;
     this.lastNetworkSampleAtUtc = undefined;

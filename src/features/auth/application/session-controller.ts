@@ -91,6 +91,11 @@ export class RangeSessionController extends ChangeNotifier implements RangeServe
     return this.restored;
   }
 
+  /** The console comes back to the foreground: a person may have been in the settings, and set the clock right. */
+  resume(): void {
+    if (this.serverClock.restoreAgain()) this.notify();
+  }
+
   /** True: the server confirmed the session. */
   revalidate(): Promise<boolean> {
     return revalidate(this.context);

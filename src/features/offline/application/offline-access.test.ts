@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { addMs } from '@/core/time/instant';
+import { addMs, instantFromUs } from '@/core/time/instant';
 import { RangeDeviceRecord } from '@/features/range/domain';
 import { type OfflineStartCheck, offlineStartBlockedReason } from '../domain';
 import { OfflineTablet, offlineArena, offlineNorth } from '../testing/offline-tablet';
@@ -46,7 +46,11 @@ describe('the right to start a game', () => {
       'Срок офлайн-доступа скоро закончится. Подключитесь к интернету для обновления.',
     ],
     ['ends', (check) => ({ at: grantOf(check).expiresAt }), 'Срок офлайн-запуска истёк. Подключитесь к интернету.'],
-    ['needs the time', () => ({ clockQuality: 'unavailable' }), 'Невозможно надёжно проверить время на устройстве.'],
+    [
+      'needs the time, whatever the tablet shows',
+      () => ({ clockQuality: 'unavailable', at: instantFromUs(0) }),
+      'На планшете неверные дата или время. Исправьте их или подключитесь к интернету.',
+    ],
     ['names its boards', () => ({ deviceId: 'dev_6' }), 'Устройство отсутствует в подтверждённом снимке точки.'],
     [
       'leaves boards out',

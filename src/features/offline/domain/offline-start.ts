@@ -14,6 +14,9 @@ export function lastStart({ expiresAt }: RangeVerifiedOfflineBootstrap['grant'])
 
 export const noOfflineAccess = 'Нет подтверждённого офлайн-доступа. Подключитесь к интернету.';
 
+/** The tablet was off, and its clock shows an earlier time than then. */
+const wrongClock = 'На планшете неверные дата или время. Исправьте их или подключитесь к интернету.';
+
 export const deviceMayNotStart = 'Для этого устройства офлайн-запуск запрещён.';
 
 export interface OfflineStartCheck {
@@ -35,12 +38,13 @@ export function offlineStartBlockedReason(check: OfflineStartCheck): string | un
   if (!new RangeAccessPolicy(user).canOperateGames(scope.organizationId, scope.locationId)) {
     return 'Ваша роль не разрешает запуск игр без интернета.';
   }
+  // Without the time nothing can be said of the dates below.
+  if (clockQuality === 'unavailable') return wrongClock;
   if (at < grant.notBefore) return 'Офлайн-доступ ещё не начал действовать.';
   if (at >= grant.expiresAt) return 'Срок офлайн-запуска истёк. Подключитесь к интернету.';
   if (at > lastStart(grant)) {
     return 'Срок офлайн-доступа скоро закончится. Подключитесь к интернету для обновления.';
   }
-  if (clockQuality === 'unavailable') return 'Невозможно надёжно проверить время на устройстве.';
   if (snapshot.startableDevices.has(deviceId)) return undefined;
   return snapshot.devices.some(({ id }) => id === deviceId)
     ? deviceMayNotStart

@@ -145,7 +145,7 @@ describe('the line under a board', () => {
       'confirmed, and kept by a storage that hangs',
       {},
       { stopDelay: 'hangs' },
-      'Оружие заблокировано · результат ещё не сохранён',
+      'Оружие заблокировано, итог не сохранён',
     ],
     ['confirmed, and being read', { phase: 'connecting' }, {}, 'Оружие заблокировано · считываем последние выстрелы…'],
   ])('tells of a stop whether the gun can still fire: %s', (_, device, props, message) => {

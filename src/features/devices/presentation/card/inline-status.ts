@@ -89,8 +89,8 @@ function lastingStop({ pendingAction, stopDelay, device }: CompactDeviceCardProp
   if (stopDelay !== 'hangs') {
     return { ...command, tone: 'info', message: 'Оружие заблокировано · считываем последние выстрелы…' };
   }
-  const detail = 'Если не пройдёт, закройте приложение и откройте снова';
-  return { ...command, tone: 'warning', message: 'Оружие заблокировано · результат ещё не сохранён', detail };
+  const detail = 'Если не пройдёт, перезапустите приложение';
+  return { ...command, tone: 'warning', message: 'Оружие заблокировано, итог не сохранён', detail };
 }
 
 const command = { slot: 'game-action', testId: 'lane-game-action-status', isBusy: true } as const;
