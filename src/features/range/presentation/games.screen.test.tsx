@@ -22,6 +22,7 @@ class PlayedDuel extends ChangeNotifier {
   phase = 'running';
   isBusy = false;
   absentBoards = [];
+  hasShots = false;
   elapsedMilliseconds = 61_000;
   readonly refreshActiveGameScoreboard = vi.fn(async () => undefined);
   readonly restoreActiveGame = vi.fn(async () => undefined);
@@ -111,7 +112,9 @@ it('a running duel is paused, finished or cancelled, but not while it counts dow
   await page.getByRole('button', { name: 'Назад' }).click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(orchestrator.cancel).not.toHaveBeenCalled();
+  orchestrator.hasShots = true;
   await page.getByTestId('cancel-duel-button').click();
+  await expect.element(page.getByText(/стоимость игры останется в выручке/)).toBeVisible();
   await page.getByTestId('confirm-cancel-game').click();
   expect(orchestrator.cancel).toHaveBeenCalledTimes(1);
 

@@ -171,6 +171,12 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.boards.absent;
   }
 
+  /** Somebody has fired, and pays for it, whatever becomes of the game. */
+  get hasShots(): boolean {
+    const { played, captures } = this.game;
+    return played.detail?.lanes.some(({ deviceId }) => captures.recordedShots(deviceId) > 0) === true;
+  }
+
   /** Every shot that was fired by then is stored. By the console's running clock. */
   get shotsStoredUntilUs(): number {
     return this.game.captures.storedUntilUs;

@@ -149,17 +149,25 @@ async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
 
 async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise<void> {
   const isAnyAway = orchestrator.absentBoards.length > 0;
+  const guns = isAnyAway
+    ? 'Связи с платой нет. Когда она появится, мы её заблокируем.'
+    : 'Все платы получат нулевые лимиты.';
   const isSure = await confirmDialog({
     title: 'Отменить игру?',
-    text: isAnyAway
-      ? 'Связи с платой нет. Когда она появится, мы её заблокируем.'
-      : 'Все платы получат нулевые лимиты.',
+    text: `${guns}\n\n${priceText(orchestrator)}`,
     cancel: 'Назад',
     confirm: 'Отменить игру',
     confirmTestId: 'confirm-cancel-game',
     destructive: true,
   });
   if (isSure) await orchestrator.cancel();
+}
+
+/** A cancelled game costs what any other does. */
+function priceText({ hasShots }: RangeGameOrchestrator): string {
+  return hasShots
+    ? 'Выстрелы уже были: стоимость игры останется в выручке.'
+    : 'Если выстрелов не было, игра не оплачивается.';
 }
 
 /** The orchestrator shows its failures itself. */
