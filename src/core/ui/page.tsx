@@ -6,6 +6,7 @@ import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
 import { useOverlay } from './overlays/overlay-host';
 import { overlays } from './overlays/overlays';
+import { wayBack } from './overlays/second-taps';
 
 export interface PageProps {
   readonly testId?: string;
@@ -36,7 +37,7 @@ export function Page({ testId, title, actions, children }: PageProps) {
       >
         {overlay && (
           <Tooltip title="Назад">
-            <IconButton aria-label="Назад" onClick={() => overlays.back()}>
+            <IconButton aria-label="Назад" {...wayBack} onClick={() => overlays.back()}>
               <ArrowBackIcon />
             </IconButton>
           </Tooltip>

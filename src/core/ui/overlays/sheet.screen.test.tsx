@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { Page } from '../page';
 import { DialogFrame } from './dialogs';
 import { OverlayHost } from './overlay-host';
-import { openSheet, overlays } from './overlays';
+import { openPage, openSheet, overlays } from './overlays';
 import { Sheet } from './sheet';
 
 it.each([
@@ -60,6 +61,31 @@ it('the second tap of a double one presses neither what has opened under the fin
   await tap('Да');
   await tap('Остановить все');
   expect(pressed()).toEqual([1, 1]);
+});
+
+it('two quick taps on the way back lead two pages back, and press nothing there', async () => {
+  const sell = vi.fn();
+  const screen = await render(
+    <>
+      <button type="button" onClick={sell} style={{ position: 'fixed', inset: 0 }}>
+        Play
+      </button>
+      <OverlayHost />
+    </>,
+  );
+  for (const title of ['Сотрудники', 'Анна']) void openPage(() => <Page title={title}>.</Page>);
+  await expect.element(screen.getByRole('heading', { name: 'Анна' })).toBeVisible();
+  const tap = () => {
+    const under = document.elementFromPoint(28, 28);
+    under?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: 28, clientY: 28 }));
+    under?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  };
+  for (const left of [1, 0, 0]) {
+    tap();
+    expect(overlays.list.filter(({ closing }) => !closing)).toHaveLength(left);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  expect(sell).not.toHaveBeenCalled();
 });
 
 function Answer({ onClick }: { onClick: () => void }) {
