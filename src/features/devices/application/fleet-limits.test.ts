@@ -269,16 +269,17 @@ describe('a lost link', () => {
     expect(range.device(1).limits).toEqual({ shots: 5, timeSeconds: 255 });
   });
 
-  it('lets a stop wait for a board that has only just connected', async () => {
+  it('blocks a board that has only just connected before the rest of it is read', async () => {
     range.board(1).initialShots = 5;
     range.board(1).powerCycle();
     range.board(1).faults.answerDelayMs = 100;
     expect(await outcome(stop())).toBe('Для остановки дождитесь подключения платы');
     await until(() => range.device(1).phase === 'readingInfo');
     const stopping = outcome(stop());
+    await passTime(300);
+    expect([range.board(1).limits, range.device(1).phase]).toEqual([blocked, 'readingInfo']);
     await passTime(3000);
     expect(await stopping).toBe('done');
-    expect(range.board(1).limits).toEqual(blocked);
   });
 });
 

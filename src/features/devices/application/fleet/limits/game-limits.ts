@@ -26,7 +26,6 @@ export interface StartGameRequest {
   readonly mayBeginLater?: boolean;
 }
 
-const readingTimeoutMs = 10_000;
 const longestStopMs = 30_000;
 
 const startFailures = {
@@ -111,7 +110,7 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
       if (link.isLinked && (await becomesBlocked(fleet, link))) return;
       throw new StateError('Для остановки дождитесь подключения платы');
     }
-    const session = await sessionForStop(fleet, link);
+    const session = sessionForStop(link);
     try {
       await blockBoard(link, session);
     } catch (error) {
@@ -134,14 +133,11 @@ async function becomesBlocked(fleet: FleetContext, link: BoardLink): Promise<boo
   return false;
 }
 
-/** A board that has just connected may be armed: whoever wants it stopped waits until it can be. */
-async function sessionForStop(fleet: FleetContext, link: BoardLink): Promise<BoardSession> {
-  const isReading = () => link.snapshot.phase === 'readingInfo';
-  const read = await becomes(fleet, () => !isReading(), readingTimeoutMs);
-  if (!read) throw new StateError('Плата ещё не готова принять команду остановки');
-  if (!link.readySession) throw new StateError(stopFailures.linkLost);
-  if (link.readySession.connection.limitsAccess !== 'readWrite') {
+/** Also of a board that is still being read: nobody else plays with it, and a live gun does not wait for the rest. */
+function sessionForStop({ session }: BoardLink): BoardSession {
+  if (!session) throw new StateError(stopFailures.linkLost);
+  if (session.connection.limitsAccess !== 'readWrite') {
     throw new StateError('Плата не поддерживает подтверждаемую команду остановки');
   }
-  return link.readySession;
+  return session;
 }

@@ -22,6 +22,8 @@ export interface PrepareSourceShotCaptureRequest {
   readonly expectedCapture?: KeloSourceShotCapture;
 }
 
+/** Also over a very slow link. */
+const readWithinMs = 30_000;
 const settling = { everyMs: 500, reads: 8, withinMs: 15_000 };
 
 /** Opens a new shot session, or goes on with exactly the expected one. False: the board keeps no shots. */
@@ -143,9 +145,8 @@ export async function drainCapture(fleet: FleetContext, deviceId: BleId): Promis
 export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   if (!link.journal.isOpen) return;
-  // One that took its stop over a slow link has still to agree on how it tells its shots.
-  if (link.isStoppedFirst)
-    await becomes(fleet, () => !link.isStoppedFirst || link.readySession !== undefined, settling.withinMs);
+  // It takes its stop while it is still being read.
+  if (!link.readySession) await becomes(fleet, () => !link.isLinked || link.readySession !== undefined, readWithinMs);
   const session = sessionForShots(link);
   try {
     const reading = onceMore(fleet, link, session, (over) => readToTheEnd(fleet, link, over));
