@@ -32,6 +32,8 @@ export class BoardLink {
   linkedSinceUs: number | undefined;
   /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
   isStoppedFirst = false;
+  /** The last shots of its game are being read. */
+  isFinishing = false;
   /** So often it was offered to the console that has played with it last. */
   offers = 0;
   linkedUntilUs = Number.NEGATIVE_INFINITY;

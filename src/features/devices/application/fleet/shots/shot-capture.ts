@@ -148,9 +148,12 @@ export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promi
   // It takes its stop while it is still being read.
   if (!link.readySession) await becomes(fleet, () => !link.isLinked || link.readySession !== undefined, readWithinMs);
   const session = sessionForShots(link);
+  link.isFinishing = true;
   try {
     const reading = onceMore(fleet, link, session, (over) => readToTheEnd(fleet, link, over));
-    await withTimeout(reading, settling.withinMs, 'Плата слишком долго передаёт выстрелы');
+    // Over a slow link each of its answers takes seconds.
+    const withinMs = Math.max(settling.withinMs, settling.reads * session.connection.patienceMs);
+    await withTimeout(reading, withinMs, 'Плата слишком долго передаёт выстрелы');
     link.journal.finish();
   } catch (error) {
     // Told once: what the board has forgotten must not keep its game from ever ending.
@@ -158,6 +161,7 @@ export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promi
     await findMemoryAgain(fleet, link, session, error);
     throw error;
   } finally {
+    link.isFinishing = false;
     fleet.changed();
   }
 }

@@ -275,8 +275,10 @@ export async function watchShotMemory(fleet: FleetContext, link: BoardLink, sess
   await learnClock(fleet, link, session);
   let failures = 0;
   for (let reads = 0; session.open && session.connection.shots; reads += 1) {
-    const { journal, snapshot } = link;
-    if (journal.isOpen && !journal.loss) {
+    const { journal, snapshot, isFinishing } = link;
+    if (isFinishing) {
+      // Its last shots are being read already.
+    } else if (journal.isOpen && !journal.loss) {
       failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
       if (failures >= failuresUntilError) show(link, 'error');
       if (failures === 0) show(link, 'available');

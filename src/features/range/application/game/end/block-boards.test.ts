@@ -61,13 +61,16 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     await ending;
   });
 
-  it('and nobody reads that it has failed which is only slow to be confirmed', async () => {
+  it.each([
+    [1500, 7000],
+    [2500, 11_000],
+  ])('and nobody reads that it has failed which is only slow: %i ms for each answer', async (delayMs, confirmedMs) => {
     await on.start({ shotLimit: 200 });
     await on.shoot(1, 3);
-    on.board(1).faults.answerDelayMs = 1500;
+    on.board(1).faults.answerDelayMs = delayMs;
     await passTime(300);
     const ending = failureOf(on.game[wish]());
-    await passTime(7000);
+    await passTime(confirmedMs);
     expect(isConfirmedZero(on.console_.boards.device(1))).toBe(true);
     expect(await ending).toBeUndefined();
     expect(on.game).toMatchObject({ phase: wish === 'pause' ? 'paused' : 'finished', errorMessage: undefined });
