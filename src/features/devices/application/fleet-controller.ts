@@ -269,8 +269,8 @@ export class MultiKeloFleetController extends KeloFleetController {
     return clock.monotonicUs() - link.heardAtUs <= justHeardUs;
   }
 
-  /** Blocks a board that another console has armed, and leaves it to that console for a moment. */
-  takeOver(deviceId: BleId): Promise<void> {
+  /** Blocks a board that another console has armed, and leaves it to that console for a moment. Gives whether it has fired. */
+  takeOver(deviceId: BleId): Promise<boolean> {
     return takeOver(this.context, this.parts.connector, deviceId);
   }
 

@@ -61,7 +61,7 @@ export class BoardLink {
   /** Reads of the shot memory, one after another. */
   readonly reading = new SerialQueue();
   readonly blocking = new SingleFlight<void>();
-  readonly takingOver = new SingleFlight<void>();
+  readonly takingOver = new SingleFlight<boolean>();
   private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
   /** Counts the stops, wanted or done. */

@@ -164,12 +164,12 @@ function isForOthers({ options }: FleetContext, link: BoardLink, memory: ShotMem
  * The operator wants the board stopped though another console plays on it. Possible only while that one has no link.
  * Whoever asks meanwhile shares the attempt.
  */
-export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<void> {
+export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<boolean> {
   const link = knownBoard(fleet, deviceId);
   return link.takingOver.run(() => takeOverNow(fleet, connector, link));
 }
 
-async function takeOverNow(fleet: FleetContext, connector: Connector, link: BoardLink): Promise<void> {
+async function takeOverNow(fleet: FleetContext, connector: Connector, link: BoardLink): Promise<boolean> {
   const wasDue = link.snapshot.requiresSafetyStop;
   link.isWantedStopped = true;
   requireSafetyStop(link);
@@ -181,17 +181,21 @@ async function takeOverNow(fleet: FleetContext, connector: Connector, link: Boar
   throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
 }
 
-/** Blocked, as it was to be: the console of its player comes first, for the shots that he has fired and those that are left. */
-async function giveBack(fleet: FleetContext, link: BoardLink): Promise<void> {
+/**
+ * Blocked, as it was to be: the console of its player comes first, for the shots that he has fired and those that are
+ * left. Gives whether he has fired.
+ */
+async function giveBack(fleet: FleetContext, link: BoardLink): Promise<boolean> {
   const { session } = link;
   const memory = session && (await readMemory(session).catch(() => undefined));
   const found = memory && sessionOf(memory);
   const { armedBoards } = fleet.options;
-  if (!session || found === undefined || found === armedBoards.of(link.snapshot)?.session) return;
+  if (!session || found === undefined || found === armedBoards.of(link.snapshot)?.session) return false;
   armedBoards.leave(link.snapshot);
   armedBoards.miss(link.snapshot);
   link.leftAloneMs = missedMs;
   session.hangUp();
   await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);
   link.update({ statusText: givenBackText });
+  return memory !== undefined && memory.newestSequence > 0;
 }

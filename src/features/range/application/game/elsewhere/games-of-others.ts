@@ -12,29 +12,36 @@ import type { LanesContext } from '../lanes/lanes-context';
 
 /** Blocks the board with which another console plays, or ends a game that has no console any more. */
 export async function takeOver(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
-  if (!board.playedElsewhere) return endLeftGame(lanes, board);
-  await lanes.collaborators.fleet.takeOver(board.id);
-  lanes.takenOver.add(serialKey(board.serialNumber));
+  if (!board.playedElsewhere) return endLeftGame(lanes, board, new Set());
+  const hasFired = await lanes.collaborators.fleet.takeOver(board.id);
+  lanes.takenOver.set(serialKey(board.serialNumber), hasFired);
 }
 
 /** For each change of a board: one that has come back here was not missed by its console. */
 export function followTakenOver(lanes: LanesContext): void {
   if (lanes.takenOver.size === 0 || !lanes.collaborators.operations.canPerformServerMutations) return;
+  const fired = new Set([...lanes.takenOver].flatMap(([serial, hasFired]) => (hasFired ? [serial] : [])));
   for (const board of lanes.boards) {
     if (board.phase !== 'ready' || !lanes.takenOver.delete(serialKey(board.serialNumber))) continue;
-    unawaited(endLeftGame(lanes, board), 'end the game of another console');
+    unawaited(endLeftGame(lanes, board, fired), 'end the game of another console');
   }
 }
 
-/** The server has a game on the board's lane, and the board is here. */
-async function endLeftGame(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
+type Serials = ReadonlySet<string | null>;
+
+/** The server has a game on the board's lane, and the board is here. `fired`: guns with which somebody has played. */
+async function endLeftGame(lanes: LanesContext, board: KeloDeviceSnapshot, fired: Serials): Promise<void> {
   const { operations, serverGate } = lanes.collaborators;
   await serverGate.run(() => operations.refresh());
   const device = lanes.deviceOf(board);
   const detail = device && isBusy(device) && (await gameAtServer(lanes, device));
   if (!detail) return;
-  for (const { serialNumber } of detail.lanes) await blockOtherGun(lanes, serialNumber);
-  await serverGate.run(() => endAtServer(lanes, detail));
+  let wasPlayed = detail.game.shotsCount > 0;
+  for (const { serialNumber } of detail.lanes) {
+    const hasFired = await blockOtherGun(lanes, serialNumber);
+    wasPlayed ||= hasFired || fired.has(serialKey(serialNumber));
+  }
+  await serverGate.run(() => endAtServer(lanes, detail.game.id, wasPlayed));
   await serverGate.run(() => operations.refresh());
 }
 
@@ -54,17 +61,17 @@ async function gameAtServer(lanes: LanesContext, { id }: RangeDeviceRecord): Pro
   return undefined;
 }
 
-/** Of a duel. Fails while its console is there. */
-async function blockOtherGun({ boards, collaborators }: LanesContext, serialNumber: string): Promise<void> {
+/** Of a duel. Fails while its console is there. Gives whether somebody has fired with it. */
+async function blockOtherGun({ boards, collaborators }: LanesContext, serialNumber: string): Promise<boolean> {
   const other = boards.find((board) => serialKey(board.serialNumber) === serialKey(serialNumber));
-  if (other?.playedElsewhere) await collaborators.fleet.takeOver(other.id);
+  return other?.playedElsewhere === true && collaborators.fleet.takeOver(other.id);
 }
 
-/** Nobody pays for a game without a shot. */
-async function endAtServer({ games, collaborators }: LanesContext, { game }: RangeGameDetail): Promise<void> {
+/** Nobody pays for a game without a shot. Its console may still have to tell the server of them. */
+async function endAtServer({ games, collaborators }: LanesContext, gameId: string, wasPlayed: boolean): Promise<void> {
   const { operations } = collaborators;
-  const event = { gameId: game.id, clientEventId: games.ids.nextEventId() };
-  if (game.shotsCount > 0) await operations.finishGame({ ...event, reason: 'manual' });
+  const event = { gameId, clientEventId: games.ids.nextEventId() };
+  if (wasPlayed) await operations.finishGame({ ...event, reason: 'manual' });
   else await operations.cancelGame({ ...event, payload: { reason: 'manual' } });
 }
 
@@ -86,16 +93,17 @@ export async function stopGunsOfOthers(
   const stopped = await Promise.all(
     others.map(async ({ id }) => {
       try {
-        await fleet.takeOver(id);
+        const hasFired = await fleet.takeOver(id);
+        // Only now its serial number is known beyond doubt.
+        const serial = serialKey(lanes.board(id)?.serialNumber);
+        if (serial) lanes.takenOver.set(serial, hasFired);
+        return serial;
       } catch (error) {
         logFailure('stop a gun of another console', error);
         return undefined;
       }
-      // Only now its serial number is known beyond doubt.
-      return serialKey(lanes.board(id)?.serialNumber);
     }),
   );
-  for (const serial of stopped) if (serial) lanes.takenOver.add(serial);
   const known = new Set([
     ...stopped,
     ...lanes.boards.filter((board) => isOurs(lanes, board)).map(({ serialNumber }) => serialKey(serialNumber)),

@@ -44,8 +44,11 @@ export class LanesContext {
   /** Games that have looked for one of before at least once. */
   readonly restored = new Set<RangeGameOrchestrator>();
   readonly stopAll = new SingleFlight<readonly NamedLane[]>();
-  /** Boards of other consoles that were stopped here, by serial number, until somebody has them again. */
-  readonly takenOver = new Set<string | null>();
+  /**
+   * Boards of other consoles that were stopped here, by serial number, until somebody has them again; and whether
+   * somebody had fired with them.
+   */
+  readonly takenOver = new Map<string | null, boolean>();
 
   /** Games that were ended here without the server, which wants them to go on. */
   readonly refusedEnds = new Broadcast<RangeServerGame>();
