@@ -40,7 +40,7 @@ test('a gun without power keeps no other lane from selling after everything was 
   await page.getByTestId('stop-all-games-button').click();
   await page.getByTestId('confirm-stop-all-games').click();
   await expect(page.getByTestId('snack')).toContainText('Нет связи: рубеж 1.');
-  await expect(card(page, 1).getByText('Рубеж ещё не остановлен')).toBeVisible();
+  await expect(card(page, 1).getByText('Остановка не подтверждена')).toBeVisible();
   await tap(card(page, 2).getByTestId('start-game-button'));
   await expect(card(page, 2).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
 });

@@ -82,6 +82,8 @@ export class KeloDeviceSnapshot extends record({
   playedElsewhere: withDefault(kept<boolean>(), false),
   /** It stands blocked there: its game is paused. */
   pausedElsewhere: withDefault(kept<boolean>(), false),
+  /** Another console has played with it since this one: whatever was due here is over. */
+  takenElsewhere: withDefault(kept<boolean>(), false),
 }) {
   /** A field given as undefined is cleared. */
   copyWith(changes: Partial<KeloDeviceSnapshotFields>): KeloDeviceSnapshot {

@@ -169,7 +169,9 @@ export class BoardLink {
   }
 
   update(changes: Partial<KeloDeviceSnapshotFields>): void {
-    this.view = this.view.copyWith(changes);
+    const view = this.view.copyWith(changes);
+    const takenElsewhere = this.armedBoards.isElsewhere(view);
+    this.view = takenElsewhere === view.takenElsewhere ? view : view.copyWith({ takenElsewhere });
     this.changed();
   }
 

@@ -113,7 +113,8 @@ describe('the line under a board', () => {
     [{ requiresSafetyStop: false }, {}, 'Плата подключена · проверяем выстрелы…'],
     [{ phase: 'reconnectWaiting' }, {}, 'Связь потеряна · переподключаем привод…'],
     [{}, { mayNeedChoice: true }, 'Нет связи с платой · игра сохранена'],
-    [{}, { awaitsStop: true }, 'Рубеж ещё не остановлен · нет связи'],
+    [{ takenElsewhere: true }, {}, 'Плату взял другой планшет'],
+    [{}, { awaitsStop: true }, 'Остановка не подтверждена · нет связи'],
     [{ firmwareUpdate: { phase: 'installing' } }, {}, 'firmware'],
     [{ statusText: 'Сопряжение не выполнено.' }, { onRetryPairing: action }, 'Сопряжение не выполнено.'],
   ];

@@ -95,14 +95,14 @@ function lastingStop({ pendingAction, stopDelay, device }: CompactDeviceCardProp
 
 const command = { slot: 'game-action', testId: 'lane-game-action-status', isBusy: true } as const;
 
-/** Nobody may take the lane for a stopped one: its gun keeps its limits until it is in reach again. */
+/** Nobody may take the lane for a stopped one: for all that is known its gun keeps its limits until it is in reach. */
 function stopOutstanding({ awaitsStop }: CompactDeviceCardProps): InlineStatus {
   if (!awaitsStop) return undefined;
   return {
     slot: 'stop-outstanding',
     testId: 'lane-stop-outstanding-status',
     tone: 'error',
-    message: 'Рубеж ещё не остановлен · нет связи',
+    message: 'Остановка не подтверждена · нет связи',
     detail: 'Плата выключена, далеко или на другом планшете · остановим, как только появится',
   };
 }
@@ -114,7 +114,7 @@ export function isOutOfReach({
   awaitingHardwareRecovery,
   gamePaused,
 }: CompactDeviceCardProps): boolean {
-  if (isConnected(device) || device.limits?.shots === 0) return false;
+  if (isConnected(device) || device.takenElsewhere || device.limits?.shots === 0) return false;
   return Boolean(awaitsStop || (awaitingHardwareRecovery && !gamePaused));
 }
 
@@ -138,6 +138,9 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
 
 function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
   const { device, waitsForLanes, gameError, recoveryRuns, mayNeedChoice } = card;
+  if (device.takenElsewhere && !isConnected(device)) {
+    return { message: 'Плату взял другой планшет', detail: 'Игра отсюда сохранена' };
+  }
   if (mayNeedChoice) {
     return { message: 'Нет связи с платой · игра сохранена', detail: 'Включите её или нажмите «Найти плату»' };
   }

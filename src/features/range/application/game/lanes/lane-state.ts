@@ -73,7 +73,7 @@ export function isCountingDown(lanes: LanesContext, board: KeloDeviceSnapshot): 
 
 /** It cannot be reached, and whoever stopped everything, or ended its game, counts on its being blocked. */
 export function awaitsStop(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  if (isConnected(board)) return false;
+  if (isConnected(board) || board.takenElsewhere) return false;
   const game = lanes.gameOf(board);
   return hasActiveGame(game) ? game.isStopOutstanding : board.requiresSafetyStop;
 }
