@@ -290,6 +290,27 @@ it.each([
   },
 );
 
+it('a game whose gun another console has used since says so, and no longer that its gun is to be stopped', async () => {
+  await first.playOn(1);
+  await openSecond();
+  first.radio.switchAdapter('off');
+  const says = () => {
+    const status = first.statusOf(1);
+    return typeof status === 'object' ? status.message : status;
+  };
+  await failureOf(first.location.laneGames.emergencyStopAll('operator_stop_all'));
+  expect(says()).toBe('Остановка не подтверждена · нет связи');
+  await done(second.location.laneGames.takeOver(await playedAtFirst(1)));
+  await second.playOn(1);
+  first.radio.switchAdapter('on');
+  await passTime(10_000);
+  second.radio.switchAdapter('off');
+  await until(() => says() === 'Идёт игра на другом планшете', 'a look at the gun');
+  second.radio.switchAdapter('on');
+  await passTime(30_000);
+  expect(says()).toBe('Плату взял другой планшет');
+});
+
 const returns: Readonly<Record<string, () => Promise<void>>> = {
   'once it is back in reach': async () => first.radio.switchAdapter('on'),
   'after a restart': () => first.restart(),

@@ -10,15 +10,17 @@ export const numbers = [1, 2, 3];
 /** Around the end of the hub's link: what it told shortly before may have reached nobody, and nobody notices it at once. */
 const linkEndsMs = { before: 3000, after: 5000 };
 
-/** Two counters over the same boards, the same hub and the same server, and what really happens between them. */
+/** Consoles over the same boards, the same hub and the same server, and what really happens between them. */
 export class Hall {
   readonly history: string[] = [];
-  readonly counters: readonly [Counter, Counter];
+  readonly counters: readonly [Counter, ...Counter[]];
   readonly weapons: ReadonlyMap<number, WatchedWeapon>;
   readonly bullets: Bullets;
   /** Who has armed the gun last, and when somebody has asked for its stop. */
   readonly players = new Map<number, Counter>();
   readonly stopAsked = new Map<number, number>();
+  /** Guns whose game was ended while they were away: nobody has to answer for what they fire from then on. */
+  readonly ownerless = new Set<number>();
   sold = 0;
   /** In a game of this counter. */
   private readonly firedAt = new Map<Bullet, Counter | undefined>();
@@ -26,9 +28,10 @@ export class Hall {
   private readonly unwatched = new Set<Bullet>();
   private readonly hubLinkEnds: number[] = [];
 
-  constructor(random: SeedRandom) {
+  /** `others`: beside the first one. */
+  constructor(random: SeedRandom, others: readonly string[]) {
     const tablet = new WholeConsole();
-    this.counters = [new Counter('A', tablet), new Counter('B', new WholeConsole(tablet))];
+    this.counters = [new Counter('A', tablet), ...others.map((name) => new Counter(name, new WholeConsole(tablet)))];
     tablet.weather = drawWeather(random);
     this.world.games.clear();
     this.world.shots.length = 0;
@@ -47,14 +50,15 @@ export class Hall {
       if (!counter?.hasHub) this.unwatched.add(bullet);
       // The other counter has ended the game while this one had no internet. The server takes no shot that comes later.
       const game = counter?.gameOn(bullet.board);
-      if (game && this.world.games.get(game.id)?.endedAt !== undefined) this.weapons.get(bullet.board)?.excuse();
+      const isOver = game && this.world.games.get(game.id)?.endedAt !== undefined;
+      if (isOver || this.ownerless.has(bullet.board)) this.weapons.get(bullet.board)?.excuse();
     });
     hearLog((line) => this.note(`  ! ${line}`));
   }
 
-  /** Both come to work, and somebody switches the hub on. */
-  async open(people: readonly [string, string]): Promise<void> {
-    for (const [index, counter] of this.counters.entries()) await counter.comeToWork(people[index] ?? 'owner');
+  /** All come to work, and somebody switches the hub on. */
+  async open(anybody: () => string): Promise<void> {
+    for (const counter of this.counters) await counter.comeToWork(anybody());
     this.tablet.switchHubOn().radio.linkChanged.listen((isLinked) => {
       if (!isLinked) this.hubLinkEnds.push(performance.now());
     });
@@ -84,6 +88,14 @@ export class Hall {
   isLive(number: number): boolean {
     const { shots, timeSeconds } = this.tablet.board(number).limits;
     return shots > 0 && timeSeconds > 0;
+  }
+
+  /** Shots that only the gun remembers, for all that the server knows: its next game and its next start forget them. */
+  holdsUntold(number: number): boolean {
+    const { clock, ring } = this.tablet.board(number);
+    const session = `${clock.bootId} ${ring.state.sessionId} `;
+    const { rows } = this.bullets;
+    return this.bullets.all.some(({ board, key }) => board === number && key?.startsWith(session) && !rows.has(key));
   }
 
   /** What it hit nobody could tell the counter of its game. */

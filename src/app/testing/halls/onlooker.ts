@@ -51,17 +51,19 @@ export class Onlooker {
   private watchCuts(number: number): void {
     const { hall } = this;
     const board = hall.tablet.board(number);
-    let wasLive = false;
+    /** The start of the board in which it was live when it was last seen. */
+    let liveIn: string | undefined;
     const watch = board.limitsChanged.listen((limits) => {
+      const { bootId } = board.clock;
       const isLive = !isBlocked(limits);
       const linked = hall.counters.find((counter) => counter.isLinkedTo(number));
       const player = hall.players.get(number);
       const sinceStop = performance.now() - (hall.stopAsked.get(number) ?? Number.NEGATIVE_INFINITY);
-      if (wasLive && !isLive && linked && player && linked !== player && sinceStop > commandMs) {
+      if (liveIn === bootId && !isLive && linked && player && linked !== player && sinceStop > commandMs) {
         this.problems.push(`${linked.name} has cut off the player of ${player.name} on ${number}`);
         hall.note(this.problems.at(-1) ?? '');
       }
-      wasLive = isLive;
+      liveIn = isLive ? bootId : undefined;
     });
     onTestFinished(watch);
   }

@@ -17,7 +17,7 @@ const handedOverMs = 120_000;
 
 withFakeTime();
 
-/** Two counters in one hall. Whatever happens to one, the other works on. */
+/** Two counters in one hall, and sometimes a phone. Whatever happens to one, the others work on. */
 class Evening {
   readonly hall: Hall;
   private readonly random: SeedRandom;
@@ -26,14 +26,14 @@ class Evening {
 
   constructor(random: SeedRandom) {
     this.random = random;
-    this.hall = new Hall(random);
+    this.hall = new Hall(random, oneOf(random, [['B'], ['B'], ['B', 'phone']]));
     this.staff = new Staff(this.hall, random);
     this.onlooker = new Onlooker(this.hall);
   }
 
   async pass(): Promise<void> {
     const { hall, staff, onlooker } = this;
-    await hall.open([staff.anybody, staff.anybody]);
+    await hall.open(() => staff.anybody);
     for (let step = 0; step < steps; step += 1) {
       for (const counter of hall.counters) if (counter.deadUntil === step) await this.switchOn(counter);
       const counter = this.one(hall.counters);

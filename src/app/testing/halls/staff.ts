@@ -50,7 +50,7 @@ export class Staff {
     if (deed === 'stop' || deed === 'end without board') return counter.hasGame(number);
     if (deed === 'move target' || deed === 'demonstration') return number === 1 && counter.hasHub;
     // What concerns a whole tablet or the hub, once.
-    return deed === 'break link' || number === 1;
+    return deed === 'break link' || deed === 'new battery' || number === 1;
   }
 
   private deeds(counter: Counter, number: number, step: number): Record<string, () => unknown> {
@@ -80,7 +80,7 @@ export class Staff {
       },
       'end without board': () => {
         if (!gun || tablet.buttonOf(number)?.testId !== 'end-without-board-button') return;
-        for (const partner of partnersOf(counter, number)) hall.weapons.get(partner)?.excuse();
+        for (const partner of partnersOf(counter, number)) hall.ownerless.add(partner);
         return lanes.endWithoutBoard(gun);
       },
       // It may be one of a duel.
@@ -116,15 +116,18 @@ export class Staff {
     this.sold(pair, counter);
   }
 
-  /** What nobody has read yet is forgotten with the next game. Its console had its time to come back for it. */
+  /** What the gun's console has not read yet is forgotten with the next game elsewhere. It had its time to come back for it. */
   private excuseUnread(counter: Counter, number: number): void {
-    const isWaiting = this.hall.counters.some((other) => other !== counter && (!other.isOpen || other.hasGame(number)));
-    if (isWaiting) this.hall.weapons.get(number)?.excuse();
+    const { hall } = this;
+    if (hall.players.get(number) !== counter && hall.holdsUntold(number)) hall.weapons.get(number)?.excuse();
   }
 
   private sold(lanes: readonly number[], counter: Counter): void {
     this.hall.sold += 1;
-    for (const number of lanes) this.hall.players.set(number, counter);
+    for (const number of lanes) {
+      this.hall.players.set(number, counter);
+      this.hall.ownerless.delete(number);
+    }
   }
 
   private async stop(asked: readonly number[], stop: () => Promise<unknown>): Promise<void> {
@@ -158,6 +161,11 @@ export class Staff {
     const { hub } = hall;
     return {
       'break link': () => tablet.board(number).dropLink(),
+      'new battery': () => {
+        if (hall.holdsUntold(number)) hall.weapons.get(number)?.excuse();
+        tablet.board(number).switchPower(false);
+        setTimeout(() => tablet.board(number).switchPower(true), this.random.between(500, 30_000));
+      },
       'break hub link': () => hub.radio.dropLink(),
       'hub without power': () => {
         hub.switchPower(false);
