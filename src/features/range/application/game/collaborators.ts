@@ -104,6 +104,15 @@ export interface GameOutbox {
   sendAgain(ids: readonly number[]): Promise<void>;
 }
 
+/** It is away, and may still hold shots of the game that is about to be over. */
+export interface UnreadGun {
+  readonly game: RangeServerGame;
+  readonly lane: RangeServerGameLane;
+  /** Under which the game has stored how far the shots were read. */
+  readonly ownershipKey: string;
+  readonly found: (shots: number) => void;
+}
+
 export interface GameCollaborators {
   readonly activeGameStore: RangeActiveGameStores;
   readonly shotCheckpointStore: RangeShotCheckpointStore;
@@ -119,8 +128,8 @@ export interface GameCollaborators {
   readonly serverClock: Pick<RangeServerClock, 'nowUtc'>;
   readonly clock: Pick<Clock, 'monotonicUs'>;
   readonly retainTargetSourceShot: RetainTargetSourceShot;
-  /** Completes when it is on disk that a gun, which is away, may still hold shots of the game that is about to be over. */
-  readonly keepUnreadGun?: (game: RangeServerGame, lane: RangeServerGameLane, ownershipKey: string) => Promise<void>;
+  /** Completes when it is on disk. */
+  readonly keepUnreadGun?: (gun: UnreadGun) => Promise<void>;
   readonly idGenerator?: ClientIdGenerator;
   /** Refuses by failing while boards must stay blocked. */
   readonly hardwareArmGuard?: (() => void) | undefined;

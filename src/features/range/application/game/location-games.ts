@@ -128,7 +128,7 @@ export class LocationGames {
       outbox: this.queue,
       idGenerator: this.ids,
       hardwareArmGuard: this.surroundings.armGuard,
-      keepUnreadGun: (...gun) => this.unreadGuns.keep(...gun),
+      keepUnreadGun: (gun) => this.unreadGuns.keep(gun),
     });
     game.listen(this.surroundings.changed);
     return game;

@@ -1,8 +1,8 @@
 import { sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
-import { RangeGameDetail, type RangeServerGame, type RangeServerGameLane } from '@/features/range/domain';
-import type { GameCollaborators, GameOutbox } from '../collaborators';
+import { RangeGameDetail } from '@/features/range/domain';
+import type { GameCollaborators, GameOutbox, UnreadGun } from '../collaborators';
 import { GameRecords } from '../parts/game-records';
 import { batteryMv } from '../shots/recorder/counter-reading';
 
@@ -12,6 +12,10 @@ interface Surroundings {
   readonly outbox: () => GameOutbox | undefined;
   /** Other boards than before are missed. */
   readonly changed: () => void;
+}
+
+interface EndedGame extends Partial<Pick<UnreadGun, 'found'>> {
+  readonly detail: RangeGameDetail;
 }
 
 const retryMs = 10_000;
@@ -25,7 +29,7 @@ export class UnreadGuns {
   private readonly collaborators: GameCollaborators;
   private readonly surroundings: Surroundings;
   /** By server device: the game that it was played in, with its lane alone. */
-  private readonly games = new Map<string, RangeGameDetail>();
+  private readonly games = new Map<string, EndedGame>();
   /** Being read, or to be left alone for a while since that has failed. */
   private readonly tried = new Set<string>();
 
@@ -44,14 +48,14 @@ export class UnreadGuns {
     if (key === undefined || this.games.has(serverDeviceId)) return;
     try {
       const detail = await this.collaborators.activeGameStore.loadSnapshot(key);
-      if (detail && !this.games.has(serverDeviceId)) this.add(serverDeviceId, detail);
+      if (detail && !this.games.has(serverDeviceId)) this.add(serverDeviceId, { detail });
     } catch (error) {
       logFailure('look for a gun with unread shots', error);
     }
   }
 
-  /** Completes when it is on disk. `ownershipKey`: under which the game has stored how far its shots were read. */
-  async keep(game: RangeServerGame, lane: RangeServerGameLane, ownershipKey: string): Promise<void> {
+  /** Completes when it is on disk. */
+  async keep({ game, lane, ownershipKey, found }: UnreadGun): Promise<void> {
     const { activeGameStore, shotCheckpointStore } = this.collaborators;
     const key = this.surroundings.keyOf(lane.deviceId);
     const checkpoints = await shotCheckpointStore.load(ownershipKey, game.id);
@@ -60,11 +64,11 @@ export class UnreadGuns {
     const detail = new RangeGameDetail({ game, lanes: [lane] });
     await shotCheckpointStore.replace(key, game.id, read);
     await activeGameStore.saveSnapshot(key, detail);
-    this.add(lane.deviceId, detail);
+    this.add(lane.deviceId, { detail, found });
   }
 
-  private add(serverDeviceId: string, detail: RangeGameDetail): void {
-    this.games.set(serverDeviceId, detail);
+  private add(serverDeviceId: string, game: EndedGame): void {
+    this.games.set(serverDeviceId, game);
     this.surroundings.changed();
     this.follow();
   }
@@ -72,14 +76,14 @@ export class UnreadGuns {
   /** By serial number: worth a link for a moment, whoever works here. */
   get missed(): ReadonlySet<string | null> {
     const missed = [...this.games].filter(([serverDeviceId]) => !this.tried.has(serverDeviceId));
-    return new Set(missed.flatMap(([, { lanes }]) => lanes.map(({ serialNumber }) => serialKey(serialNumber))));
+    return new Set(missed.flatMap(([, { detail }]) => detail.lanes.map(({ serialNumber }) => serialKey(serialNumber))));
   }
 
   /** For each change of a board. */
   follow(): void {
-    for (const [serverDeviceId, detail] of this.games) {
-      const board = this.tried.has(serverDeviceId) ? undefined : this.boardOf(detail);
-      if (board) unawaited(this.read(serverDeviceId, detail, board), 'read the last shots of an ended game');
+    for (const [serverDeviceId, game] of this.games) {
+      const board = this.tried.has(serverDeviceId) ? undefined : this.boardOf(game.detail);
+      if (board) unawaited(this.read(serverDeviceId, game, board), 'read the last shots of an ended game');
     }
   }
 
@@ -92,10 +96,11 @@ export class UnreadGuns {
     );
   }
 
-  private async read(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<void> {
+  private async read(serverDeviceId: string, game: EndedGame, board: KeloDeviceSnapshot): Promise<void> {
     this.tried.add(serverDeviceId);
     try {
-      await this.record(serverDeviceId, detail, board);
+      const shots = await this.record(serverDeviceId, game.detail, board);
+      game.found?.(shots);
       this.games.delete(serverDeviceId);
     } catch (error) {
       logFailure('read the last shots of an ended game', error);
@@ -107,11 +112,11 @@ export class UnreadGuns {
     this.follow();
   }
 
-  /** Its next game may have begun elsewhere: then there is nothing left to read. */
-  private async record(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<void> {
+  /** Gives how many. Its next game may have begun elsewhere: then there is nothing left to read. */
+  private async record(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<number> {
     const { activeGameStore, fleet, serverClock } = this.collaborators;
     const ownershipKey = this.surroundings.keyOf(serverDeviceId);
-    if (ownershipKey === undefined) return;
+    if (ownershipKey === undefined) return 0;
     const { game } = detail;
     const now = () => serverClock.nowUtc();
     const records = new GameRecords({ ...this.collaborators, ownershipKey }, this.surroundings.outbox(), now);
@@ -125,6 +130,7 @@ export class UnreadGuns {
       await recorder.forgetGame(game.id);
       await activeGameStore.clear(ownershipKey);
       if (ofGame.length > 0) records.announceLocal();
+      return ofGame.length;
     } finally {
       recorder.dispose();
     }

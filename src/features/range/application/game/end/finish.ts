@@ -137,7 +137,7 @@ export async function closeWithoutBoards(game: GameRuntime, detail: RangeGameDet
   await game.records.recorder?.recoverPendingBatches(detail.game.id);
   await intake.requireStored();
   await keepUnreadGuns(game, detail, absent);
-  if (absent.length > 0) played.loseShots(counters.forgottenShots, 'power');
+  if (absent.length > 0) played.loseShots(counters.forgottenShots, 'away');
   captures.giveUp(absent);
   await closeSourceShots(game, { proven: false, mayLoseShots: true });
   await flushShotTelemetry(game);
@@ -150,5 +150,6 @@ async function keepUnreadGuns(game: GameRuntime, detail: RangeGameDetail, absent
   const { endedAt = game.nowInGame() } = detail.game;
   const ended = new RangeServerGame({ ...detail.game, endedAt });
   const unread = detail.lanes.filter(({ deviceId }) => absent.includes(deviceId) && !game.captures.isRead(deviceId));
-  for (const lane of unread) await keepUnreadGun(ended, lane, ownershipKey);
+  const found = (shots: number) => game.played.findShots(ended.id, shots);
+  for (const lane of unread) await keepUnreadGun({ game: ended, lane, ownershipKey, found });
 }

@@ -11,6 +11,7 @@ const launchPhases: ReadonlySet<RangePlayPhase> = new Set(['preflight', 'creatin
 /** Why shots that were fired are not recorded. */
 const losses = {
   power: 'Плата теряла питание.',
+  away: 'Платы нет на связи: последние выстрелы допишем, когда она появится.',
   reach: 'Плата слишком долго была без связи.',
   server: 'Сервер не принял часть выстрелов.',
 } as const;
@@ -216,6 +217,12 @@ export class PlayedGame {
   /** The operator is told for as long as the game can be seen. */
   loseShots(count: number, lastLoss: ShotLoss): void {
     if (count > 0) this.change({ lostShots: this.shown.lostShots + count, lastLoss });
+  }
+
+  /** They have been recorded after all. */
+  findShots(gameId: string, count: number): void {
+    const { detail, lostShots } = this.shown;
+    if (detail?.game.id === gameId) this.change({ lostShots: Math.max(0, lostShots - count) });
   }
 
   /** Live input stops at once, long before the boards do, and goes on when the game runs on after all. */
