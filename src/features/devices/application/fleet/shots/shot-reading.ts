@@ -102,6 +102,18 @@ export async function readLeftShots(
   link: BoardLink,
   capture: KeloSourceShotCapture,
 ): Promise<readonly KeloSourceShotEvent[]> {
+  // Another console has begun its own game there, and the gun has forgotten the one before.
+  if (!link.snapshot.takenElsewhere) await keepLeftSession(fleet, link, capture);
+  let next = capture.nextSequence;
+  return (await fleet.leftShots.of(capture)).flatMap((shot) => {
+    if (shot.sequence < next) return [];
+    const missedBefore = shot.sequence - next || undefined;
+    next = shot.sequence + 1;
+    return new KeloSourceShotEvent({ ...shot, transportDeviceId: link.id, missedBefore });
+  });
+}
+
+async function keepLeftSession(fleet: FleetContext, link: BoardLink, capture: KeloSourceShotCapture): Promise<void> {
   const { readySession: session } = link;
   const buffer = session?.connection.shots;
   if (!session || !buffer) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
@@ -110,13 +122,6 @@ export async function readLeftShots(
     if (sessionOf(memory) !== sessionOf(capture)) return;
     if (memory.active) throw new StateError('Плата ещё записывает выстрелы');
     await keepLeftShots(fleet, link, session, buffer);
-  });
-  let next = capture.nextSequence;
-  return (await fleet.leftShots.of(capture)).flatMap((shot) => {
-    if (shot.sequence < next) return [];
-    const missedBefore = shot.sequence - next || undefined;
-    next = shot.sequence + 1;
-    return new KeloSourceShotEvent({ ...shot, transportDeviceId: link.id, missedBefore });
   });
 }
 

@@ -1,4 +1,4 @@
-import { sleep } from '@/core/async';
+import { delayAt, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { RangeGameDetail } from '@/features/range/domain';
@@ -18,7 +18,8 @@ interface EndedGame extends Partial<Pick<UnreadGun, 'found'>> {
   readonly detail: RangeGameDetail;
 }
 
-const retryMs = 10_000;
+/** Each attempt keeps the gun from others for a moment. */
+const retryPausesMs = [10_000, 60_000, 300_000, 1_800_000];
 
 /**
  * Guns that were away when their game ended, mostly because somebody had stopped them at another console. They may still
@@ -32,6 +33,7 @@ export class UnreadGuns {
   private readonly games = new Map<string, EndedGame>();
   /** Being read, or to be left alone for a while since that has failed. */
   private readonly tried = new Set<string>();
+  private readonly failures = new Map<string, number>();
 
   constructor(collaborators: GameCollaborators, surroundings: Surroundings) {
     this.collaborators = collaborators;
@@ -87,13 +89,12 @@ export class UnreadGuns {
     }
   }
 
+  /** Once another console has begun a game on it, this tablet alone may still know of the shots. */
   private boardOf({ lanes: [lane] }: RangeGameDetail): KeloDeviceSnapshot | undefined {
-    return this.collaborators.fleet.devices.find(
-      (board) =>
-        serialKey(board.serialNumber) === serialKey(lane?.serialNumber) &&
-        board.phase === 'ready' &&
-        board.sourceShotCapability === 'available',
-    );
+    const isIt = ({ serialNumber }: KeloDeviceSnapshot) => serialKey(serialNumber) === serialKey(lane?.serialNumber);
+    const canBeRead = ({ phase, sourceShotCapability }: KeloDeviceSnapshot) =>
+      phase === 'ready' && sourceShotCapability === 'available';
+    return this.collaborators.fleet.devices.find((board) => isIt(board) && (board.takenElsewhere || canBeRead(board)));
   }
 
   private async read(serverDeviceId: string, game: EndedGame, board: KeloDeviceSnapshot): Promise<void> {
@@ -102,17 +103,20 @@ export class UnreadGuns {
       const shots = await this.record(serverDeviceId, game.detail, board);
       game.found?.(shots);
       this.games.delete(serverDeviceId);
+      this.failures.delete(serverDeviceId);
     } catch (error) {
       logFailure('read the last shots of an ended game', error);
       this.surroundings.changed();
-      await sleep(retryMs);
+      const failures = this.failures.get(serverDeviceId) ?? 0;
+      this.failures.set(serverDeviceId, failures + 1);
+      await sleep(delayAt(retryPausesMs, failures));
     }
     this.tried.delete(serverDeviceId);
     this.surroundings.changed();
     this.follow();
   }
 
-  /** Gives how many. Its next game may have begun elsewhere: then there is nothing left to read. */
+  /** Gives how many. */
   private async record(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<number> {
     const { activeGameStore, fleet, serverClock } = this.collaborators;
     const ownershipKey = this.surroundings.keyOf(serverDeviceId);
