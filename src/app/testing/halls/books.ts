@@ -30,7 +30,8 @@ export function requireTrueBooks(hall: Hall): void {
   expect(sales.filter(({ status }) => status !== 'finished' && status !== 'cancelled')).toEqual([]);
   expect(new Set(sales.map(({ clientRequestId }) => clientRequestId)).size).toBe(sales.length);
   expect(sales.length, 'games on the server').toBeGreaterThanOrEqual(hall.sold);
-  requireWhatWasSold(sales, shots, { lost: () => Infinity, given: () => 0 });
+  const given = (serverDeviceId: string) => hall.corrected.get(Number(serverDeviceId.slice(-1))) ?? 0;
+  requireWhatWasSold(sales, shots, { lost: () => Infinity, given });
   const deviceOf = new Map(sales.flatMap(({ lanes }) => lanes.map(({ id, deviceId }) => [id, deviceId])));
   for (const [number, { readable, owed }] of hall.weapons) {
     const counted = shots.filter(({ laneId }) => deviceOf.get(laneId) === `dev_${number}`).length;

@@ -19,6 +19,8 @@ export class Hall {
   /** Who has armed the gun last, and when somebody has asked for its stop. */
   readonly players = new Map<number, Counter>();
   readonly stopAsked = new Map<number, number>();
+  /** Shots that were added to games, by gun. */
+  readonly corrected = new Map<number, number>();
   /** Guns whose game was ended while they were away: nobody has to answer for what they fire from then on. */
   readonly ownerless = new Set<number>();
   sold = 0;

@@ -1,4 +1,5 @@
 import type { SeedRandom } from '@sim/server/seed/random';
+import { KeloLimitAllowanceChange } from '@/features/devices/domain';
 import { passTime } from '@/features/devices/testing/simulated-fleet';
 import { launchDuel } from '@/features/range/presentation/duel-setup/launch-duel';
 import { oneOf } from '@/features/range/testing/random-play';
@@ -47,7 +48,7 @@ export class Staff {
     if (deed === 'take over') return gun?.playedElsewhere === true;
     if (deed === 'resume') return gun !== undefined && counter.lanes.canResume(gun);
     if (deed === 'pause duel') return gun !== undefined && counter.lanes.isInDuel(gun);
-    if (deed === 'stop' || deed === 'end without board') return counter.hasGame(number);
+    if (deed === 'stop' || deed === 'add shots' || deed === 'end without board') return counter.hasGame(number);
     if (deed === 'move target' || deed === 'demonstration') return number === 1 && counter.hasHub;
     // What concerns a whole tablet or the hub, once.
     return deed === 'break link' || deed === 'new battery' || number === 1;
@@ -77,6 +78,14 @@ export class Staff {
         const partners = partnersOf(counter, number);
         await lanes.resume(gun);
         for (const partner of partners) hall.players.set(partner, counter);
+      },
+      'add shots': async () => {
+        const edit = gun && lanes.beginLimitAllowanceEdit(gun);
+        if (!edit) return;
+        const change = new KeloLimitAllowanceChange({ shots: this.random.between(1, 5) });
+        // A board whose answer is lost may have been given them all the same.
+        hall.corrected.set(number, (hall.corrected.get(number) ?? 0) + change.shots);
+        await edit.addLimits(change).finally(() => edit.release());
       },
       'end without board': () => {
         if (!gun || tablet.buttonOf(number)?.testId !== 'end-without-board-button') return;
