@@ -69,6 +69,23 @@ it('a stop of all stops every gun in reach, and names the lanes of which it know
   expect([1, 2, 3].map((number) => first.isBlocked(number))).toEqual([true, true, true]);
 });
 
+it('a stop of all also stops a gun of the other counter for which a game waits here', async () => {
+  await openSecond();
+  await first.playOn(1);
+  first.radio.switchAdapter('off');
+  await done(second.location.laneGames.takeOver(await playedAtFirst(1)));
+  await second.playOn(1);
+  first.radio.switchAdapter('on');
+  await passTime(10_000);
+  await second.die();
+  await until(() => first.cardOf(1)?.device.playedElsewhere === true, 'a look at the gun');
+  const { laneGames } = first.location;
+  const stopping = failureOf(laneGames.emergencyStopAll('operator_stop_all'));
+  await passTime(5000);
+  expect(first.isBlocked(1)).toBe(true);
+  expect(await stopping).toBeUndefined();
+});
+
 it('a new tablet keeps the guns and the hub of one that is gone', async () => {
   await first.withHub();
   for (const number of [1, 2, 3]) {
@@ -309,6 +326,9 @@ it('a game whose gun another console has used since says so, and no longer that 
   second.radio.switchAdapter('on');
   await passTime(30_000);
   expect(says()).toBe('Плату взял другой планшет');
+  await done(first.location.laneGames.endWithoutBoard(first.cardOf(1)?.device as KeloDeviceSnapshot));
+  await passTime(30_000);
+  expect(says()).toBe('Выключена или на другом планшете');
 });
 
 const returns: Readonly<Record<string, () => Promise<void>>> = {

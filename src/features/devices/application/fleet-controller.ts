@@ -234,7 +234,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
   blockWhenReached(deviceId: BleId): void {
     const link = this.links.get(deviceId);
-    if (!link) return;
+    if (!link || link.isWithOthers) return;
     link.abandon();
     requireSafetyStop(link);
   }

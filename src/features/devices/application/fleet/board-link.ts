@@ -99,6 +99,11 @@ export class BoardLink {
     return this.view.phase === 'ready' ? this.session : undefined;
   }
 
+  /** Another console has played with it since, and has it: nothing is due here. */
+  get isWithOthers(): boolean {
+    return this.view.takenElsewhere && !this.session;
+  }
+
   get busy(): boolean {
     return this.isCommanded || this.blocking.busy;
   }

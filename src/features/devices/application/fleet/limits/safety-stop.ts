@@ -53,7 +53,7 @@ export function requireSafetyStop(link: BoardLink): void {
 export async function blockAfterRestart({ options, links }: FleetContext, serialNumber: string): Promise<void> {
   const isMeant = ({ snapshot }: BoardLink) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
   const link = [...links.values()].findLast(isMeant);
-  if (link) link.abandon();
+  if (link && !link.isWithOthers) link.abandon();
   else options.armedBoards.abandonUnheard(serialNumber);
   await options.armedBoards.settled();
 }

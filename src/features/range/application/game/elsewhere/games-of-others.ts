@@ -81,7 +81,8 @@ export function gunsOfOthers(lanes: LanesContext): readonly KeloDeviceSnapshot[]
 }
 
 function isOurs(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  return isConnected(board) || board.requiresSafetyStop || hasActiveGame(lanes.gameOf(board));
+  if (isConnected(board) || board.requiresSafetyStop) return true;
+  return !board.takenElsewhere && hasActiveGame(lanes.gameOf(board));
 }
 
 /** Gives the lanes for which nobody here can speak. */

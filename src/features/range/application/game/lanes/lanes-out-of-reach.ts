@@ -6,14 +6,17 @@ import type { RangeGameOrchestrator } from '../game-orchestrator';
 type Game = Pick<RangeGameOrchestrator, 'hasActiveGame' | 'activeGame'>;
 type Devices = readonly RangeDeviceRecord[];
 
-/** The lanes of a game whose boards have no link: nobody can stop them now. One that was blocked before needs no stop. */
+/**
+ * The lanes of a game whose boards have no link: nobody can stop them now. One that was blocked before needs no stop, and
+ * one with which another console has played since has it there.
+ */
 export function lanesOutOfReach(
   game: Game,
   devices: Devices,
   boards: readonly KeloDeviceSnapshot[],
 ): readonly NamedLane[] {
   if (!game.hasActiveGame) return [];
-  const isSafe = (board: KeloDeviceSnapshot) => isConnected(board) || isConfirmedZero(board);
+  const isSafe = (board: KeloDeviceSnapshot) => isConnected(board) || isConfirmedZero(board) || board.takenElsewhere;
   const safe = new Set(boards.filter(isSafe).map(({ serialNumber }) => serialKey(serialNumber)));
   return (game.activeGame?.lanes ?? [])
     .filter(({ serialNumber }) => !safe.has(serialKey(serialNumber)))

@@ -60,8 +60,11 @@ async function stopEverything(
   await requireEverythingBlocked(lanes, new Set(others.map(({ id }) => id)));
   const unknown = await stoppingOthers;
   requireEverybodyReached(lanes, unknown);
-  const failed = stops.find((stop) => stop.status === 'rejected');
-  if (failed) throw failed.reason;
+  const taken = lanes.boards.filter((board) => board.takenElsewhere && !isConnected(board));
+  // A game waits for its gun there, and ends when that is back.
+  const waiting = new Set(taken.map((board) => lanes.gameOf(board)));
+  const failed = stops.find((stop, index) => stop.status === 'rejected' && !waiting.has(games[index]));
+  if (failed?.status === 'rejected') throw failed.reason;
   return unknown;
 }
 
