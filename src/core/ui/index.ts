@@ -1,5 +1,6 @@
 export * from './buttons';
 export * from './cards';
+export * from './form-field';
 export * from './hooks';
 export * from './info-card';
 export * from './operator-text';

@@ -1,7 +1,6 @@
-import TextField from '@mui/material/TextField';
 import { useState } from 'react';
 import { tabletTimeZone, timeZoneHint } from '@/core/time/zones';
-import { SheetForm } from '@/core/ui';
+import { FormField, SheetForm } from '@/core/ui';
 import type { RangeWorkspaceController } from '../application/workspace-controller';
 
 interface EditorProps {
@@ -70,14 +69,15 @@ function Editor<Name extends string>({ title, fields, onSave }: EditorFrameProps
       {list.map(([name, field]) => {
         const fault = isChecked && isMissing([name, field]);
         return (
-          <TextField
+          <FormField
             key={name}
+            testId={field.testId}
             label={field.label}
             value={texts[name]}
-            onChange={(event) => setTexts({ ...texts, [name]: event.target.value })}
-            error={fault}
-            helperText={fault ? 'Заполните поле' : field.hint}
-            slotProps={{ htmlInput: { 'data-testid': field.testId, enterKeyHint: 'next' } }}
+            onEdit={(text) => setTexts({ ...texts, [name]: text })}
+            fault={fault && 'Заполните поле'}
+            hint={field.hint}
+            input={{ enterKeyHint: 'next' }}
           />
         );
       })}

@@ -1,8 +1,6 @@
 import InfoIcon from '@mui/icons-material/InfoOutlined';
-import InputAdornment from '@mui/material/InputAdornment';
-import TextField from '@mui/material/TextField';
 import { useState } from 'react';
-import { openSheet, SavingDialog } from '@/core/ui';
+import { FormField, openSheet, SavingDialog } from '@/core/ui';
 import { savingSetting } from './saving-setting';
 import { SettingNote } from './setting-note';
 
@@ -52,34 +50,21 @@ function DeviceSettingDialog({ digitsOnly, save, ...setting }: DeviceSetting) {
       check={check}
       {...savingSetting(() => save(value))}
     >
-      <TextField
+      <FormField
+        testId="device-setting-input"
         autoFocus
         fullWidth
         label={setting.label}
         placeholder={setting.hint}
         value={text}
-        onChange={({ target }) => {
-          setText(digitsOnly ? target.value.replace(/\D/g, '') : target.value);
+        onEdit={(typed) => {
+          setText(typed);
           setFault(undefined);
         }}
-        error={fault !== undefined}
-        helperText={fault}
-        slotProps={{
-          input: {
-            startAdornment: setting.prefix && (
-              <InputAdornment position="start" disableTypography>
-                {setting.prefix}
-              </InputAdornment>
-            ),
-          },
-          htmlInput: {
-            'data-testid': 'device-setting-input',
-            maxLength: setting.maxLength,
-            inputMode: digitsOnly ? 'numeric' : 'text',
-            enterKeyHint: 'done',
-            autoComplete: 'off',
-          },
-        }}
+        digitsOnly={digitsOnly}
+        fault={fault}
+        before={setting.prefix && <span>{setting.prefix}</span>}
+        input={{ maxLength: setting.maxLength, enterKeyHint: 'done', autoComplete: 'off' }}
         sx={{ mt: 1 }}
       />
       <SettingNote icon={<InfoIcon />} text={setting.note} />

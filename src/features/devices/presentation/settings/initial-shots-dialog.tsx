@@ -2,10 +2,9 @@ import RestartIcon from '@mui/icons-material/RestartAlt';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import Radio from '@mui/material/Radio';
 import RadioGroup from '@mui/material/RadioGroup';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
-import { openSheet, SavingDialog } from '@/core/ui';
+import { FormField, openSheet, SavingDialog } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { choiceOf, type InitialShotsMode, initialShotsOf } from './initial-shots';
@@ -63,23 +62,16 @@ function InitialShotsDialog({ value, save }: InitialShotsDialogProps) {
         ))}
       </RadioGroup>
       {choice.mode === 'limited' && (
-        <TextField
+        <FormField
+          testId="initial-shots-custom-input"
           fullWidth
           label="Количество выстрелов"
           placeholder="1–254"
           value={choice.count}
-          onChange={({ target }) => choose({ count: target.value.replace(/\D/g, '') })}
-          error={hasFault}
-          helperText={hasFault && 'Введите число от 1 до 254'}
-          slotProps={{
-            htmlInput: {
-              'data-testid': 'initial-shots-custom-input',
-              maxLength: 3,
-              inputMode: 'numeric',
-              enterKeyHint: 'done',
-              autoComplete: 'off',
-            },
-          }}
+          onEdit={(count) => choose({ count })}
+          digitsOnly
+          fault={hasFault && 'Введите число от 1 до 254'}
+          input={{ maxLength: 3, enterKeyHint: 'done', autoComplete: 'off' }}
         />
       )}
       <SettingNote

@@ -1,9 +1,7 @@
 import CheckIcon from '@mui/icons-material/Check';
 import EditLocationIcon from '@mui/icons-material/EditLocationAlt';
-import TextField from '@mui/material/TextField';
-import Typography from '@mui/material/Typography';
 import { useRef, useState } from 'react';
-import { type Saving, SheetForm, useTextScale } from '@/core/ui';
+import { FormField, type Saving, SectionLabel, SheetForm, useTextScale } from '@/core/ui';
 import type { RangeLocation } from '@/features/workspace/domain';
 
 /** Only what the person has changed. */
@@ -63,52 +61,30 @@ export function LocationEditDialog({ location, onSave, errorText }: LocationEdit
       errorText={errorText}
     >
       <SectionLabel text="ОСНОВНОЕ" />
-      <TextField
+      <FormField
+        testId="location-edit-name"
         label="Название точки"
         placeholder="Например, Основной зал"
         value={texts.name}
-        onChange={(event) => {
-          setEdits({ ...edits, name: event.target.value });
+        onEdit={(text) => {
+          setEdits({ ...edits, name: text });
           setNameMissing(false);
         }}
-        error={isNameMissing}
-        helperText={isNameMissing && 'Введите название'}
+        fault={isNameMissing && 'Введите название'}
         inputRef={nameField}
-        slotProps={{
-          htmlInput: {
-            'data-testid': 'location-edit-name',
-            maxLength: 120,
-            autoCapitalize: 'sentences',
-            enterKeyHint: 'next',
-          },
-        }}
+        input={{ maxLength: 120, autoCapitalize: 'sentences', enterKeyHint: 'next' }}
       />
       <SectionLabel text="АДРЕС · НЕОБЯЗАТЕЛЬНО" />
-      <TextField
+      <FormField
+        testId="location-edit-address"
         label="Улица и помещение"
         placeholder="Улица, дом, зал"
         multiline
         maxRows={3}
         value={texts.address}
-        onChange={(event) => setEdits({ ...edits, address: event.target.value })}
-        slotProps={{
-          htmlInput: {
-            'data-testid': 'location-edit-address',
-            maxLength: 255,
-            autoCapitalize: 'sentences',
-            autoComplete: 'street-address',
-            enterKeyHint: 'done',
-          },
-        }}
+        onEdit={(text) => setEdits({ ...edits, address: text })}
+        input={{ maxLength: 255, autoCapitalize: 'sentences', autoComplete: 'street-address', enterKeyHint: 'done' }}
       />
     </SheetForm>
-  );
-}
-
-function SectionLabel({ text }: { text: string }) {
-  return (
-    <Typography variant="caption" color="textSecondary" sx={{ fontWeight: 700, mb: -0.5 }}>
-      {text}
-    </Typography>
   );
 }

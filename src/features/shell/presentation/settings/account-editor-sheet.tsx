@@ -1,10 +1,9 @@
 import CheckIcon from '@mui/icons-material/Check';
 import AccountIcon from '@mui/icons-material/ManageAccounts';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
-import { type ComponentProps, useState } from 'react';
+import { useState } from 'react';
 import { isUnreachable } from '@/core/api';
-import { openSheet, operatorText, SheetForm, showSnack } from '@/core/ui';
+import { exactInput, FormField, openSheet, operatorText, SheetForm, showSnack } from '@/core/ui';
 import type {
   RangeAccountProfileUpdateResult,
   RangeSessionController,
@@ -77,7 +76,6 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
       await session.updateAccountProfile({ email: plainEmail(email), phone: plainPhone(phone), currentPassword }),
     );
   };
-  const field = (fault: string | undefined) => ({ error: isChecked && !!fault, helperText: isChecked && fault });
   return (
     <SheetForm
       testIds={{
@@ -103,36 +101,36 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
           : operatorText(error, 'Не удалось сохранить данные. Попробуйте ещё раз.')
       }
     >
-      <Field
+      <FormField
         testId="account-email-field"
         label="Email"
         value={email}
         onEdit={setEmail}
-        {...field(faults.email)}
+        fault={isChecked && faults.email}
         type="email"
-        actionKey="next"
+        input={{ ...exactInput, enterKeyHint: 'next' }}
         autoComplete="email"
       />
-      <Field
+      <FormField
         testId="account-phone-field"
         label="Телефон"
         placeholder="+7 999 123-45-67"
         value={phone}
         onEdit={setPhone}
-        {...field(faults.phone)}
+        fault={isChecked && faults.phone}
         type="tel"
-        actionKey={needsPassword ? 'next' : 'done'}
+        input={{ ...exactInput, enterKeyHint: needsPassword ? 'next' : 'done' }}
         autoComplete="tel"
       />
       {needsPassword && (
-        <Field
+        <FormField
           testId="account-current-password-field"
           label="Текущий пароль"
           value={password}
           onEdit={setPassword}
-          {...field(faults.password)}
+          fault={isChecked && faults.password}
           type="password"
-          actionKey="done"
+          input={{ ...exactInput, enterKeyHint: 'done' }}
           autoComplete="current-password"
         />
       )}
@@ -140,29 +138,5 @@ function AccountEditorSheet({ session, user, onSaved }: AccountEditorSheetProps)
         Телефон изменится сразу. Новый email начнёт действовать только после подтверждения по ссылке.
       </Typography>
     </SheetForm>
-  );
-}
-
-interface FieldProps extends ComponentProps<typeof TextField> {
-  readonly testId: string;
-  readonly onEdit: (text: string) => void;
-  readonly actionKey: 'next' | 'done';
-}
-
-function Field({ testId, onEdit, actionKey, ...rest }: FieldProps) {
-  return (
-    <TextField
-      {...rest}
-      onChange={({ target }) => onEdit(target.value)}
-      slotProps={{
-        htmlInput: {
-          'data-testid': testId,
-          autoCapitalize: 'none',
-          autoCorrect: 'off',
-          spellCheck: false,
-          enterKeyHint: actionKey,
-        },
-      }}
-    />
   );
 }

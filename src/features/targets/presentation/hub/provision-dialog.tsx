@@ -1,11 +1,10 @@
 import TagIcon from '@mui/icons-material/Tag';
 import Box from '@mui/material/Box';
 import Stack from '@mui/material/Stack';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
 import { FormatError } from '@/core/errors';
-import { openSheet, SavingDialog } from '@/core/ui';
+import { FormField, openSheet, SavingDialog } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import { TargetHubException, TargetPlacement } from '../../hardware/domain';
 import { targetErrorText } from '../target-error-text';
@@ -74,13 +73,14 @@ function ProvisionDialog({ address, free, onWrite }: ProvisionDialogProps) {
       </Box>
       <Stack direction="row" spacing={1}>
         {fields.map(([name, label]) => (
-          <TextField
+          <FormField
             key={name}
+            testId={`provision-target-${name}`}
             label={label}
             value={entries[name]}
             onFocus={({ target }) => target.select()}
-            onChange={({ target }) => setEntries({ ...entries, [name]: target.value.replace(/\D/g, '') })}
-            slotProps={{ htmlInput: { inputMode: 'numeric', 'data-testid': `provision-target-${name}` } }}
+            onEdit={(digits) => setEntries({ ...entries, [name]: digits })}
+            digitsOnly
           />
         ))}
       </Stack>

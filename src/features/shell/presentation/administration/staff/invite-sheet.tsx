@@ -1,11 +1,9 @@
 import MailIcon from '@mui/icons-material/MailOutlined';
 import PersonAddIcon from '@mui/icons-material/PersonAdd';
 import SendIcon from '@mui/icons-material/Send';
-import InputAdornment from '@mui/material/InputAdornment';
-import TextField from '@mui/material/TextField';
 import { useState } from 'react';
 import { useNotifier } from '@/core/state';
-import { operatorText, SectionTitle, SheetForm } from '@/core/ui';
+import { exactInput, FormField, operatorText, SectionTitle, SheetForm } from '@/core/ui';
 import type { RangeRole } from '@/features/auth/domain';
 import type { RangeMembersController } from '@/features/workspace/application/members-controller';
 import { InvitedLocations } from './invited-locations';
@@ -87,35 +85,19 @@ export function InviteSheet({ members: controller, requests, onSent }: InviteShe
       errorText={(error) => operatorText(error, 'Не удалось отправить приглашение. Попробуйте ещё раз.')}
     >
       <SectionTitle text="Сотрудник" />
-      <TextField
+      <FormField
+        testId="member-invite-email-field"
         label="Email"
         placeholder="name@example.com"
         autoFocus
         value={email}
-        error={emailError !== undefined}
-        helperText={emailError}
-        onChange={({ target }) => {
-          setEmail(target.value);
+        fault={emailError}
+        onEdit={(text) => {
+          setEmail(text);
           setEmailError(undefined);
         }}
-        slotProps={{
-          htmlInput: {
-            'data-testid': 'member-invite-email-field',
-            type: 'email',
-            inputMode: 'email',
-            autoCapitalize: 'none',
-            autoCorrect: 'off',
-            spellCheck: false,
-            enterKeyHint: 'next',
-          },
-          input: {
-            startAdornment: (
-              <InputAdornment position="start">
-                <MailIcon />
-              </InputAdornment>
-            ),
-          },
-        }}
+        before={<MailIcon />}
+        input={{ ...exactInput, type: 'email', inputMode: 'email', enterKeyHint: 'next' }}
       />
       <SectionTitle text="Роль и права" />
       <RoleChoice roles={roles} chosen={role} disabled={false} onChoose={setRole} />

@@ -5,11 +5,10 @@ import ExpandMoreIcon from '@mui/icons-material/ExpandMore';
 import ScheduleIcon from '@mui/icons-material/Schedule';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { isValidRangeTimeZone, tabletTimeZone, timeZoneHint } from '@/core/time/zones';
-import { type Saving, SheetForm, StatusBanner } from '@/core/ui';
+import { exactInput, FormField, type Saving, SectionLabel, SheetForm, StatusBanner } from '@/core/ui';
 import type { RangeLocation } from '@/features/workspace/domain';
 
 export interface LocationDetails {
@@ -84,8 +83,8 @@ export function LocationDialog({ location, usualTimezone = tabletTimeZone(), onS
   };
   const field = (name: keyof LocationDetails) => ({
     value: texts[name],
-    onChange: (event: { target: { value: string } }) => {
-      setEdits({ ...edits, [name]: event.target.value });
+    onEdit: (text: string) => {
+      setEdits({ ...edits, [name]: text });
       setChecked(checked.filter((other) => other !== name));
     },
   });
@@ -106,54 +105,35 @@ export function LocationDialog({ location, usualTimezone = tabletTimeZone(), onS
           error={false}
         />
       )}
-      <SectionLabel>ОСНОВНОЕ</SectionLabel>
-      <TextField
+      <SectionLabel text="ОСНОВНОЕ" />
+      <FormField
+        testId="settings-location-name-field"
         label="Название точки"
         placeholder="Например, Основной зал"
         autoFocus={!location}
         {...field('name')}
-        error={checked.includes('name') && nameFault !== undefined}
-        helperText={checked.includes('name') && nameFault}
+        fault={checked.includes('name') && nameFault}
         inputRef={nameField}
-        slotProps={{
-          htmlInput: {
-            'data-testid': 'settings-location-name-field',
-            maxLength: 120,
-            autoCapitalize: 'sentences',
-            enterKeyHint: 'next',
-          },
-        }}
+        input={{ maxLength: 120, autoCapitalize: 'sentences', enterKeyHint: 'next' }}
       />
-      <SectionLabel>АДРЕС · НЕОБЯЗАТЕЛЬНО</SectionLabel>
-      <TextField
+      <SectionLabel text="АДРЕС · НЕОБЯЗАТЕЛЬНО" />
+      <FormField
+        testId="settings-location-city-field"
         label="Город"
         placeholder="Тбилиси"
         {...field('city')}
-        slotProps={{
-          htmlInput: {
-            'data-testid': 'settings-location-city-field',
-            maxLength: 120,
-            autoCapitalize: 'words',
-            enterKeyHint: 'next',
-          },
-        }}
+        input={{ maxLength: 120, autoCapitalize: 'words', enterKeyHint: 'next' }}
       />
-      <TextField
+      <FormField
+        testId="settings-location-address-field"
         label="Улица и помещение"
         placeholder="Улица, дом, зал"
         multiline
         maxRows={3}
         {...field('address')}
-        slotProps={{
-          htmlInput: {
-            'data-testid': 'settings-location-address-field',
-            maxLength: 255,
-            autoCapitalize: 'sentences',
-            enterKeyHint: 'done',
-          },
-        }}
+        input={{ maxLength: 255, autoCapitalize: 'sentences', enterKeyHint: 'done' }}
       />
-      <SectionLabel>ЧАСОВОЙ ПОЯС</SectionLabel>
+      <SectionLabel text="ЧАСОВОЙ ПОЯС" />
       <ZoneRow
         text={location || details.timezone !== usualTimezone ? texts.timezone : `${usualTimezone} · от организации`}
         isOpen={isZoneShown}
@@ -163,21 +143,14 @@ export function LocationDialog({ location, usualTimezone = tabletTimeZone(), onS
         }}
       />
       {isZoneShown && (
-        <TextField
+        <FormField
+          testId="settings-location-timezone-field"
           label="Часовой пояс IANA"
           {...field('timezone')}
-          error={checked.includes('timezone') && zoneFault !== undefined}
-          helperText={(checked.includes('timezone') && zoneFault) || timeZoneHint}
+          fault={checked.includes('timezone') && zoneFault}
+          hint={timeZoneHint}
           inputRef={zoneField}
-          slotProps={{
-            htmlInput: {
-              'data-testid': 'settings-location-timezone-field',
-              autoCapitalize: 'none',
-              autoCorrect: 'off',
-              spellCheck: false,
-              enterKeyHint: 'done',
-            },
-          }}
+          input={{ ...exactInput, enterKeyHint: 'done' }}
         />
       )}
     </SheetForm>
@@ -201,14 +174,6 @@ function faultOfZone(timezone: string): string | undefined {
 /** The field may not be drawn yet. */
 function focusSoon(field: RefObject<HTMLInputElement | null>): void {
   requestAnimationFrame(() => field.current?.focus());
-}
-
-function SectionLabel({ children }: { children: ReactNode }) {
-  return (
-    <Typography variant="caption" color="textSecondary" sx={{ fontWeight: 700, mb: -0.5 }}>
-      {children}
-    </Typography>
-  );
 }
 
 function ZoneRow({ text, isOpen, onToggle }: { text: string; isOpen: boolean; onToggle: () => void }) {

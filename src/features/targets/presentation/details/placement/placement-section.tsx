@@ -1,12 +1,10 @@
 import EditIcon from '@mui/icons-material/Edit';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import InputAdornment from '@mui/material/InputAdornment';
 import Stack from '@mui/material/Stack';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
-import { DialogFrame, InfoCard, InfoRow, openSheet, SectionTitle, useOverlay } from '@/core/ui';
+import { DialogFrame, FormField, InfoCard, InfoRow, openSheet, SectionTitle, useOverlay } from '@/core/ui';
 import type { TargetNode } from '../../../hardware/domain';
 import { DialogTitleWithSubtitle } from '../settings/field-help';
 import type { TargetDetails } from '../target-details';
@@ -99,21 +97,20 @@ function AddressDialog({ present, free, onChoose }: AddressDialogProps) {
         <InfoCard>
           <InfoRow caption="Текущий адрес" value={`№${present}`} />
         </InfoCard>
-        <TextField
+        <FormField
+          testId="target-address-field"
           autoFocus
           label="Новый адрес"
           value={text}
-          error={hasError}
-          helperText={hasError ? 'Введите адрес от 1 до 254' : 'Допустимый диапазон: 1…254'}
+          fault={hasError && 'Введите адрес от 1 до 254'}
+          hint="Допустимый диапазон: 1…254"
           onFocus={({ target }) => target.select()}
-          onChange={({ target }) => {
-            setText(target.value.replace(/\D/g, ''));
+          onEdit={(digits) => {
+            setText(digits);
             setError(false);
           }}
-          slotProps={{
-            htmlInput: { inputMode: 'numeric', 'data-testid': 'target-address-field' },
-            input: { startAdornment: <InputAdornment position="start">№</InputAdornment> },
-          }}
+          digitsOnly
+          before="№"
         />
       </Stack>
     </DialogFrame>

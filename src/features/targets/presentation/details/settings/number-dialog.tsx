@@ -1,9 +1,7 @@
 import Alert from '@mui/material/Alert';
-import InputAdornment from '@mui/material/InputAdornment';
-import TextField from '@mui/material/TextField';
 import { useState } from 'react';
 import { ArgumentRangeError, FormatError, messageOf } from '@/core/errors';
-import { InfoCard, InfoRow, SavingDialog } from '@/core/ui';
+import { FormField, InfoCard, InfoRow, SavingDialog } from '@/core/ui';
 import { type TargetConfigField, targetConfigBounds, targetConfigWords } from '../../../hardware/domain';
 import type { TargetDetails } from '../target-details';
 import { confirmSearchWithoutLimit, DialogTitleWithSubtitle } from './field-help';
@@ -44,21 +42,20 @@ export function NumberDialog({ field, details, initialValue }: NumberDialogProps
       <InfoCard>
         <InfoRow caption="Текущее значение" value={withUnit(field, String(initialValue))} />
       </InfoCard>
-      <TextField
+      <FormField
+        testId="target-number-field"
         autoFocus
         label="Новое значение"
         value={text}
-        error={error !== undefined}
-        helperText={error ?? `Допустимый диапазон: ${withUnit(field, `${min}…${max}`)}`}
+        fault={error}
+        hint={`Допустимый диапазон: ${withUnit(field, `${min}…${max}`)}`}
         onFocus={({ target }) => target.select()}
-        onChange={({ target }) => {
-          setText(target.value.replace(/\D/g, ''));
+        onEdit={(digits) => {
+          setText(digits);
           setError(undefined);
         }}
-        slotProps={{
-          htmlInput: { inputMode: 'numeric', 'data-testid': 'target-number-field' },
-          input: { endAdornment: unit && <InputAdornment position="end">{unit}</InputAdornment> },
-        }}
+        digitsOnly
+        after={unit}
       />
     </SavingDialog>
   );
