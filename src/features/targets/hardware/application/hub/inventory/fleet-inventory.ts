@@ -8,13 +8,14 @@ import { type HubConnection, logPrefix } from '../hub-connection';
 import type { HubNews } from '../hub-news';
 import type { HubTraffic } from '../hub-traffic';
 import { InventoryScan } from './inventory-scan';
+import { PatientReading } from './patient-reading';
 import { isKnownMatch, recordedState, type TargetHydration } from './target-hydration';
-import type { Observation, TargetNodes } from './target-nodes';
-import { isPassing, placementOf } from './target-reader';
+import type { TargetNodes } from './target-nodes';
+import { placementOf } from './target-reader';
 
 const scanTimeoutMs = 150_000;
 const passPauseMs = 120;
-const retryStepsMs = [200, 400, 800, 1600];
+const followAgainMs = [200, 400, 800, 1600];
 const hubScanDone = 2;
 
 /** Numbers of inventories go round at 32 bits. */
@@ -54,10 +55,12 @@ export class FleetInventory {
   private readonly loads = new SerialQueue();
   private followTimer: ReturnType<typeof setTimeout> | undefined;
   private followFailures = 0;
+  private readonly reading: PatientReading;
 
   constructor(session: TargetHubSession, parts: InventoryParts) {
     this.session = session;
     this.parts = parts;
+    this.reading = new PatientReading(session, parts);
     session.onEnded(() => clearTimeout(this.followTimer));
   }
 
@@ -135,38 +138,47 @@ export class FleetInventory {
 
   /** One way through the hub's pages. It breaks off when the hub begins another inventory in between. */
   private async readPages(required: number | undefined): Promise<Pass> {
-    const { news } = this.parts;
     const visited = new Set<number>();
-    const pass: Pass = { state: 0, records: 0, required, isWhole: false };
-    let generation: number | undefined;
+    let pass: Pass = { state: 0, records: 0, required, isWhole: false };
+    let expected = required;
     let scan: InventoryScan | undefined;
     let cursor = 0;
     while (!visited.has(cursor)) {
       visited.add(cursor);
-      await this.parts.traffic.discoveryTurn(() => this.session.open);
-      this.toldMeanwhile.clear();
-      const page = await this.ask(() => this.session.fleet.getInventoryPage(cursor));
-      generation ??= page.generation;
-      if (page.generation !== (required ?? generation)) {
-        const isWanted = required === undefined || isNewer(page.generation, required);
-        if (isWanted) this.adopt(page.generation);
-        return { ...pass, required: isWanted ? page.generation : required };
-      }
-      // The hub may have told of a new inventory while the last page was being read.
+      const page = await this.readPage(cursor);
+      expected ??= page.generation;
+      if (page.generation !== expected) return { ...pass, required: this.newestOf(page.generation, required) };
+      // The hub may have told of a new inventory while the page was being read.
       const isOld = this.scan !== undefined && isNewer(this.scan.generation, page.generation);
       if (isOld || (scan && scan !== this.scan)) return pass;
       scan = this.adopt(page.generation);
-      pass.state = page.state;
-      for (const record of page.records) {
-        pass.records += 1;
-        const isOutdated = this.toldMeanwhile.has(record.address) && scan.has(record.address);
-        if (!isOutdated) await scan.publish(record);
-      }
-      news.changed();
+      await this.take(page.records, scan);
+      pass = { ...pass, state: page.state, records: pass.records + page.records.length };
       cursor = page.nextCursor;
       if (cursor === 0 || page.records.length === 0) break;
     }
     return { ...pass, isWhole: scan !== undefined && scan === this.scan };
+  }
+
+  private async readPage(cursor: number) {
+    await this.parts.traffic.discoveryTurn(() => this.session.open);
+    this.toldMeanwhile.clear();
+    return this.ask(() => this.session.fleet.getInventoryPage(cursor));
+  }
+
+  /** The inventory that the next way through the pages has to find. */
+  private newestOf(found: number, required: number | undefined): number | undefined {
+    if (required !== undefined && !isNewer(found, required)) return required;
+    this.adopt(found);
+    return found;
+  }
+
+  private async take(records: readonly TargetInventoryRecord[], scan: InventoryScan): Promise<void> {
+    for (const record of records) {
+      const isOutdated = this.toldMeanwhile.has(record.address) && scan.has(record.address);
+      if (!isOutdated) await scan.publish(record);
+    }
+    this.parts.news.changed();
   }
 
   private report({ state, records }: Pass, reported: { line: string }, required: number | undefined): void {
@@ -195,7 +207,7 @@ export class FleetInventory {
     for (const record of scan.records) {
       const observation = nodes.latest(record.address);
       const isSilent = (record.flags & inventoryFlags.online) !== 0 && !nodes.get(record.address)?.online;
-      if (observation && isSilent) this.readWithPatience(record, observation);
+      if (observation && isSilent) this.reading.begin(record, observation);
     }
     return true;
   }
@@ -271,7 +283,7 @@ export class FleetInventory {
       this.parts.news.fail(error);
       const latest = this.scan?.generation ?? generation;
       if (this.pending === undefined || isNewer(latest, this.pending)) this.pending = latest;
-      const waitMs = delayAt(retryStepsMs, this.followFailures);
+      const waitMs = delayAt(followAgainMs, this.followFailures);
       this.followFailures += 1;
       this.followTimer = setTimeout(() => {
         this.followTimer = undefined;
@@ -310,46 +322,14 @@ export class FleetInventory {
         nodes.update(address, { ...state, ...unknown, placement: placementOf(record) });
       }
     }
-    this.readWithPatience(record, observation);
-  }
-
-  /** Most targets that did not answer were only busy. */
-  private readWithPatience(record: TargetInventoryRecord, observation: Observation): void {
-    const { nodes, news } = this.parts;
-    const { address } = record;
-    const isCurrent = () => this.session.open && nodes.latest(address) === observation;
-    const read = async (failures: number): Promise<void> => {
-      try {
-        const order = { session: this.session, record, observation, toleratesSilence: false };
-        if (!(await this.parts.hydration.run(order))) return;
-        nodes.known();
-        news.changed();
-      } catch (error) {
-        if (!isCurrent()) return;
-        news.fail(error);
-        if (!isPassing(error) || failures >= retryStepsMs.length) return;
-        await this.retryTurn(delayAt(retryStepsMs, failures), isCurrent);
-        if (isCurrent()) await read(failures + 1);
-      }
-    };
-    unawaited(read(0), `read target ${address}`, logPrefix);
-  }
-
-  private async retryTurn(waitMs: number, isCurrent: () => boolean): Promise<void> {
-    const { traffic } = this.parts;
-    do {
-      await sleep(waitMs);
-    } while (
-      isCurrent() &&
-      (traffic.isFirmwareAtWork || traffic.busyTargetAddress !== undefined || !traffic.isRadioFree)
-    );
+    this.reading.begin(record, observation);
   }
 }
 
 interface Pass {
-  state: number;
-  records: number;
-  required: number | undefined;
+  readonly state: number;
+  readonly records: number;
+  readonly required: number | undefined;
   /** All pages were read, of one inventory. */
-  isWhole: boolean;
+  readonly isWhole: boolean;
 }
