@@ -9,9 +9,8 @@ import Button from '@mui/material/Button';
 import Divider from '@mui/material/Divider';
 import { useState } from 'react';
 import { smallPrint } from '@/core/theme/app-theme';
-import { DialogFrame, openSheet, ProgressButton } from '@/core/ui';
+import { DialogFrame, exactInput, FormField, openSheet, ProgressButton } from '@/core/ui';
 import { RangeDeviceHandoverClaim, type RangeDeviceRecord } from '@/features/range/domain';
-import { ClaimField } from './claim-field';
 import { scanDeviceClaim } from './device-claim-scanner';
 import {
   claimCodeInput,
@@ -20,6 +19,9 @@ import {
   handoverClaimFaults,
 } from './handover-claim';
 import { type AcceptHandover, useHandoverClaim } from './use-handover-claim';
+
+/** From a sheet of paper or another screen. */
+const copiedText = { ...exactInput, autoComplete: 'off' } as const;
 
 interface HandoverOffer {
   readonly accept: AcceptHandover;
@@ -51,11 +53,12 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
     const payload = await scanDeviceClaim();
     if (payload !== undefined) await submit(() => RangeDeviceHandoverClaim.qr(payload, form.displayName));
   };
-  const field = (name: keyof HandoverClaimForm) => ({
+  /** `accepted`: what the field takes of a typed or pasted text. */
+  const field = (name: keyof HandoverClaimForm, accepted = (text: string) => text) => ({
     value: form[name],
     fault: faults[name],
     disabled: isClosed,
-    onInput: (text: string) => setForm((before) => ({ ...before, [name]: text })),
+    onEdit: (text: string) => setForm((before) => ({ ...before, [name]: accepted(text) })),
   });
   return (
     <DialogFrame
@@ -88,34 +91,35 @@ function AcceptHandoverDialog({ accept, serialNumber = '', displayName = '', onC
           Сканировать QR
         </Button>
         <Divider sx={{ fontSize: smallPrint(12), color: 'text.secondary' }}>ИЛИ ВВЕДИТЕ ДАННЫЕ</Divider>
-        <ClaimField
+        <FormField
           testId="claim-handover-id"
           label="ID передачи"
-          hint="dho_…"
-          icon={KeyIcon}
+          placeholder="dho_…"
+          before={<KeyIcon />}
           {...field('handoverId')}
+          input={copiedText}
         />
-        <ClaimField
+        <FormField
           testId="claim-code"
           label="Код получения"
-          hint="XXXX-XXXX-XXXX"
-          icon={PasswordIcon}
-          capitals
-          accepts={claimCodeInput}
-          {...field('claimCode')}
+          placeholder="XXXX-XXXX-XXXX"
+          before={<PasswordIcon />}
+          {...field('claimCode', claimCodeInput)}
+          input={{ ...copiedText, autoCapitalize: 'characters' }}
         />
-        <ClaimField
+        <FormField
           testId="claim-serial-number"
           label="Серийный номер — необязательно"
-          icon={NumbersIcon}
+          before={<NumbersIcon />}
           {...field('serialNumber')}
+          input={copiedText}
         />
-        <ClaimField
+        <FormField
           testId="claim-display-name"
           label="Название в новой точке — необязательно"
-          icon={RenameIcon}
-          suggestions
+          before={<RenameIcon />}
           {...field('displayName')}
+          input={{ autoCapitalize: 'none' }}
         />
         {refusal && (
           <Alert data-testid="accept-device-handover-error" severity="warning" variant="outlined">

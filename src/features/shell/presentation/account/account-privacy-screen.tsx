@@ -2,11 +2,10 @@ import PersonRemoveIcon from '@mui/icons-material/PersonRemove';
 import PrivacyTipIcon from '@mui/icons-material/PrivacyTip';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
 import { refusal } from '@/core/api';
-import { openSheet, operatorText, Page, SavingDialog, showSnack, useAlive, usePlatform } from '@/core/ui';
+import { FormField, openSheet, operatorText, Page, SavingDialog, showSnack, useAlive, usePlatform } from '@/core/ui';
 import { openPrivacyPolicy } from '@/features/auth/presentation/privacy-policy-link';
 
 /** It may refuse, with the reason for the person. */
@@ -77,14 +76,15 @@ function DeleteAccountDialog({ onDelete }: { onDelete: DeleteAccount }) {
       <Typography>
         Подтвердите удаление текущим паролем. Личные данные и доступ будут удалены без возможности восстановления.
       </Typography>
-      <TextField
+      <FormField
+        testId="account-delete-password"
         type="password"
         label="Текущий пароль"
         fullWidth
         autoFocus
         value={password}
-        onChange={(event) => setPassword(event.target.value)}
-        slotProps={{ htmlInput: { 'data-testid': 'account-delete-password', autoComplete: 'current-password' } }}
+        onEdit={setPassword}
+        input={{ autoComplete: 'current-password' }}
       />
     </SavingDialog>
   );

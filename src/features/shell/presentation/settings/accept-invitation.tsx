@@ -1,10 +1,8 @@
 import KeyIcon from '@mui/icons-material/Key';
 import Button from '@mui/material/Button';
-import InputAdornment from '@mui/material/InputAdornment';
-import TextField from '@mui/material/TextField';
 import { useState } from 'react';
 import { logFailure } from '@/core/log';
-import { DialogFrame, openSheet, operatorText, showSnack } from '@/core/ui';
+import { DialogFrame, exactInput, FormField, openSheet, operatorText, showSnack } from '@/core/ui';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 
@@ -50,29 +48,21 @@ function InvitationTokenDialog({ onAccept, onCancel }: { onAccept: (token: strin
         </>
       }
     >
-      <TextField
+      <FormField
         autoFocus
         fullWidth
         margin="dense"
         label="Токен из письма"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onEdit={setText}
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return;
           // The key would go on to the button that gets the focus back, and open the dialog once more.
           event.preventDefault();
           accept();
         }}
-        slotProps={{
-          htmlInput: { autoComplete: 'off', autoCorrect: 'off', spellCheck: false },
-          input: {
-            startAdornment: (
-              <InputAdornment position="start">
-                <KeyIcon />
-              </InputAdornment>
-            ),
-          },
-        }}
+        before={<KeyIcon />}
+        input={{ ...exactInput, autoComplete: 'off' }}
       />
     </DialogFrame>
   );

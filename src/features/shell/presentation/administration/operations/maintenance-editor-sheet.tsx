@@ -7,7 +7,7 @@ import TextField from '@mui/material/TextField';
 import Tooltip from '@mui/material/Tooltip';
 import { useState } from 'react';
 import { type Instant, instantFromMs, toMs } from '@/core/time/instant';
-import { openSheet, Sheet } from '@/core/ui';
+import { FormField, openSheet, Sheet } from '@/core/ui';
 
 export interface MaintenanceAnswer {
   readonly reason: string;
@@ -75,21 +75,23 @@ function MaintenanceEditorSheet({ operation, device, refused, onSubmit }: Mainte
             ))}
           </Stack>
         )}
-        <TextField
+        <FormField
+          testId="maintenance-reason"
           label="Причина / результат *"
           value={reason}
           autoFocus={initialReason === ''}
-          onChange={({ target }) => setReason(target.value)}
-          slotProps={{ htmlInput: { 'data-testid': 'maintenance-reason', maxLength: 255, enterKeyHint: 'next' } }}
+          onEdit={setReason}
+          input={{ maxLength: 255, enterKeyHint: 'next' }}
         />
-        <TextField
+        <FormField
+          testId="maintenance-note"
           label="Комментарий (необязательно)"
           multiline
           minRows={2}
           maxRows={4}
           value={note}
-          onChange={({ target }) => setNote(target.value)}
-          slotProps={{ htmlInput: { 'data-testid': 'maintenance-note', maxLength: 5000 } }}
+          onEdit={setNote}
+          input={{ maxLength: 5000 }}
         />
         {isOpening && <ReturnDay day={day} onChange={setDay} />}
       </Stack>

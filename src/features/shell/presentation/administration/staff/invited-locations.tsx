@@ -7,15 +7,13 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import ButtonBase from '@mui/material/ButtonBase';
 import Checkbox from '@mui/material/Checkbox';
-import InputAdornment from '@mui/material/InputAdornment';
 import Stack from '@mui/material/Stack';
-import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { type ReactElement, useState } from 'react';
 import { unawaited } from '@/core/log';
 import { count, locationsWord } from '@/core/text';
 import { colours, surfaces, twoLines } from '@/core/theme/app-theme';
-import { hideKeyboard, openSheet, Sheet, useTextScale } from '@/core/ui';
+import { FormField, hideKeyboard, openSheet, Sheet, useTextScale } from '@/core/ui';
 import type { RangeLocation } from '@/features/workspace/domain';
 
 interface InvitedLocationsProps {
@@ -157,24 +155,13 @@ function LocationsSheet({ locations, chosen, onConfirm }: LocationsSheetProps) {
           onFlip={() => setDraft(isAll ? [] : locations.map(({ id }) => id))}
         />
         {locations.length > 6 && (
-          <TextField
+          <FormField
+            testId="member-invite-location-search"
             placeholder="Найти точку"
             value={search}
-            onChange={({ target }) => setSearch(target.value)}
-            slotProps={{
-              htmlInput: {
-                'data-testid': 'member-invite-location-search',
-                enterKeyHint: 'search',
-                'aria-label': 'Найти точку',
-              },
-              input: {
-                startAdornment: (
-                  <InputAdornment position="start">
-                    <SearchIcon />
-                  </InputAdornment>
-                ),
-              },
-            }}
+            onEdit={setSearch}
+            before={<SearchIcon />}
+            input={{ 'aria-label': 'Найти точку', enterKeyHint: 'search' }}
           />
         )}
         <Stack direction="row" sx={{ justifyContent: 'space-between' }}>
