@@ -34,29 +34,78 @@ const busyLabels: Readonly<Record<CompactGameAction, string>> = {
 
 export function gameControl(card: CompactDeviceCardProps): GameControl {
   if (card.onEndWithoutBoard) return endControl(card, card.onEndWithoutBoard);
-  const { gameRunning: isRunning = false, gamePaused: isPaused = false } = card;
-  const busyAction = card.gameBusy ? (card.pendingAction ?? (isRunning ? 'stopping' : 'starting')) : undefined;
-  const may = permissions(card);
-  const isEnabled = isPaused ? may.resume : isRunning ? may.stop : may.start;
-  const correction = isRunning && !busyAction ? card.correctionProgress : undefined;
-  const isStopLook = isRunning || busyAction === 'stopping';
-  const isIdle = !isRunning && !isPaused && !busyAction;
+  const busyAction = busyActionOf(card);
+  const { onTap, onLongPress, ...button } = buttonOf(card, busyAction);
+  const { isEnabled } = button;
   const label = busyAction ? busyLabels[busyAction] : isEnabled ? enabledLabel(card) : gameBlockedText(card);
-  const mayEdit = isRunning && isEnabled && !busyAction && card.onEditLimits !== undefined;
+  const mayEdit = Boolean(card.gameRunning) && isEnabled && card.onEditLimits !== undefined;
   return {
-    testId: isPaused ? 'resume-game-button' : isStopLook ? 'stop-game-button' : 'start-game-button',
-    look: isStopLook ? 'stop' : isIdle && !isEnabled ? 'unavailable' : 'start',
-    isEnabled,
+    ...button,
     lane: spokenLane(card.device),
     label,
     tooltip: mayEdit ? `${label}\n${editHint(card)}` : label,
     spokenDetail: spokenDetail(card, mayEdit),
     busyAction,
+    onTap: isEnabled ? onTap : undefined,
+    onLongPress: isEnabled ? onLongPress : undefined,
+  };
+}
+
+function busyActionOf({ gameBusy, gameRunning, pendingAction }: CompactDeviceCardProps): CompactGameAction | undefined {
+  if (!gameBusy) return undefined;
+  return pendingAction ?? (gameRunning ? 'stopping' : 'starting');
+}
+
+type Button = Pick<
+  GameControl,
+  'testId' | 'look' | 'isEnabled' | 'correction' | 'onTap' | 'onLongPress' | 'isTapOnly' | 'finish'
+>;
+
+function buttonOf(card: CompactDeviceCardProps, busyAction: CompactGameAction | undefined): Button {
+  if (card.gamePaused) return resumeButton(card, busyAction);
+  return card.gameRunning ? stopButton(card, busyAction) : startButton(card, busyAction);
+}
+
+function resumeButton(card: CompactDeviceCardProps, busyAction: CompactGameAction | undefined): Button {
+  const may = permissions(card);
+  return {
+    testId: 'resume-game-button',
+    look: busyAction === 'stopping' ? 'stop' : 'start',
+    isEnabled: may.resume,
+    correction: undefined,
+    onTap: card.onResume,
+    onLongPress: undefined,
+    finish: busyAction ? undefined : { run: may.stop ? card.onStop : undefined },
+  };
+}
+
+function stopButton(card: CompactDeviceCardProps, busyAction: CompactGameAction | undefined): Button {
+  const isEnabled = permissions(card).stop;
+  const correction = busyAction ? undefined : card.correctionProgress;
+  return {
+    testId: 'stop-game-button',
+    look: 'stop',
+    isEnabled,
     correction: correction === undefined ? undefined : Math.min(Math.max(correction, 0), 1),
-    onTap: isEnabled ? (isPaused ? card.onResume : isRunning ? card.onStop : card.onStartDefaultGame) : undefined,
-    onLongPress: isEnabled && !isPaused ? (isRunning ? card.onEditLimits : card.onChooseGame) : undefined,
-    isTapOnly: isRunning && isEnabled && card.inDuel === true && !card.countingDown,
-    finish: isPaused && !busyAction ? { run: may.stop ? card.onStop : undefined } : undefined,
+    onTap: card.onStop,
+    onLongPress: card.onEditLimits,
+    isTapOnly: isEnabled && card.inDuel === true && !card.countingDown,
+    finish: undefined,
+  };
+}
+
+function startButton(card: CompactDeviceCardProps, busyAction: CompactGameAction | undefined): Button {
+  const isEnabled = permissions(card).start;
+  const isStopping = busyAction === 'stopping';
+  const isIdle = busyAction === undefined;
+  return {
+    testId: isStopping ? 'stop-game-button' : 'start-game-button',
+    look: isStopping ? 'stop' : isIdle && !isEnabled ? 'unavailable' : 'start',
+    isEnabled,
+    correction: undefined,
+    onTap: card.onStartDefaultGame,
+    onLongPress: card.onChooseGame,
+    finish: undefined,
   };
 }
 
