@@ -1,13 +1,9 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { MemoryLifecycle } from '@/platform/sim/memory/application';
 import { EquipmentUse } from './equipment-use';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 it('belongs to who looks at "Управление" or plays, and for a while after', () => {
   const lifecycle = new MemoryLifecycle();

@@ -1,17 +1,13 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { Broadcast } from '@/core/state';
 import type { KeloShotLimitDecreaseEvent } from '@/features/devices/domain';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { bleId } from '@/platform/ports';
 import { createMemoryPlatform } from '@/platform/sim/memory';
 import { mixed, shot } from '../testing/range-sounds';
 import { RangeShotSoundController } from './shot-sound-controller';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 const soon = (ms = 1) => vi.advanceTimersByTimeAsync(ms);
 

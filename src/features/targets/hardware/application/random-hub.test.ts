@@ -1,7 +1,8 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { weathers } from '@/platform/sim/weather';
 import { defaultTargetDemoSettings, TargetPlacement } from '../domain';
@@ -37,12 +38,7 @@ const deeds: Readonly<
   updateHub: (hub) => hub.firmware.updateHubFirmware(hubFirmware),
 };
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 it.each(seedsToPlay({ usual: 6 }))(
   'evening %i: whatever happens to hub and targets, the console shows them as they are in the end',

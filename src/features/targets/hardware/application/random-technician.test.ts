@@ -3,9 +3,10 @@ import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
 import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { refusal } from '@/core/api';
 import { hexUpper } from '@/core/bytes';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { type Weather, weathers } from '@/platform/sim/weather';
 import type { BoardPlace } from '../../application/target-management-controller';
@@ -86,12 +87,7 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   },
 };
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 class Evening {
   console!: ConsoleHub;

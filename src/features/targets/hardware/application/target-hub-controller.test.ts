@@ -1,8 +1,9 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { targetPackage } from '@sim/server/updates/target-package';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { TargetFrame } from '@/platform/hub-wire';
 import { bleId } from '@/platform/ports';
 import { TargetHubChoiceException, TargetLighting } from '../domain';
@@ -11,13 +12,8 @@ import { ConsoleHub } from '../testing/console-hub';
 
 const foreign = { structure: { hubSerials: ['KTH-0002'] } };
 let console: ConsoleHub;
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+withFakeTime();
+afterEach(() => outcome(console.end()));
 
 const addresses = (online = true) =>
   console.controller.targets.ordered

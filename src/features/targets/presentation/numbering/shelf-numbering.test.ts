@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { outcome } from '../../hardware/testing/connected-hub';
 import { ConsoleHub } from '../../hardware/testing/console-hub';
 import { ShelfNumbering } from './shelf-numbering';
@@ -6,8 +7,8 @@ import { ShelfNumbering } from './shelf-numbering';
 let console: ConsoleHub;
 let numbering: ShelfNumbering;
 
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   console = await ConsoleHub.open();
   numbering = new ShelfNumbering(console.controller);
   await outcome(numbering.start({ cabinet: 2, shelf: 1 }));
@@ -15,7 +16,6 @@ beforeEach(async () => {
 afterEach(async () => {
   numbering.dispose();
   await outcome(console.end());
-  vi.useRealTimers();
 });
 
 const counted = () => numbering.captures.map(({ address }) => address);

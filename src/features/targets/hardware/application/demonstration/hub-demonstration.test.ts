@@ -1,20 +1,18 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { defaultTargetDemoSettings as settings } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
 
 let console: ConsoleHub;
 
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   console = await ConsoleHub.open();
 });
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+afterEach(() => outcome(console.end()));
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 

@@ -3,6 +3,7 @@ import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { hex } from '@/core/bytes';
 import { sha256 } from '@/core/crypto';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { hubEventCodes, TargetHubOtaProgress } from '@/platform/hub-wire';
 import { HttpError } from '@/platform/ports';
 import { TargetFirmwareCatalog, type TargetFirmwareDeviceKind, TargetFirmwareRelease } from '../../domain';
@@ -34,8 +35,8 @@ const releases = {
 let console: ConsoleHub;
 let isSiteOut: boolean;
 
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   isSiteOut = false;
   const reachSite = () => {
     if (isSiteOut) throw new HttpError('network', 'no internet');
@@ -54,10 +55,7 @@ beforeEach(async () => {
     },
   });
 });
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+afterEach(() => outcome(console.end()));
 
 const file = (version: string) => files.get(version) ?? new Uint8Array();
 const end = (work: Promise<unknown>) => outcome(work, 300_000);

@@ -2,6 +2,7 @@ import { simulatedBootWord } from '@sim/hub/boot-word';
 import { newTarget } from '@sim/hub/seed-hub';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { TargetFirmwarePackage } from '../../domain';
 import { connectToSeedHub, outcome } from '../../testing/connected-hub';
 import type { SimulatedHub } from '../../testing/simulated-hub';
@@ -12,13 +13,12 @@ const old = { major: 1, minor: 17, patch: 0 };
 const updated = { major: 1, minor: 18, patch: 0 };
 
 let range: SimulatedHub;
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   range = await connectToSeedHub();
 });
 afterEach(() => {
   range.hub.switchPower(false);
-  vi.useRealTimers();
 });
 
 /** `during` runs when the stage that begins with these words does. */

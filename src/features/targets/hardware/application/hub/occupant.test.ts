@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { defaultTargetDemoSettings, type HubOccupation, hubOccupations, TargetPlacement } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
@@ -9,14 +10,11 @@ const storageMs = 50;
 const shelf = { cabinet: 1, shelf: 1 };
 
 let console: ConsoleHub;
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   console = await ConsoleHub.open({ recordTargetOperation: () => sleep(storageMs) });
 });
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+afterEach(() => outcome(console.end()));
 
 const works: Readonly<Record<string, (hub: TargetHubController) => Promise<unknown>>> = {
   'a demonstration': ({ demonstration }) => demonstration.startSequentialTargetDemo([1, 2], defaultTargetDemoSettings),

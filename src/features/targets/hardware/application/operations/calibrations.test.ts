@@ -1,20 +1,18 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { hexUpper } from '@/core/bytes';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import type { TargetSettingsData } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
 
 let console: ConsoleHub;
 
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   console = await ConsoleHub.open();
 });
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+afterEach(() => outcome(console.end()));
 
 const settingsOf = async (address: number) => {
   const { configuration } = (await outcome(

@@ -1,19 +1,17 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { TargetPlacement } from '../../domain';
 import { outcome } from '../../testing/connected-hub';
 import { ConsoleHub } from '../../testing/console-hub';
 
 let console: ConsoleHub;
 
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   console = await ConsoleHub.open();
 });
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+afterEach(() => outcome(console.end()));
 
 const at = (cabinet: number, shelf: number, position: number) => new TargetPlacement({ cabinet, shelf, position });
 const placeOf = (address: number) => console.controller.targets.nodes.get(address)?.placement?.key;

@@ -1,9 +1,10 @@
 import { newTarget } from '@sim/hub/seed-hub';
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { refusal } from '@/core/api';
 import { hexUpper } from '@/core/bytes';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { weathers } from '@/platform/sim/weather';
 import type { UntoldPlaces } from '../../../application/untold-places';
@@ -51,12 +52,7 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
 
 const hung = (boards: readonly VirtualTarget[]) => boards.filter(({ address }) => address > 0);
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 it.each(seedsToPlay({ usual: 4 }))(
   'range %i: what is said to be done outlives a loss of power, and console and server know where every board hangs',

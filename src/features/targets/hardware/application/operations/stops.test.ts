@@ -2,6 +2,7 @@ import { newTarget } from '@sim/hub/seed-hub';
 import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { hearLog } from '@/features/range/testing/random-play';
 import { weathers } from '@/platform/sim/weather';
 import { defaultTargetDemoSettings } from '../../domain';
@@ -10,8 +11,8 @@ import { ConsoleHub } from '../../testing/console-hub';
 import { stoppingStage } from '../demonstration/demo-status-text';
 
 let console: ConsoleHub;
+withFakeTime();
 beforeEach(async () => {
-  vi.useFakeTimers();
   hearLog();
   console = new ConsoleHub({ weather: weathers.ordinary });
   const { controller, range } = console;
@@ -26,10 +27,7 @@ beforeEach(async () => {
   controller.start();
   await console.until(() => controller.link.phase === 'ready');
 });
-afterEach(async () => {
-  await outcome(console.end());
-  vi.useRealTimers();
-});
+afterEach(() => outcome(console.end()));
 
 const situations: Readonly<Record<string, (console: ConsoleHub) => unknown>> = {
   'the targets are read anew': ({ controller }) => controller.targets.refreshInventory(),

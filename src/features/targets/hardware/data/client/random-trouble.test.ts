@@ -1,8 +1,9 @@
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import { BlePairingReconnectRequiredException, BlePairingRecoveryRequiredException } from '@/core/bluetooth/pairing';
 import { FormatError, StateError, TimeoutError } from '@/core/errors';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { weathers } from '@/platform/sim/weather';
 import type { TargetHubSession } from '../../data/client/hub-session';
@@ -11,12 +12,7 @@ import { outcome } from '../../testing/connected-hub';
 import { endTroubles, hubTroubles } from '../../testing/hub-troubles';
 import { SimulatedHub } from '../../testing/simulated-hub';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 const troubles: typeof hubTroubles = {
   ...hubTroubles,

@@ -1,7 +1,8 @@
 import type { Peripheral, ServedCharacteristic } from '@sim/radio/peripheral';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { messageOf } from '@/core/errors';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { hubCapabilities, hubGatt } from '@/platform/hub-wire';
 import { bleId } from '@/platform/ports';
 import { TargetHubChoiceException } from '../../domain';
@@ -10,12 +11,7 @@ import { deviceText, fastChannel, type HubMake, HubPeripheral, pairingStatus } f
 import { transportTo } from '../../testing/simulated-hub';
 import { allRejected, severalHubs } from './candidates';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 function place(...hubs: readonly Peripheral[]) {
   const way = transportTo(hubs);

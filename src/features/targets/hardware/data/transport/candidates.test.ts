@@ -1,16 +1,12 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { bleId } from '@/platform/ports';
 import { CandidateMemory, severalHubs } from './candidates';
 
 const hub = (id: string) => ({ remoteId: bleId(id), name: '' });
 const hubs = [hub('B'), hub('A'), hub('C')];
 
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 function memory({ boards = [] as string[], bound = true } = {}): CandidateMemory {
   return new CandidateMemory({

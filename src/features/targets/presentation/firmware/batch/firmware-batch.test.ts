@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { elapsed, remaining } from '@/core/text';
 import { instantFromMs } from '@/core/time/instant';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { bleId } from '@/platform/ports';
 import { FirmwareSiteException, TargetFirmwareRelease, TargetHubException } from '../../../hardware/domain';
 import { FakeTargetHub, hubSession, targetNode } from '../../../hardware/testing/fake-target-hub';
@@ -8,8 +9,7 @@ import { BatchProgress, stageOf } from './batch-progress';
 import { availableBatch, type FirmwareBatch, isStillAvailable } from './firmware-batch';
 import { installBatch } from './install-batch';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+withFakeTime();
 
 const release = (kind: 'target' | 'hub', version: string) =>
   new TargetFirmwareRelease({
