@@ -91,7 +91,10 @@ it.each(['createAndStart', 'createAndStartOffline'] as const)(
     await tablet.shoot(1, 2);
     for (const address of [3, 4]) await tablet.shoot(2, address);
     await end();
-    const said = ['Победитель не определён', 'Target Hub не на связи. Попадания засчитаются, когда он вернётся.'];
+    const said = [
+      'Победитель не определён',
+      'Target Hub не на связи. Попадания засчитаются, когда он вернётся, если он не на другом планшете.',
+    ];
     expect(await final()).toEqual(said);
     await done(tablet.user.reconnect());
     await tablet.crash();
@@ -138,7 +141,7 @@ async function playWithoutHub(): Promise<string> {
   const id = await end();
   expect(await final()).toEqual([
     'Победитель не определён',
-    'Target Hub не на связи. Попадания засчитаются, когда он вернётся.',
+    'Target Hub не на связи. Попадания засчитаются, когда он вернётся, если он не на другом планшете.',
   ]);
   await passTime(60_000);
   return id;
@@ -231,6 +234,9 @@ it('a duel without a standing target says so before it begins, and names nobody'
   await tablet.shoot(1, 1);
   await tablet.shoot(2, 2);
   expect(await final()).toEqual(['Привод 1 победил · 1 очков']);
+  expect(toHit.isHubAway).toBe(false);
+  tablet.hub?.switchPower(false);
+  await until(() => toHit.isHubAway, 'a hub that is missed');
 });
 
 it('a duel at a location without targets names nobody, also after a restart', async () => {

@@ -14,7 +14,14 @@ interface Note {
 
 const promise = 'Оба привода стреляют по одной мишени. Выбирать мишень сейчас не нужно.';
 
-function targetNote(count: TargetsToHit['count']): Note {
+function targetNote({ count, isHubAway }: TargetsToHit): Note {
+  if (isHubAway) {
+    return {
+      title: 'TARGET HUB НЕ НА СВЯЗИ',
+      text: 'Выключен, далеко или на другом планшете. Выстрелы посчитаем, а попадания могут не засчитаться.',
+      isWarning: true,
+    };
+  }
   if (count?.all === 0) {
     return {
       title: 'МИШЕНЕЙ НЕТ',
@@ -36,7 +43,7 @@ function targetNote(count: TargetsToHit['count']): Note {
 
 /** What the two will shoot at. */
 export function SharedTargetNote({ targets }: { targets: TargetsToHit }) {
-  const { title, text, isWarning = false } = targetNote(useNotifier(targets).count);
+  const { title, text, isWarning = false } = targetNote(useNotifier(targets));
   const Icon = isWarning ? WarningIcon : AdsClickIcon;
   return (
     <Box data-testid="duel-shared-target-note" sx={{ display: 'flex', gap: 1.5, alignItems: 'center', px: 0.5 }}>

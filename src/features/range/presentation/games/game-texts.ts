@@ -81,7 +81,9 @@ export function missingHits(tally: HitTally = completeTally): readonly string[] 
   const { nothingToHit, untold, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
-    ...(isHubAwaited ? ['Target Hub не на связи. Попадания засчитаются, когда он вернётся.'] : []),
+    ...(isHubAwaited
+      ? ['Target Hub не на связи. Попадания засчитаются, когда он вернётся, если он не на другом планшете.']
+      : []),
     ...(untold > 0 && !isHubAwaited
       ? [`Не проверено: ${count(untold, ...shotsWord)}. Target Hub был не на связи.`]
       : []),
