@@ -149,7 +149,10 @@ export class LocationTargets {
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
       isInUse: () => (equipmentUse.isWanted && !this.offeredHub.isLeftToOthers) || this.isHubOwed,
-      recordTargetOperation: (event) => this.reports.record(event),
+      recordTargetOperation: (event) => {
+        this.offeredHub.used();
+        return this.reports.record(event);
+      },
     });
   }
 

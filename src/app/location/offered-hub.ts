@@ -7,6 +7,10 @@ const pausesMs = [20_000, 60_000, 300_000, 1_800_000];
 const offeredMs = 10_000;
 /** Somebody else has worked with it meanwhile, and has lost it just now. */
 const goneMs = 30_000;
+/** When nobody has taken it by then, it is not missed anywhere. */
+const mostInVain = 2;
+/** Whoever has just worked with a target looks at it, and goes on. */
+const inHandMs = 120_000;
 
 interface Sources {
   readonly link: Pick<TargetHub['link'], 'session'> & { followUse(): void };
@@ -27,6 +31,7 @@ export class OfferedHub {
   private isOffered = false;
   private offers = 0;
   private lostAtMs = 0;
+  private usedAtMs = Number.NEGATIVE_INFINITY;
   private wasHere = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -45,16 +50,18 @@ export class OfferedHub {
 
   /** The hub is here, and nobody works with it. */
   get isSpare(): boolean {
-    return this.sources.link.session !== undefined && !this.sources.isAtWork();
+    return this.sources.link.session !== undefined && !this.isAtWork;
+  }
+
+  /** Somebody has done something to the hub or a target. */
+  used(): void {
+    this.usedAtMs = performance.now();
   }
 
   /** For each change of the link, and of the games here. */
   follow(): void {
-    if (this.isOffered && this.sources.isAtWork()) this.takeBack();
-    const isHere = this.sources.link.session !== undefined;
-    if (isHere && !this.wasHere && performance.now() - this.lostAtMs > goneMs) this.offers = 0;
-    if (!isHere && this.wasHere) this.lostAtMs = performance.now();
-    this.wasHere = isHere;
+    if (this.isOffered && this.isAtWork) this.takeBack();
+    this.followLink();
     if (this.timer === undefined && this.isVisitors)
       this.after(delayAt(pausesMs, this.offers), () => this.offerAgain());
   }
@@ -70,6 +77,19 @@ export class OfferedHub {
 
   dispose(): void {
     clearTimeout(this.timer);
+  }
+
+  private followLink(): void {
+    const isHere = this.sources.link.session !== undefined;
+    if (isHere === this.wasHere) return;
+    this.wasHere = isHere;
+    if (!isHere) this.lostAtMs = performance.now();
+    else if (performance.now() - this.lostAtMs > goneMs) this.offers = 0;
+    else if (this.offers >= mostInVain) this.sources.home.move(true);
+  }
+
+  private get isAtWork(): boolean {
+    return this.sources.isAtWork() || performance.now() - this.usedAtMs < inHandMs;
   }
 
   private get isVisitors(): boolean {

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
+import { targetCommands } from '@/platform/hub-wire';
 import { weathers } from '@/platform/sim/weather';
 import { WholeConsole } from '../whole-console';
 
@@ -76,6 +77,35 @@ it('the hub goes to the counter that works as soon as nobody works at the other 
   first.user.equipmentUse.set('look', false);
   await until(() => isReady(second), 'the hub at the second counter');
   expect([isReady(first), hub.radio.connected]).toEqual([false, true]);
+});
+
+it('a phone stops offering the hub that nobody misses', async () => {
+  await first.withHub();
+  await openSecond();
+  await passTime(15_000);
+  await first.die();
+  await until(() => isReady(second), 'the hub');
+  await passTime(150_000);
+  for (let minute = 0; minute < 40; minute += 0.1) {
+    await passTime(6000);
+    expect(isReady(second), `after ${minute} minutes`).toBe(true);
+  }
+});
+
+it('whoever works with the targets keeps the hub until he is done, though it is rather for the counter', async () => {
+  await first.withHub();
+  await openSecond();
+  await passTime(15_000);
+  await withoutBluetooth(first, 10_000);
+  const { commands } = second.location.targets.hub.targets;
+  for (let time = 0; time < 5; time += 1) {
+    await until(() => isReady(second), 'the hub');
+    await done(commands.runTargetCommand(1, targetCommands.raise));
+    await passTime(60_000);
+    expect([first, second].map(isReady)).toEqual([false, true]);
+  }
+  await passTime(120_000);
+  expect([first, second].map(isReady)).toEqual([true, false]);
 });
 
 it('whoever only looks leaves the hub to a duel elsewhere, and has it back at once to play', async () => {

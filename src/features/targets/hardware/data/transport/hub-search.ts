@@ -75,8 +75,13 @@ async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<Omit<Fo
   try {
     await attempt.run(resumeBoardFleet);
     const isKnown = ble.searches || ble.hasChosen('targetHub');
-    const patience = { everyMs: lookEveryMs, withinMs: isKnown ? scanMs : recallMs };
-    const chosen = await attempt.run(() => pollUntil(() => chosenOf(heard, search), patience));
+    const look = (withinMs: number) =>
+      attempt.run(() => pollUntil(() => chosenOf(heard, search), { everyMs: lookEveryMs, withinMs }));
+    const chosen = await look(isKnown ? scanMs : recallMs).catch((error) => {
+      // It has come back in the last moment, and is still left to others.
+      if (error instanceof TimeoutError && heard.present.length > 0) return look(hesitationMs + gatherMs);
+      throw error;
+    });
     return { ...chosen, appearedAtMs: memory.appearedAtMs(heard.sinceMs) };
   } catch (error) {
     throw error instanceof TimeoutError ? silenceOf(search) : error;
