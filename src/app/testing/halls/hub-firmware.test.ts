@@ -1,7 +1,7 @@
 import { hubImage } from '@sim/server/updates/hub-image';
 import { targetPackage } from '@sim/server/updates/target-package';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
@@ -14,8 +14,8 @@ let technician: WholeConsole;
 const hubOf = (tablet: WholeConsole) => tablet.location.targets.hub;
 const isReady = (tablet: WholeConsole) => hubOf(tablet).link.phase === 'ready';
 
+withFakeTime();
 beforeEach(async () => {
-  fakeTime();
   counter = await WholeConsole.signedIn('operator');
   counter.weather = weathers.ordinary;
   await counter.withHub();
@@ -29,7 +29,6 @@ beforeEach(async () => {
 afterEach(async () => {
   await Promise.allSettled([counter.end(), technician.end()]);
   counter.hub?.switchPower(false);
-  vi.useRealTimers();
 });
 
 /** Acts once, as soon as the installation shows this stage. */

@@ -1,6 +1,6 @@
 import type { VirtualHub } from '@sim/hub/virtual-hub';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { targetCommands } from '@/platform/hub-wire';
@@ -11,22 +11,18 @@ import { WholeConsole } from '../whole-console';
 let first: WholeConsole;
 let second: WholeConsole;
 
+withFakeTime();
 beforeEach(async () => {
-  fakeTime();
   first = await WholeConsole.signedIn('operator');
   first.weather = weathers.ordinary;
 });
 afterEach(async () => {
   await Promise.allSettled([first.end(), second.end()]);
   first.hub?.switchPower(false);
-  vi.useRealTimers();
 });
 
-async function openSecond({ isUsed = true } = {}): Promise<void> {
-  second = new WholeConsole(first);
-  second.showsEquipment = isUsed;
-  await second.signIn('owner');
-  await second.atLocation('loc_arena');
+async function openSecond(): Promise<void> {
+  second = await WholeConsole.signedIn('owner', first);
 }
 
 const isReady = (tablet: WholeConsole) => tablet.location.targets.hub.link.phase === 'ready';
@@ -60,7 +56,8 @@ it.each(Object.keys(troubles).flatMap((trouble) => others.map((other) => [troubl
   'the counter that had the hub first has it again when %s, beside a phone that %s',
   async (trouble, other) => {
     const hub = await first.withHub();
-    await openSecond({ isUsed: other === 'looks at the lanes' });
+    await openSecond();
+    second.user.equipmentUse.set('look', other === 'looks at the lanes');
     for (let time = 0; time < 5; time += 1) {
       await passTime(45_000 + 1300 * time);
       expect([first, second].map(isReady)).toEqual([true, false]);
