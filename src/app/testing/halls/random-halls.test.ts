@@ -129,8 +129,9 @@ class Evening {
   }
 
   async check(): Promise<void> {
-    const { hall, onlooker } = this;
+    const { hall, onlooker, staff } = this;
     expect(onlooker.problems, 'players who lost their guns').toEqual([]);
+    expect(staff.problems, 'what was not so').toEqual([]);
     requireRest(hall);
     requireTrueBooks(hall);
     await requireTrueResults(hall);

@@ -16,6 +16,8 @@ const usualDeeds = Object.entries({ shoot: 16, sell: 8, duel: 8, stop: 4, resume
 
 /** The people behind the counters, and whatever happens to their tablets and to the equipment. */
 export class Staff {
+  /** What somebody was told, and was not so. */
+  readonly problems: string[] = [];
   private readonly hall: Hall;
   private readonly random: SeedRandom;
 
@@ -94,9 +96,18 @@ export class Staff {
       },
       // It may be one of a duel.
       'take over': () => gun?.playedElsewhere && this.stop(numbers, () => lanes.takeOver(gun)),
-      'stop all': () =>
-        this.stop(numbers, () => lanes.emergencyStopAll('operator_stop_all').finally(() => lanes.resumeCommands())),
+      'stop all': () => this.stopAll(counter),
     };
+  }
+
+  /** Who reads that everything is stopped looks only where he was told that nobody knows. */
+  private async stopAll({ name, lanes }: Counter): Promise<void> {
+    const { hall } = this;
+    const stopping = () => lanes.emergencyStopAll('operator_stop_all').finally(() => lanes.resumeCommands());
+    const unknown = await this.stop(numbers, stopping);
+    const live = numbers.filter((number) => hall.isLive(number));
+    const unsaid = live.filter((number) => !unknown.some(({ laneNumber }) => laneNumber === number));
+    if (unsaid.length > 0) this.problems.push(`${name} says that all is stopped, and ${unsaid} is live`);
   }
 
   private async sell(counter: Counter, number: number): Promise<void> {
@@ -139,12 +150,12 @@ export class Staff {
     }
   }
 
-  private async stop(asked: readonly number[], stop: () => Promise<unknown>): Promise<void> {
+  private async stop<T>(asked: readonly number[], stop: () => Promise<T>): Promise<T> {
     const note = () => {
       for (const number of asked) this.hall.stopAsked.set(number, performance.now());
     };
     note();
-    await stop().finally(note);
+    return stop().finally(note);
   }
 
   // --- Targets
