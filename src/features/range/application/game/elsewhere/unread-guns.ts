@@ -102,8 +102,8 @@ export class UnreadGuns {
     try {
       const shots = await this.record(serverDeviceId, game.detail, board);
       game.found?.(shots);
-      this.games.delete(serverDeviceId);
       this.failures.delete(serverDeviceId);
+      if (this.games.get(serverDeviceId) === game) await this.forget(serverDeviceId);
     } catch (error) {
       logFailure('read the last shots of an ended game', error);
       this.surroundings.changed();
@@ -116,9 +116,15 @@ export class UnreadGuns {
     this.follow();
   }
 
+  private async forget(serverDeviceId: string): Promise<void> {
+    this.games.delete(serverDeviceId);
+    const key = this.surroundings.keyOf(serverDeviceId);
+    if (key !== undefined) await this.collaborators.activeGameStore.clear(key);
+  }
+
   /** Gives how many. */
   private async record(serverDeviceId: string, detail: RangeGameDetail, board: KeloDeviceSnapshot): Promise<number> {
-    const { activeGameStore, fleet, serverClock } = this.collaborators;
+    const { fleet, serverClock } = this.collaborators;
     const ownershipKey = this.surroundings.keyOf(serverDeviceId);
     if (ownershipKey === undefined) return 0;
     const { game } = detail;
@@ -132,7 +138,6 @@ export class UnreadGuns {
       const shot = { batteryMv: batteryMv(board), detail, serverDeviceId };
       await Promise.all(ofGame.map((event) => recorder.recordSourceShot({ ...shot, event })));
       await recorder.forgetGame(game.id);
-      await activeGameStore.clear(ownershipKey);
       if (ofGame.length > 0) records.announceLocal();
       return ofGame.length;
     } finally {
