@@ -32,6 +32,11 @@ export function requireTrueBooks(hall: Hall): void {
   expect(sales.length, 'games on the server').toBeGreaterThanOrEqual(hall.sold);
   const given = (serverDeviceId: string) => hall.corrected.get(Number(serverDeviceId.slice(-1))) ?? 0;
   requireWhatWasSold(sales, shots, { lost: () => Infinity, given });
+  const free = sales.filter(({ id, status }) => status === 'cancelled' && shots.some(({ gameId }) => gameId === id));
+  expect(
+    free.map(({ id, endReason }) => `${id} ${endReason}`),
+    'games that were played for nothing',
+  ).toEqual([]);
   const deviceOf = new Map(sales.flatMap(({ lanes }) => lanes.map(({ id, deviceId }) => [id, deviceId])));
   for (const [number, { readable, owed }] of hall.weapons) {
     const counted = shots.filter(({ laneId }) => deviceOf.get(laneId) === `dev_${number}`).length;
