@@ -12,6 +12,7 @@ import { RangeGameOperationGate } from '@/features/range/application/game/operat
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
+import { withUnread } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeStatisticsController } from '@/features/statistics/application/statistics-controller';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
@@ -62,7 +63,8 @@ export class LocationRuntime {
     const { session } = run;
     const { clock } = run.platform;
     this.targets = new LocationTargets({ ...needs, ...place });
-    this.hits = byAnyId(this.targets.hits, needs.offline);
+    const unreadShotsOf = (gameId: string) => this.laneGames.unreadShotsOf(gameId);
+    this.hits = byAnyId(this.targets.hits, needs.offline, unreadShotsOf);
     this.laneGames = new RangeLaneGamesController({
       retainTargetSourceShot: this.targets.retainTargetSourceShot,
       activeGameStore: run.activeGameStore,
@@ -197,7 +199,11 @@ export class LocationRuntime {
 }
 
 /** A game that was played on this tablet has another id at the server, and its hits are counted under the first one. */
-function byAnyId(hits: HitCounting, offline: Pick<RangeOfflineCoordinator, 'playedAs'>): HitCounting {
+function byAnyId(
+  hits: HitCounting,
+  offline: Pick<RangeOfflineCoordinator, 'playedAs'>,
+  unreadShotsOf: (gameId: string) => Readonly<Record<string, number>>,
+): HitCounting {
   const firstId = (gameId: string) => offline.playedAs(gameId) ?? gameId;
   return {
     get version() {
@@ -205,6 +211,9 @@ function byAnyId(hits: HitCounting, offline: Pick<RangeOfflineCoordinator, 'play
     },
     listen: (listener) => hits.listen(listener),
     isCounting: (gameId) => hits.isCounting(gameId) || hits.isCounting(firstId(gameId)),
-    tallyOf: (gameId) => hits.tallyOf(firstId(gameId)),
+    tallyOf: (gameId) => {
+      const tally = hits.tallyOf(firstId(gameId));
+      return tally && withUnread(tally, unreadShotsOf(gameId));
+    },
   };
 }

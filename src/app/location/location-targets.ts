@@ -285,6 +285,7 @@ export class LocationTargets {
     // The boards of an earlier run's games may still hold shots.
     shotsStoredUntilUs: () =>
       this.areGamesKnown ? Math.min(...this.allGames.map((game) => game.shotsStoredUntilUs)) : Number.NEGATIVE_INFINITY,
+    areShotsAwaited: () => this.games?.areLastShotsAwaited === true,
   };
 
   private get allGames(): readonly RangeGameOrchestrator[] {

@@ -35,6 +35,16 @@ export const completeTally: HitTally = {
   uncounted: {},
 };
 
+/** `unread`: shots by lane of which nobody has heard yet. Each may have hit. */
+export function withUnread(tally: HitTally, unread: Readonly<Record<string, number>>): HitTally {
+  const uncounted = { ...tally.uncounted };
+  for (const [laneId, shots] of Object.entries(unread)) {
+    const { least, most } = uncounted[laneId] ?? { least: 0, most: 0 };
+    uncounted[laneId] = { least, most: most + shots };
+  }
+  return { ...tally, uncounted };
+}
+
 /**
  * `open`: whoever was named might not have won. `elsewhere`: another console has counted the hits, and that one alone knows
  * whether the score lacks any.

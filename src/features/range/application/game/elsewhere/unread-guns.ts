@@ -1,7 +1,8 @@
 import { delayAt, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
+import { addMs } from '@/core/time/instant';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
-import { RangeGameDetail } from '@/features/range/domain';
+import { RangeGameDetail, type RangeServerGameLane } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox, UnreadGun } from '../collaborators';
 import { GameRecords } from '../parts/game-records';
 import { batteryMv } from '../shots/recorder/counter-reading';
@@ -18,6 +19,7 @@ interface EndedGame extends Partial<Pick<UnreadGun, 'found'>> {
   readonly detail: RangeGameDetail;
 }
 
+const awaitedForMs = 3_600_000;
 /** Each attempt keeps the gun from others for a moment. */
 const retryPausesMs = [10_000, 60_000, 300_000, 1_800_000];
 
@@ -79,6 +81,18 @@ export class UnreadGuns {
   get missed(): ReadonlySet<string | null> {
     const missed = [...this.games].filter(([serverDeviceId]) => !this.tried.has(serverDeviceId));
     return new Set(missed.flatMap(([, { detail }]) => detail.lanes.map(({ serialNumber }) => serialKey(serialNumber))));
+  }
+
+  /** Of a game that is over, by lane: so many shots it may get yet. */
+  mostShotsOf(gameId: string): Readonly<Record<string, number>> {
+    const ofGame = [...this.games.values()].filter(({ detail }) => detail.game.id === gameId);
+    return Object.fromEntries(ofGame.flatMap(({ detail }) => detail.lanes.map((lane) => [lane.id, mostUnread(lane)])));
+  }
+
+  /** Soon enough for somebody to remember what they hit. */
+  get areAwaited(): boolean {
+    const since = addMs(this.collaborators.serverClock.nowUtc(), -awaitedForMs);
+    return [...this.games.values()].some(({ detail }) => (detail.game.endedAt ?? since) > since);
   }
 
   /** For each change of a board. */
@@ -144,4 +158,8 @@ export class UnreadGuns {
       recorder.dispose();
     }
   }
+}
+
+function mostUnread({ effectiveShotLimit, shotLimit, shotsCount }: RangeServerGameLane): number {
+  return Math.max(0, (effectiveShotLimit ?? shotLimit ?? Number.POSITIVE_INFINITY) - shotsCount);
 }

@@ -1,5 +1,5 @@
 import { unawaited } from '@/core/log';
-import { GameStatus, type RangeGameDetail, RangeServerGame } from '@/features/range/domain';
+import { GameStatus, type RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import type { GameEnd } from '../parts/game-ends';
 import { settleCorrection } from '../play/open-correction';
@@ -151,5 +151,8 @@ async function keepUnreadGuns(game: GameRuntime, detail: RangeGameDetail, absent
   const ended = new RangeServerGame({ ...detail.game, endedAt });
   const unread = detail.lanes.filter(({ deviceId }) => absent.includes(deviceId) && !game.captures.isRead(deviceId));
   const found = (shots: number) => game.played.findShots(ended.id, shots);
-  for (const lane of unread) await keepUnreadGun({ game: ended, lane, ownershipKey, found });
+  for (const lane of unread) {
+    const known = new RangeServerGameLane({ ...lane, shotsCount: game.captures.recordedShots(lane.deviceId) });
+    await keepUnreadGun({ game: ended, lane: known, ownershipKey, found });
+  }
 }

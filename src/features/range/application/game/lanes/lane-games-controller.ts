@@ -129,6 +129,16 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return this.lanes.games.lanesInPlay;
   }
 
+  /** Of a game that is over, by lane: so many shots it may get yet. */
+  unreadShotsOf(gameId: string): Readonly<Record<string, number>> {
+    return this.lanes.games.unreadGuns.mostShotsOf(gameId);
+  }
+
+  /** Of a game that ended a short while ago without its gun. */
+  get areLastShotsAwaited(): boolean {
+    return this.lanes.games.unreadGuns.areAwaited;
+  }
+
   /** By serial number. */
   get boardsInPlay() {
     return state.boardsInPlay(this.lanes);

@@ -38,6 +38,8 @@ export interface GamesInPlay {
   isActive(gameId: string): boolean;
   /** Every shot that was fired by then on a board in play has been kept. By the running clock. */
   shotsStoredUntilUs(): number;
+  /** A gun was away when its game ended, and brings its last shots later. */
+  areShotsAwaited(): boolean;
 }
 
 interface HitsOptions {
@@ -333,6 +335,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   private async forgetUseless(): Promise<void> {
     const { journal, clock, games } = this.options;
+    if (games.areShotsAwaited()) return;
     const falls = journal.evidence.forgetUseless(Math.min(games.shotsStoredUntilUs(), clock.nowUs));
     if (falls.length > 0) await this.options.store.keep({ without: { falls } });
   }
