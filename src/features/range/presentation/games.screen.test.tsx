@@ -23,6 +23,8 @@ class PlayedDuel extends ChangeNotifier {
   isBusy = false;
   absentBoards = [];
   hasShots = false;
+  unblockedBoards: readonly string[] = [];
+  readonly leftForServerDevice = () => undefined;
   elapsedMilliseconds = 61_000;
   readonly refreshActiveGameScoreboard = vi.fn(async () => undefined);
   readonly restoreActiveGame = vi.fn(async () => undefined);
@@ -181,6 +183,18 @@ it('a duel without the internet says when its winner will be known', async () =>
     orchestrator.enter(phase);
     await expect.element(page.getByText('Победитель станет известен, когда он вернётся.')).toBeVisible();
   }
+});
+
+it('whoever ends a duel reads whether its guns can still fire', async () => {
+  const { duels, orchestrator } = controllers();
+  const lanes = [lane(1, 0), lane(2, 0)];
+  orchestrator.activeGame = new RangeGameDetail({ ...orchestrator.activeGame, lanes });
+  orchestrator.unblockedBoards = lanes.slice(1).map(({ deviceId }) => deviceId);
+  await draw(<RangeGamesScreen {...duels} launchEnabled />);
+  orchestrator.enter('finishing');
+  await expect.element(page.getByTestId('stopped-guns')).toHaveTextContent('рубеж 2. Оружие там может стрелять');
+  orchestrator.unblockedBoards = [];
+  await expect.element(page.getByTestId('stopped-guns')).toHaveTextContent('Оружие заблокировано');
 });
 
 it('nobody is named the winner of a duel while its hits are being counted', async () => {

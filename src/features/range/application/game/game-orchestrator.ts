@@ -171,6 +171,11 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.boards.absent;
   }
 
+  /** The same of those that have not confirmed a stop. */
+  get unblockedBoards(): readonly string[] {
+    return this.game.boards.unblocked;
+  }
+
   /** Somebody has fired, and pays for it, whatever becomes of the game. */
   get hasShots(): boolean {
     const { played, captures } = this.game;

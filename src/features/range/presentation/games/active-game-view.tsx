@@ -10,6 +10,7 @@ import { ClockCard } from './clock-card';
 import { GameControls, type ShownControls } from './game-controls';
 import { phaseLabels } from './game-texts';
 import { LaneRows } from './lane-row';
+import { StoppedGuns } from './stopped-guns';
 import { WinnerLater } from './winner-later';
 
 interface ActiveGameViewProps {
@@ -22,12 +23,14 @@ interface ActiveGameViewProps {
 
 /** The running game over several lanes: its clock, who leads, and what the operator may do with it. */
 export function ActiveGameView({ orchestrator, detail, control, isServerAway }: ActiveGameViewProps) {
-  const { phase, errorMessage } = orchestrator;
+  const { phase, errorMessage, isPauseRequested } = orchestrator;
+  const isStopping = phase === 'finishing' || (phase === 'running' && isPauseRequested);
   return (
     <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <Header detail={detail} phase={phase} label={phaseLabel(orchestrator)} />
         <ClockCard orchestrator={orchestrator} />
+        {isStopping && <StoppedGuns orchestrator={orchestrator} />}
         {errorMessage && (
           <Alert data-testid="active-game-error" severity="error" variant="outlined">
             {errorMessage}

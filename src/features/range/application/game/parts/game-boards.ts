@@ -202,6 +202,11 @@ export class GameBoards {
     return this.lanes.filter(({ deviceId }) => !isConnected(this.of(deviceId))).map(({ deviceId }) => deviceId);
   }
 
+  /** Those whose gun may still fire, for all that it has told. */
+  get unblocked(): readonly string[] {
+    return this.lanes.filter(({ deviceId }) => !isConfirmedZero(this.of(deviceId))).map(({ deviceId }) => deviceId);
+  }
+
   /** For a game that ends without some of its boards. */
   async lockPresent(): Promise<void> {
     const { absent } = this;
