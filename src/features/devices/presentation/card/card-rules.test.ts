@@ -153,6 +153,11 @@ describe('the line under a board', () => {
     expect(inlineStatus(card(device, { pendingAction: 'stopping', ...props }))).toMatchObject({ message });
   });
 
+  it('promises nothing of a start whose board has gone meanwhile: its gun may be live', () => {
+    const lost = card({ phase: 'reconnectWaiting' }, { awaitingHardwareRecovery: true, pendingAction: 'starting' });
+    expect(inlineStatus(lost)).toMatchObject({ detail: 'Оружие может стрелять · ждём ответа платы' });
+  });
+
   it('tells between two attempts what a stopped game waits for, since a full tablet needs a person', () => {
     const full = 'Память планшета заполнена. Освободите место.';
     const detail = (recoveryRuns: boolean, phase: 'ready' | 'readingInfo' = 'ready') =>

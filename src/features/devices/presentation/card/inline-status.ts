@@ -83,8 +83,7 @@ function pairing({ device, onRetryPairing }: CompactDeviceCardProps): InlineStat
 function lastingStop({ pendingAction, stopDelay, device }: CompactDeviceCardProps): InlineStatus {
   if (pendingAction !== 'stopping' || (isConnected(device) && !stopDelay)) return undefined;
   if (!isConfirmedZero(device)) {
-    const detail = 'Оружие может стрелять · ждём ответа платы';
-    return { ...command, tone: 'error', message: 'Остановка ещё не подтверждена', detail };
+    return { ...command, tone: 'error', message: 'Остановка ещё не подтверждена', detail: mayFire };
   }
   if (stopDelay !== 'hangs') {
     return { ...command, tone: 'info', message: 'Оружие заблокировано · считываем последние выстрелы…' };
@@ -93,6 +92,7 @@ function lastingStop({ pendingAction, stopDelay, device }: CompactDeviceCardProp
   return { ...command, tone: 'warning', message: 'Оружие заблокировано, итог не сохранён', detail };
 }
 
+const mayFire = 'Оружие может стрелять · ждём ответа платы';
 const command = { slot: 'game-action', testId: 'lane-game-action-status', isBusy: true } as const;
 
 /** Nobody may take the lane for a stopped one: for all that is known its gun keeps its limits until it is in reach. */
@@ -137,14 +137,15 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
 }
 
 function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
-  const { device, waitsForLanes, gameError, recoveryRuns, mayNeedChoice } = card;
+  const { device, waitsForLanes, gameError, recoveryRuns, mayNeedChoice, pendingAction } = card;
   if (device.takenElsewhere && !isConnected(device)) {
     return { message: 'Плату взял другой планшет', detail: 'Игра отсюда сохранена' };
   }
   if (mayNeedChoice) {
     return { message: 'Нет связи с платой · игра сохранена', detail: 'Включите её или нажмите «Найти плату»' };
   }
-  const detail = 'Игра сохранена · продолжим после подключения';
+  // Of a start nobody knows yet whether the gun has heard it.
+  const detail = pendingAction === 'starting' ? mayFire : 'Игра сохранена · продолжим после подключения';
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
   // Between two attempts: the tablet may be full, and only a person can help that. The one before its board was back says no more.

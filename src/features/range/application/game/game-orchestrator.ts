@@ -26,7 +26,7 @@ import {
 import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
 import { readFinalScore, refreshActiveGameScoreboard } from './play/scoreboard';
-import { isStopOfAll, isWantedStopped, type StopReason } from './recovery';
+import { isStopOfAll, type StopReason, stopRule } from './recovery';
 import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
 import { leaveGameEndedElsewhere, restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
@@ -157,7 +157,7 @@ export class RangeGameOrchestrator extends ChangeNotifier {
   /** Somebody has stopped it, and nobody knows yet that its boards are. */
   get isStopOutstanding(): boolean {
     const { stopsFor } = this.game.recovery;
-    return stopsFor !== undefined && (isWantedStopped(stopsFor) || this.game.isEnding);
+    return stopsFor !== undefined && (stopRule(stopsFor).isStop === true || this.game.isEnding);
   }
 
   /** It does not go on when its boards are back. */

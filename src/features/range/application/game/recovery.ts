@@ -16,6 +16,8 @@ interface StopRule {
    * never begun, unless a player alone on his lane has fired: then as `paused`.
    */
   readonly leaves: 'paused' | 'over' | 'cancelled';
+  /** Somebody wants its guns blocked now. Others wait for a board with which the game goes on. */
+  readonly isStop?: true;
   /** How a game that it ends before its time is recorded; as one that ran out where nothing is given. */
   readonly endedAs?: string;
   /** What is tried once the game's boards are ready again, when the boards could not be closed. */
@@ -39,6 +41,7 @@ const gameTrouble = {
 } as const satisfies StopRule;
 const endOfAll = {
   ...gameTrouble,
+  isStop: true,
   leaves: 'over',
   stoppedText: 'Связь с платой потеряна. Рубеж остановлен.',
 } as const satisfies StopRule;
@@ -56,16 +59,16 @@ export const stopRules = {
     stoppedText: 'Рубеж остановлен: не удалось надёжно сохранить статистику.',
   },
   // The end or the pause that somebody wanted has failed half-way; he has read why.
-  stop_failed: gameTrouble,
+  stop_failed: { ...gameTrouble, isStop: true },
   // Whoever has stopped it may not end it.
-  stopped_without_right: gameTrouble,
+  stopped_without_right: { ...gameTrouble, isStop: true },
   // The lane was given shots or seconds that nobody could record, or that its board has not confirmed.
   correction_failed: gameTrouble,
 
   // The page was killed in the middle of a start, or a resume failed and its boards could not be blocked then.
-  start_rollback_pending: { ...gameTrouble, leaves: 'cancelled' },
-  start_called_off: { ...gameTrouble, leaves: 'over', endedAs: 'manual' },
-  resume_rollback_pending: gameTrouble,
+  start_rollback_pending: { ...gameTrouble, isStop: true, leaves: 'cancelled' },
+  start_called_off: { ...gameTrouble, isStop: true, leaves: 'over', endedAs: 'manual' },
+  resume_rollback_pending: { ...gameTrouble, isStop: true },
 
   // A game of an earlier run waits for its boards.
   restored_terminal_recovery_pending: { ...gameTrouble, retry: 'settleRestored' },
@@ -91,11 +94,6 @@ export function isStopOfAll(reason: StopReason): boolean {
 
 /** An attempt may itself make a board look away for a moment. */
 const retryPausesMs = [1000, 2000, 5000, 10_000, 30_000];
-
-/** Somebody wants its guns blocked now. Others wait only for a board that is to go on. */
-export function isWantedStopped(reason: StopReason): boolean {
-  return isStopOfAll(reason) || reason === 'stop_failed' || reason === 'stopped_without_right';
-}
 
 /** For what no operator could do better: a full tablet has room again, a server answers. Completes with the first attempt. */
 export async function insist(work: Work<unknown>, { what, isOver }: { what: string; isOver: () => boolean }) {

@@ -7,6 +7,7 @@ import { GameProfile } from '@/features/games/domain';
 import { RangeDeviceRecord } from '@/features/range/domain';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { BoardLimits } from '@/platform/board-connection';
+import { GunsMayFire } from '../parts/game-boards';
 import type { RangeLaneGamesController } from './lane-games-controller';
 
 const profile = new GameProfile({ id: 'p1', name: 'Двадцать', shots: 20, timeSeconds: 90, priceAmountMinor: 70_000 });
@@ -198,6 +199,24 @@ describe('a board with limits but without a known game', () => {
     expect(await failureOf(lanes.stop(device(4)))).toMatchObject({ code: 'device_not_bound_here' });
     expect(board(4).limits.shots).toBe(5);
   });
+});
+
+it('a lane whose gun was lost while it went live counts as not stopped, until the gun is back and blocked', async () => {
+  board(1).faults.answerDelayMs = 300;
+  const starting = failureOf(lanes.start(device(1), profile));
+  await until(() => board(1).limits.shots > 0, 'the live gun');
+  board(1).moveInRange(false);
+  expect(await starting).toBeInstanceOf(GunsMayFire);
+  await until(() => lanes.awaitsStop(device(1)), 'the outstanding stop');
+  expect(lanes.errorForDevice(device(1))).toContain('оружие может стрелять');
+  board(1).faults.answerDelayMs = 0;
+  board(1).moveInRange(true);
+  await until(() => !lanes.hasSomeGame(device(1)), 'the free lane');
+  expect([board(1).limits, lanes.awaitsStop(device(1)), lanes.errorForDevice(device(1))]).toEqual([
+    blocked,
+    false,
+    undefined,
+  ]);
 });
 
 describe('the stop of all lanes', () => {

@@ -37,9 +37,16 @@ export function boardsOf(launch: LaunchConfiguration): BleId[] {
   return launch.lanes.map(({ bleId }) => bleId);
 }
 
-/** In place of a promise that nobody can give. */
-export const stopUnconfirmed =
-  'Плата не подтвердила остановку: оружие может стрелять. Заблокируем, как только она ответит.';
+/** In place of a promise that nobody can give. It holds until the fleet has blocked the guns. */
+export class GunsMayFire extends StateError {
+  static readonly warning = 'Остановка не подтверждена: оружие может стрелять. Заблокируем, как только плата ответит.';
+
+  constructor(failure: string) {
+    super(`${failure} ${GunsMayFire.warning}`);
+  }
+}
+
+export const stoppedSafely = 'Не все платы подтвердили лимиты. Игра остановлена безопасно.';
 
 const boardMissing = 'Плата рубежа не найдена по Bluetooth. Серверная игра не завершена.';
 
@@ -132,11 +139,7 @@ export class GameBoards {
     for (const failure of failures) logFailure('arm a board', failure);
     await this.tryStop(boardsOf(launch));
     const areBlocked = boardsOf(launch).every((bleId) => isConfirmedZero(this.board(bleId)));
-    throw new StateError(
-      areBlocked
-        ? 'Не все платы подтвердили лимиты. Игра остановлена безопасно.'
-        : `Игра не началась. ${stopUnconfirmed}`,
-    );
+    throw areBlocked ? new StateError(stoppedSafely) : new GunsMayFire('Не все платы подтвердили лимиты.');
   }
 
   // --- Blocked
