@@ -144,8 +144,8 @@ function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'de
   if (mayNeedChoice) {
     return { message: 'Нет связи с платой · игра сохранена', detail: 'Включите её или нажмите «Найти плату»' };
   }
-  // Of a start nobody knows yet whether the gun has heard it.
-  const detail = pendingAction === 'starting' ? mayFire : 'Игра сохранена · продолжим после подключения';
+  // It was to go live just now, and nobody knows whether it has heard that.
+  const detail = pendingAction ? mayFire : 'Игра сохранена · продолжим после подключения';
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
   // Between two attempts: the tablet may be full, and only a person can help that. The one before its board was back says no more.

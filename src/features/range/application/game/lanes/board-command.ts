@@ -3,7 +3,7 @@ import type { Work } from '@/core/async';
 import { isConfirmedZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import { operationInProgress } from '../operation-gate';
-import { GunsMayFire } from '../parts/game-boards';
+import { GunsInDoubt } from '../parts/game-boards';
 import { isRefusedDuringStop, refuseStart, StartCalledOff } from '../start/start-refusals';
 import { laneErrorText } from './lane-errors';
 import { isRunning } from './lane-state';
@@ -68,7 +68,7 @@ function showFailure(lanes: LanesContext, boardId: BleId, error: unknown, option
   if (error instanceof StartCalledOff) return;
   const text = laneErrorText(error);
   if (isRefusedDuringStop(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
-  else if (options?.evenWhileHalted || error instanceof GunsMayFire)
+  else if (options?.evenWhileHalted || error instanceof GunsInDoubt)
     lanes.boardErrors.set(boardId, { text, isOver: () => isStopped(lanes, boardId) });
   else lanes.boardErrors.set(boardId, { text, isHeldElsewhere: isDeviceBusy(error) });
   lanes.notify();

@@ -7,7 +7,7 @@ import { GameProfile } from '@/features/games/domain';
 import { RangeDeviceRecord } from '@/features/range/domain';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { BoardLimits } from '@/platform/board-connection';
-import { GunsMayFire } from '../parts/game-boards';
+import { GunsInDoubt } from '../parts/game-boards';
 import type { RangeLaneGamesController } from './lane-games-controller';
 
 const profile = new GameProfile({ id: 'p1', name: 'Двадцать', shots: 20, timeSeconds: 90, priceAmountMinor: 70_000 });
@@ -206,7 +206,7 @@ it('a lane whose gun was lost while it went live counts as not stopped, until th
   const starting = failureOf(lanes.start(device(1), profile));
   await until(() => board(1).limits.shots > 0, 'the live gun');
   board(1).moveInRange(false);
-  expect(await starting).toBeInstanceOf(GunsMayFire);
+  expect(await starting).toBeInstanceOf(GunsInDoubt);
   await until(() => lanes.awaitsStop(device(1)), 'the outstanding stop');
   expect(lanes.errorForDevice(device(1))).toContain('оружие может стрелять');
   board(1).faults.answerDelayMs = 0;

@@ -37,14 +37,11 @@ export function boardsOf(launch: LaunchConfiguration): BleId[] {
   return launch.lanes.map(({ bleId }) => bleId);
 }
 
-/** In place of a promise that nobody can give. It holds until the fleet has blocked the guns. */
-export class GunsMayFire extends StateError {
-  static readonly warning = 'Остановка не подтверждена: оружие может стрелять. Заблокируем, как только плата ответит.';
+/** Nobody knows whether the guns are blocked. It is over when they are: the fleet goes on with them. */
+export class GunsInDoubt extends StateError {}
 
-  constructor(failure: string) {
-    super(`${failure} ${GunsMayFire.warning}`);
-  }
-}
+/** In place of a promise that nobody can give. */
+export const gunsMayFire = 'Остановка не подтверждена: оружие может стрелять. Заблокируем, как только плата ответит.';
 
 export const stoppedSafely = 'Не все платы подтвердили лимиты. Игра остановлена безопасно.';
 
@@ -139,7 +136,9 @@ export class GameBoards {
     for (const failure of failures) logFailure('arm a board', failure);
     await this.tryStop(boardsOf(launch));
     const areBlocked = boardsOf(launch).every((bleId) => isConfirmedZero(this.board(bleId)));
-    throw areBlocked ? new StateError(stoppedSafely) : new GunsMayFire('Не все платы подтвердили лимиты.');
+    throw areBlocked
+      ? new StateError(stoppedSafely)
+      : new GunsInDoubt(`Не все платы подтвердили лимиты. ${gunsMayFire}`);
   }
 
   // --- Blocked
@@ -152,9 +151,9 @@ export class GameBoards {
       'parallel',
     );
     for (const failure of failures) logFailure('block a board', failure);
-    if (failures.length > 0) throw new StateError('Не удалось безопасно заблокировать все платы.');
+    if (failures.length > 0) throw new GunsInDoubt('Не удалось безопасно заблокировать все платы.');
     if (!bleIds.every((bleId) => showsZero(this.board(bleId)))) {
-      throw new StateError('Плата не подтвердила нулевые лимиты. Повторите остановку.');
+      throw new GunsInDoubt('Плата не подтвердила нулевые лимиты. Повторите остановку.');
     }
   }
 

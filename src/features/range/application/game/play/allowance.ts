@@ -12,7 +12,7 @@ import {
 } from '@/features/devices/domain';
 import { GameStatus, maxShotsAtOnce, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import { GunsMayFire } from '../parts/game-boards';
+import { GunsInDoubt, gunsMayFire } from '../parts/game-boards';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { requireHardwareArming } from '../start/launch';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
@@ -167,7 +167,7 @@ async function recordOrStop(
     if (failure) logFailure('take back a failed correction', failure);
     game.background.emergencyStop('correction_failed');
     if (!boards.areConfirmedStopped) {
-      throw new GunsMayFire('Не удалось сохранить корректировку.');
+      throw new GunsInDoubt(`Не удалось сохранить корректировку. ${gunsMayFire}`);
     }
     if (error instanceof RangeApiException || error instanceof StorageFullError) throw error;
     throw refusal(

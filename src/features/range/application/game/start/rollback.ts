@@ -4,7 +4,7 @@ import { isConfirmedZero } from '@/features/devices/domain';
 import type { RangeGameDraft } from '@/features/range/domain';
 import { forgetGame } from '../end/leave-game';
 import type { GameRuntime } from '../game-runtime';
-import { boardsOf, GunsMayFire, type LaunchConfiguration, stoppedSafely } from '../parts/game-boards';
+import { boardsOf, gunsMayFire, type LaunchConfiguration, stoppedSafely } from '../parts/game-boards';
 import { detailWithStatus } from '../play/detail-with-status';
 import { insist } from '../recovery';
 import { cancelOnServer, mayHaveBeenCreated, startRollback, tryCancelAskedStart } from './cut-off-start';
@@ -125,7 +125,7 @@ async function forgetStartedGame(game: GameRuntime, { launch, mayBeArmed }: Star
   const leave = game.collaborators.fleet.listen(() => {
     if (!dropBlocked()) return;
     leave();
-    if (game.played.errorMessage?.endsWith(GunsMayFire.warning)) game.played.say(stoppedSafely);
+    if (game.played.errorMessage?.endsWith(gunsMayFire)) game.played.say(stoppedSafely);
     unawaited(game.stored.forgetLeft(detail.game.id), 'forget a failed start');
   });
 }
