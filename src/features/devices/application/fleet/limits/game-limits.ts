@@ -125,7 +125,7 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
  * slowly the board answers, nobody can say that its stop has failed.
  */
 async function becomesBlocked(fleet: FleetContext, link: BoardLink): Promise<boolean> {
-  const isBlocked = () => link.isStoppedFirst || (link.readySession !== undefined && isConfirmedStopped(link.snapshot));
+  const isBlocked = () => link.isStoppedFirst || isConfirmedStopped(link.snapshot);
   for (let waitedMs = 0; waitedMs < longestStopMs; waitedMs += nextLinkMs) {
     if (await becomes(fleet, isBlocked, nextLinkMs)) return true;
     if (!link.isLinked) return false;

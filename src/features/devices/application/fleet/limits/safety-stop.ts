@@ -67,11 +67,12 @@ export async function stopFirst(link: BoardLink, connection: BoardConnection): P
   if (!snapshot.requiresSafetyStop || linkedSinceUs - oursUntilUs > nextLinkMs * 1000) return;
   try {
     await connection.writeLimits(blockedLimits, false);
+    // One without a memory has still to tell its last shots: it is stopped once more as ever.
+    if (!connection.shots || snapshot.sourceShotCapability !== 'available') return;
     const { limits } = await link.limits.read(connection);
     link.update({ limits });
     if (!isBlocked(limits)) return;
-    // One without a memory tells its last shots only when it is read as ever.
-    link.isStoppedFirst = connection.shots !== null && snapshot.sourceShotCapability === 'available';
+    link.isStoppedFirst = true;
     link.blocked();
   } catch (error) {
     // Until it is paired.

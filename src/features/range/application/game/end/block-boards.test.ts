@@ -100,6 +100,19 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
   });
 });
 
+it('a board that only counts its shots has told the last of them before its game ends, also over a slow link', async () => {
+  on.board(1).fit('countersOnly');
+  await passTime(1000);
+  await on.console_.boards.ready(1);
+  await on.start({ shotLimit: 200 });
+  await on.shoot(1, 3);
+  on.board(1).faults.answerDelayMs = 1500;
+  await passTime(300);
+  on.board(1).fire(2, 50);
+  await done(on.game.finish());
+  expect([on.board(1).limits, on.storedShots]).toEqual([blocked, 5]);
+});
+
 it.each([
   ['finish', 'finished'],
   ['cancel', 'cancelled'],
