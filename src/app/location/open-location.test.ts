@@ -98,3 +98,20 @@ it('knows whether the console was left in the middle of a game: then its lanes c
   await tablet.atLocation('loc_arena');
   expect(tablet.location.wasLeftInPlay).toBe(true);
 });
+
+it('opens a location when the server has taken back that nobody has access to it', async () => {
+  tablet = await WholeConsole.signedIn('operator');
+  const { location } = tablet.user;
+  const { place } = location;
+  tablet.wire.change('me', ({ data }) => {
+    data.memberships = [];
+  });
+  await done(tablet.application.session.revalidate());
+  await done(location.goTo(undefined, 'scope_access_lost'));
+  await done(location.goTo(place, 'scope_access_lost'));
+  expect(location.gate?.message).toBe('Нет доступа к выбранной точке.');
+
+  tablet.wire.change('me', () => {});
+  await done(location.retry());
+  expect(tablet.screen).toBe('shell');
+});

@@ -1,6 +1,8 @@
-import { refusal } from '@/core/api';
+import { isAccessRefused, refusal } from '@/core/api';
+import { messageOf } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
+import { RangeAccessPolicy } from '@/features/auth/domain';
 import { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import { GameProfilesScope } from '@/features/games/domain';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
@@ -47,6 +49,8 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
   const operations = new RangeOperationsController({ ...platform, scope: new RangeOfflineScope(place), session });
   const gameProfiles = new GameProfilesController({ ...platform, scope: new GameProfilesScope(place), session });
   try {
+    // What is known of the person's rights may be old by now.
+    if (!isLetIn(session, place)) await unlessAborted(session.revalidate(), signal);
     const access = await findOfflineAccess(opening, operations);
     const games = await recoverGames(opening);
     if (!access.isVerified && games.length === 0) throw closedFor(session, access.failure);
@@ -61,7 +65,7 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
   } catch (error) {
     operations.dispose();
     gameProfiles.dispose();
-    throw error;
+    throw isAccessRefused(error) ? new LocationClosed(messageOf(error), error) : error;
   }
 }
 
@@ -134,6 +138,10 @@ async function recoverGames({ run, place, offline, signal }: Opening): Promise<r
 function closedFor(session: RangeSessionController, failure: unknown): LocationClosed {
   if (session.state === 'signedInOffline') return new LocationClosed(closedTexts.offline, failure);
   return new LocationClosed(failure === undefined ? closedTexts.notPrepared : closedTexts.refused, failure);
+}
+
+function isLetIn({ user }: RangeSessionController, { organizationId, locationId }: Place): boolean {
+  return user !== undefined && new RangeAccessPolicy(user).canSeeLocation(organizationId, locationId);
 }
 
 async function confirmSession(session: RangeSessionController): Promise<void> {
