@@ -30,6 +30,8 @@ export default defineConfig(({ command }) => ({
   build: {
     rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
     license: { fileName: licenseFile },
+    // `npm run bench` tells what a tablet loads.
+    chunkSizeWarningLimit: 1000,
   },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   define: {
