@@ -12,9 +12,7 @@ import { WholeConsole } from './testing/whole-console';
 let tablet: WholeConsole;
 
 withFakeTime();
-afterEach(async () => {
-  await tablet.end();
-});
+afterEach(() => tablet.end());
 
 it('works at the location of the last time, also after a restart without the server', async () => {
   tablet = await WholeConsole.signedIn();

@@ -7,9 +7,7 @@ import { WholeConsole } from '../testing/whole-console';
 let tablet: WholeConsole;
 
 withFakeTime();
-afterEach(async () => {
-  await tablet.end();
-});
+afterEach(() => tablet.end());
 
 const downloads = () => tablet.wire.sent.filter((action) => action === 'offline.bootstrap').length;
 

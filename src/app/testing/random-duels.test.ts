@@ -1,8 +1,8 @@
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { overlays } from '@/core/ui';
 import type { GameControl } from '@/features/devices/presentation/card/game-control';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { launchDuel } from '@/features/range/presentation/duel-setup/launch-duel';
 import { drawWeather, hearLog, oneOf, seedsToPlay } from '@/features/range/testing/random-play';
@@ -14,11 +14,8 @@ type Player = (typeof players)[number];
 const tickMs = 100;
 const sold = { shots: 10, seconds: 60 };
 
-beforeEach(fakeTime);
-afterEach(() => {
-  overlays.clear();
-  vi.useRealTimers();
-});
+withFakeTime();
+afterEach(() => overlays.clear());
 
 /** Both shoot whenever their guns let them, or only wait for the end of their time. */
 type Habit = 'shoot' | 'wait';

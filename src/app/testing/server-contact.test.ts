@@ -13,9 +13,7 @@ withFakeTime();
 beforeEach(async () => {
   tablet = await WholeConsole.signedIn();
 });
-afterEach(async () => {
-  await tablet.end();
-});
+afterEach(() => tablet.end());
 
 it('lets a board that a person brought here play without the server at once', async () => {
   tablet.board(6).switchPower(true);

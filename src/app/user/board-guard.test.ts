@@ -15,9 +15,7 @@ beforeEach(async () => {
   tablet.board(1).fire(3, 100);
   await passTime(2000);
 });
-afterEach(async () => {
-  await tablet.end();
-});
+afterEach(() => tablet.end());
 
 /** The server ends the session: the console learns it with its next question. */
 async function endSession(): Promise<void> {

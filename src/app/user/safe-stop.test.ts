@@ -15,9 +15,7 @@ withFakeTime();
 beforeEach(async () => {
   tablet = await WholeConsole.signedIn();
 });
-afterEach(async () => {
-  await tablet.end();
-});
+afterEach(() => tablet.end());
 
 it('signs out when every board is blocked, also one that is armed without a game', async () => {
   await tablet.playOn(1);

@@ -1,3 +1,5 @@
+import { afterEach, beforeEach } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import { WholeConsole } from '../whole-console';
 
@@ -21,10 +23,21 @@ export class DayAtTargets {
     this.shotsBefore = tablet.wire.server.world.shots.length;
   }
 
-  static async begin(): Promise<DayAtTargets> {
+  private static async begin(): Promise<DayAtTargets> {
     const tablet = await WholeConsole.signedIn();
     await tablet.withHub();
     return new DayAtTargets(tablet);
+  }
+
+  /** A day of its own for each test of the file, in faked time. */
+  static forEachTest(begun: (day: DayAtTargets) => void): void {
+    let day: DayAtTargets;
+    withFakeTime();
+    beforeEach(async () => {
+      day = await DayAtTargets.begin();
+      begun(day);
+    });
+    afterEach(() => day.end());
   }
 
   async end(): Promise<void> {

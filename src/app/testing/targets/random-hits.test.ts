@@ -1,8 +1,8 @@
 import { SeedRandom } from '@sim/server/seed/random';
 import { TestClient } from '@sim/server/test-client';
-import { afterEach, beforeEach, it, vi } from 'vitest';
+import { it } from 'vitest';
 import { hexUpper } from '@/core/bytes';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -15,10 +15,7 @@ const rounds = 3;
 const people = ['owner', 'operator'];
 const arena = { organization_id: 'org_demo', location_id: 'loc_arena' };
 
-beforeEach(fakeTime);
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 /** Games at targets in the weather of a real range, with the truth about every bullet beside them. */
 class Evening {

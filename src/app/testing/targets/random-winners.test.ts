@@ -1,6 +1,6 @@
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fakeTime } from '@/features/devices/testing/fake-time';
+import { expect, it } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { resultOf } from '@/features/range/presentation/games/game-result';
@@ -14,10 +14,7 @@ const duels = 3;
 /** By then the hub is back, and has told what it still knows. */
 const longestCountMs = 120_000;
 
-beforeEach(fakeTime);
-afterEach(() => {
-  vi.useRealTimers();
-});
+withFakeTime();
 
 /** Duels whose hub comes and goes, with the truth about every bullet beside them. */
 class Evening {

@@ -1,6 +1,5 @@
 import { SeedRandom } from '@sim/server/seed/random';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { withFakeTime } from '@/features/devices/testing/fake-time';
+import { describe, expect, it, vi } from 'vitest';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { duelResult } from '@/features/range/domain';
 import { weathers } from '@/platform/sim/weather';
@@ -9,15 +8,9 @@ import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
 
 let day: DayAtTargets;
 let tablet: WholeConsole;
-
-withFakeTime();
-
-beforeEach(async () => {
-  day = await DayAtTargets.begin();
-  tablet = day.tablet;
-});
-afterEach(async () => {
-  await day.end();
+DayAtTargets.forEachTest((begun) => {
+  day = begun;
+  tablet = begun.tablet;
 });
 
 it('a duel is decided by the targets that fell', async () => {

@@ -1,7 +1,6 @@
 import { TestClient } from '@sim/server/test-client';
-import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { hexUpper } from '@/core/bytes';
-import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
@@ -11,15 +10,9 @@ import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
 
 let day: DayAtTargets;
 let tablet: WholeConsole;
-
-withFakeTime();
-
-beforeEach(async () => {
-  day = await DayAtTargets.begin();
-  tablet = day.tablet;
-});
-afterEach(async () => {
-  await day.end();
+DayAtTargets.forEachTest((begun) => {
+  day = begun;
+  tablet = begun.tablet;
 });
 
 function setTabletForward(ms: number): void {

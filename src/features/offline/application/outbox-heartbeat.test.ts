@@ -16,9 +16,7 @@ beforeEach(async () => {
   calls = [];
   attach();
 });
-afterEach(async () => {
-  await tablet.outbox.close();
-});
+afterEach(() => tablet.outbox.close());
 
 /** Notes each call with the state that the game has on the server by then. */
 function attach(name = '', failure?: Error): void {
