@@ -32,7 +32,7 @@ function fireOn(board: number, random: SeedRandom): void {
   setTimeout(fire, random.between(300, 1200));
 }
 
-it.each([3, 4, 12])(
+it.each([3, 18, 33, 56])(
   'a duel is decided within ten seconds beside others, with a slow server, a slow radio and a dead target: %i',
   async (seed) => {
     tablet.weather = { ...weathers.ordinary, answerMs: [300, 300], intervalMs: [50, 50] };
@@ -42,8 +42,10 @@ it.each([3, 4, 12])(
     tablet.hub?.bus.targets[3]?.switchPower(false);
     const others = [3, 4];
     for (const board of others) await tablet.playOn(board);
-    await passTime(10_000);
+    await passTime(10_000 + 7 * seed);
     await tablet.playDuel(2);
+    // The others fire at another moment between two ticks of the radio.
+    await passTime((13 * seed) % 50);
     for (const board of others) fireOn(board, new SeedRandom(10 * seed + board));
     await day.fireDuel();
     const { orchestrator, hits } = tablet.location;

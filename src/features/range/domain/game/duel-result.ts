@@ -1,12 +1,5 @@
 import type { RangeServerGameLane } from './game-lane';
 
-/** Hits of a lane that are not in its score. */
-export interface UncountedHits {
-  /** It has made so many for certain. */
-  readonly least: number;
-  readonly most: number;
-}
-
 /** What is known of a game's hits beside the score that the server has of it. */
 export interface HitTally {
   /** Nothing stood that could have been hit. */
@@ -21,8 +14,8 @@ export interface HitTally {
   readonly inDoubt: number;
   /** Targets fell that nobody here had shot at: so many hits of each lane may be those of others. */
   readonly byOthers: number;
-  /** Of each lane that may have more than its score says, by its id. */
-  readonly uncounted: Readonly<Record<string, UncountedHits>>;
+  /** So many hits each lane may have that are not in its score, by its id. */
+  readonly uncounted: Readonly<Record<string, number>>;
 }
 
 export const completeTally: HitTally = {
@@ -38,10 +31,7 @@ export const completeTally: HitTally = {
 /** `unread`: shots by lane of which nobody has heard yet. Each may have hit. */
 export function withUnread(tally: HitTally, unread: Readonly<Record<string, number>>): HitTally {
   const uncounted = { ...tally.uncounted };
-  for (const [laneId, shots] of Object.entries(unread)) {
-    const { least, most } = uncounted[laneId] ?? { least: 0, most: 0 };
-    uncounted[laneId] = { least, most: most + shots };
-  }
+  for (const [laneId, shots] of Object.entries(unread)) uncounted[laneId] = (uncounted[laneId] ?? 0) + shots;
   return { ...tally, uncounted };
 }
 
@@ -64,11 +54,11 @@ export function duelResult(
   if (isCounting) return { kind: 'counting' };
   if (!tally) return { kind: 'elsewhere' };
   if (tally.nothingToHit) return { kind: 'open' };
-  const ranges = lanes.map((lane) => {
-    const { least, most } = uncountedOf(lane, lanes, tally);
-    const own = Math.max(0, lane.scoreTotal - tally.byOthers);
-    return { lane, least: own + least, most: lane.scoreTotal + most };
-  });
+  const ranges = lanes.map((lane) => ({
+    lane,
+    least: Math.max(0, lane.scoreTotal - tally.byOthers),
+    most: lane.scoreTotal + uncountedOf(lane, lanes, tally),
+  }));
   const winner = ranges.find(
     (one) => one.least > 0 && ranges.every((other) => other === one || one.least > other.most),
   );
@@ -83,8 +73,7 @@ function uncountedOf(
   lane: RangeServerGameLane,
   lanes: readonly RangeServerGameLane[],
   { uncounted, unplaced, inDoubt, untold }: HitTally,
-): UncountedHits {
+): number {
   const areKnown = Object.keys(uncounted).every((id) => lanes.some((one) => one.id === id));
-  if (!areKnown) return { least: 0, most: unplaced + inDoubt + untold };
-  return uncounted[lane.id] ?? { least: 0, most: 0 };
+  return areKnown ? (uncounted[lane.id] ?? 0) : unplaced + inDoubt + untold;
 }

@@ -39,15 +39,12 @@ it.each<[readonly number[], string | undefined, string | undefined]>([
 
 const open = 'Победитель не определён';
 const won = (score: number) => `Иван победил · ${score} очков`;
-const inDoubt = (lan_1: readonly [number, number], lan_2: readonly [number, number], hits = 1) => {
-  const [a, b] = [lan_1, lan_2].map(([least, most]) => ({ least, most }));
-  return { inDoubt: hits, uncounted: { ...(a && { lan_1: a }), ...(b && { lan_2: b }) } };
-};
+const inDoubt = (lan_1: number, lan_2: number) => ({ inDoubt: 1, uncounted: { lan_1, lan_2 } });
 const untold = (lan_1: number, lan_2: number) => ({
   untold: lan_1 + lan_2,
-  uncounted: { lan_1: { least: 0, most: lan_1 }, lan_2: { least: 0, most: lan_2 } },
+  uncounted: { lan_1, lan_2 },
 });
-const unplaced = (lane: string, hits: number) => ({ unplaced: hits, uncounted: { [lane]: { least: 0, most: hits } } });
+const unplaced = (lane: string, hits: number) => ({ unplaced: hits, uncounted: { [lane]: hits } });
 
 it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', string | undefined, RegExp?]>([
   ['hits are on their way, or the score was not read since', [2, 1], 'counting', undefined],
@@ -56,12 +53,10 @@ it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', stri
   ['the hub is still away', [2, 1], { ...untold(0, 1), isHubAwaited: true }, open, /когда он вернётся/],
   ['the hub was away, and the other one had too few shots then', [3, 1], untold(2, 1), won(3), /3 выстрела/],
   ['nothing stood', [0, 0], { nothingToHit: true }, open, /ни одна мишень не стояла/],
-  ['a hit in doubt may make it even', [2, 1], inDoubt([0, 1], [0, 1]), open, /1 попадание\. Выстрелы/],
-  ['a hit in doubt changes no victory', [3, 1], inDoubt([0, 1], [0, 1]), won(3), /1 попадание\. Выстрелы/],
-  ['a hit in doubt may decide a draw', [1, 1], inDoubt([0, 1], [0, 0]), open, /1 попадание/],
-  ['only a neighbour or the winner has made it', [2, 1], inDoubt([0, 1], [0, 0]), won(2), /1 попадание/],
-  ['both have hit at the same moment', [2, 1], inDoubt([1, 1], [1, 1], 2), won(2), /2 попадания/],
-  ['both have hit at the same moment, and are even', [1, 1], inDoubt([1, 1], [1, 1], 2), 'Ничья · 1 очков у каждого'],
+  ['a hit in doubt may make it even', [2, 1], inDoubt(1, 1), open, /1 попадание\. Выстрелы/],
+  ['a hit in doubt changes no victory', [3, 1], inDoubt(1, 1), won(3), /1 попадание\. Выстрелы/],
+  ['a hit in doubt may decide a draw', [1, 1], inDoubt(1, 0), open, /1 попадание/],
+  ['only a neighbour or the winner has made it', [2, 1], inDoubt(1, 0), won(2), /1 попадание/],
   ['others have shot at the same targets', [2, 1], { byOthers: 1 }, open, /от чужих выстрелов/],
   ['others may have lent a hit, and it changes no victory', [3, 1], { byOthers: 1 }, won(3), /от чужих выстрелов/],
   ['the place of a target is not known yet', [0, 0], unplaced('lan_1', 1), open, /не знает места/],

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { sourceShot } from '@/features/range/testing/shot-bench';
 import { KeptShot, TimedTargetTransition } from '../../domain';
 import { HitEvidence } from './evidence';
-import { tallyOf } from './hit-tally';
+import { isCertain, tallyOf } from './hit-tally';
 
 const second = 1_000_000;
 
@@ -20,7 +20,7 @@ function fall(sequence: number, ms: number, uncertaintyUs = 0): TimedTargetTrans
 function settle(evidence: HitEvidence, gameId: string): readonly number[] {
   const shots = evidence.openShotsOf(gameId);
   const own = new Set(shots.map(({ key }) => key));
-  const hits = evidence.pair(shots).matches.filter((match) => own.has(match.shot.captureKey) && !match.ambiguous);
+  const hits = evidence.pair(shots).matches.filter((match) => own.has(match.shot.captureKey) && isCertain(match));
   evidence.settle(shots, hits);
   return hits.map((match) => match.shot.sequence);
 }
@@ -48,13 +48,25 @@ it('what two players may both have hit belongs to neither, whose game ever ends 
   expect([evidence.fallCount, evidence.correlation.unmatchedShots]).toEqual([0, []]);
 });
 
+it('two that have hit at the same moment both have their hit, whose target ever it was', () => {
+  const evidence = new HitEvidence();
+  for (const [sequence, gameId] of [
+    [1, 'a'],
+    [2, 'b'],
+  ] as const) {
+    evidence.addShot(shot(sequence, 5 * sequence, gameId));
+    evidence.addFall(fall(sequence, 30 + 5 * sequence));
+  }
+  expect([settle(evidence, 'a'), settle(evidence, 'b')]).toEqual([[1], [2]]);
+});
+
 it('a target that fell while the hub was away for too long to know when may have been hit', () => {
   const evidence = new HitEvidence();
   evidence.addShot(shot(1, 0, 'a'));
   evidence.addFall(fall(1, 90, 180_000));
   const shots = evidence.openShotsOf('a');
   const tally = tallyOf(new Map(shots.map((one) => [one.key, one])), evidence.pair(shots));
-  expect(tally).toMatchObject({ inDoubt: 1, uncounted: { lane: { least: 0, most: 1 } } });
+  expect(tally).toMatchObject({ inDoubt: 1, uncounted: { lane: 1 } });
 });
 
 it('a fall stays while a shot may still come that has made it', () => {

@@ -1,18 +1,26 @@
-import { completeTally, type HitTally, type UncountedHits } from '@/features/range/domain';
+import { completeTally, type HitTally } from '@/features/range/domain';
 import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch, TimedShot, TimedTargetTransition } from '../../domain';
 
 const leastConfidence = 0.7;
 /** Of the falls after a shot that others have made so many come just when its own would. */
 const shareInTime = 1 / 3;
 
-/** The server is told of it. */
-export function isCertain({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
-  return !ambiguous && correlationConfidence >= leastConfidence;
+/** What is in doubt has half of it. */
+function isLikely({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
+  return correlationConfidence * (ambiguous ? 2 : 1) >= leastConfidence;
+}
+
+/**
+ * The server is told of it. Where two have hit at the same moment it may have been each other's targets, and both have
+ * their hit.
+ */
+export function isCertain(match: ShotTargetMatch): boolean {
+  return isLikely(match) && (!match.ambiguous || match.isSurelyHit);
 }
 
 /** It would be certain, had nobody else fired at the same moment. */
-function isContested({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
-  return ambiguous && 2 * correlationConfidence >= leastConfidence;
+function isContested(match: ShotTargetMatch): boolean {
+  return isLikely(match) && !isCertain(match);
 }
 
 /**
@@ -38,16 +46,15 @@ export function tallyOf(
     ...strangeFalls.slice(0, untimed.length).map(() => untimed),
   ].filter((claim) => claim.length > 0);
   const maybe = [...claims, ...untold.map((shot) => [shot])];
-  const surelyHit = own(contested.filter(({ isSurelyHit }) => isSurelyHit).map(({ shot }) => shot));
   const lanes = new Set(maybe.flat().map(({ gameLaneId }) => gameLaneId));
-  const uncounted = [...lanes].map((lane): [string, UncountedHits] => {
+  const uncounted = [...lanes].map((lane): [string, number] => {
     const isOfLane = ({ gameLaneId }: KeptShot) => gameLaneId === lane;
     // A bullet makes one target fall.
-    const most = Math.min(
+    const hits = Math.min(
       maybe.filter((claim) => claim.some(isOfLane)).length,
       new Set(maybe.flat().filter(isOfLane)).size,
     );
-    return [lane, { least: surelyHit.filter(isOfLane).length, most }];
+    return [lane, hits];
   });
   const byOthers = Math.round(strangeFalls.length * shareInTime);
   return {
@@ -63,8 +70,7 @@ export function tallyOf(
 export function withUnplaced(tally: HitTally, lanes: readonly string[]): HitTally {
   const uncounted = { ...tally.uncounted };
   for (const lane of lanes) {
-    const { least, most } = uncounted[lane] ?? { least: 0, most: 0 };
-    uncounted[lane] = { least, most: most + 1 };
+    uncounted[lane] = (uncounted[lane] ?? 0) + 1;
   }
   return { ...tally, unplaced: lanes.length, uncounted };
 }

@@ -58,7 +58,7 @@ it('what is kept outlives the page and the person; what has served is forgotten'
   const store = tablet.store();
   await Promise.all([store.write({ shots: [shot(1), shot(2)] }), store.write({ falls: [fall] })]);
   const letter: Letter = { kind: 'movement', event: { client_event_id: 'm', event_at: 'then', target_id: 't' } };
-  const uncounted = { lane: { least: 0, most: 1 } };
+  const uncounted = { lane: 1 };
   const tallies = [{ gameId: 'duel', tally: { ...completeTally, untold: 2, inDoubt: 1, uncounted } }];
   await store.write({ letters: [letter], done: ['shot a'], tallies, without: { shots: [shot(1).key] } });
   await store.close();

@@ -229,10 +229,7 @@ function tallyIn(json: unknown): GameTally {
   const f = new Fields(json, evidenceFamily, 'tally');
   const tally = f.object('tally');
   const lanes = tally.object('uncounted');
-  const uncounted = Object.keys(lanes.json).map((lane) => {
-    const hits = lanes.object(lane);
-    return [lane, { least: hits.int('least'), most: hits.int('most') }] as const;
-  });
+  const uncounted = Object.keys(lanes.json).map((lane) => [lane, lanes.int(lane)] as const);
   return {
     gameId: f.text('gameId'),
     tally: {

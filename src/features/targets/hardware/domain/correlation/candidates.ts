@@ -57,7 +57,9 @@ export function findCandidates(
         uncertainFalls.add(fall);
         if (offUs > uncertaintyUs) continue;
       }
-      candidates.push({ row, column, isPoor, cost: isPoor ? rules.ambiguousUncertaintyUs : offUs + uncertaintyUs });
+      // That the time of one shot is known better than that of another does not make it the one that has hit.
+      const cost = isPoor ? rules.ambiguousUncertaintyUs : offUs + fall.uncertaintyUs;
+      candidates.push({ row, column, isPoor, cost });
     }
   });
   return { candidates, uncertainShots, uncertainFalls };

@@ -45,6 +45,7 @@ describe('shots and falling targets', () => {
   it.each<[string, Moment[], Moment[], object]>([
     ['a hit', [0], [30], { pairs: ['0>0'], confidence: [1] }],
     ['a rival that would cost 10 ms more', [0, 10], [30], { pairs: ['0>0?'], confidence: [0.5], unmatched: [[1], []] }],
+    ['a rival whose clock is known less well', [[0, 25], 5], [[30, 50]], { pairs: ['0>0?'], rivals: [[1]] }],
     ['a shot after the fall', [0, 50], [30], { pairs: ['0>0'], confidence: [1] }],
     ['two hits that may be swapped', [0, 5], [30, 35], { pairs: ['0>0?', '1>1?'], confidence: [0.5, 0.5] }],
     ['a target that fell by a shot of nobody here', [0, 300], [330, 360], { pairs: ['1>0'], unmatched: [[0], [1]] }],

@@ -69,7 +69,9 @@ export class ShotTargetCorrelator {
     const matches = assignment.pairs.flatMap((pair) => {
       const [shot, transition] = [shots[pair.row], falls[pair.column]];
       const doubt = doubts.get(pair);
-      return shot && transition ? this.match({ shot, transition, cost: pair.cost, doubt, shots }) : [];
+      if (!shot || !transition) return [];
+      const cost = pair.cost + (pair.isPoor ? 0 : shot.uncertaintyUs);
+      return cost < this.settings.apartCostUs ? this.match({ shot, transition, cost, doubt, shots }) : [];
     });
     const matchedShots = new Set(matches.map(({ shot }) => shot));
     const matchedFalls = new Set(matches.map(({ transition }) => transition));
