@@ -269,6 +269,19 @@ describe('a lost link', () => {
     expect(range.device(1).limits).toEqual({ shots: 5, timeSeconds: 255 });
   });
 
+  it('blocks a board to which the radio has a link already, though nothing was read over that yet', async () => {
+    await start();
+    range.board(1).faults.answerDelayMs = 100;
+    range.board(1).dropLink();
+    await until(() => range.board(1).radio.connected, 'the next link');
+    await passTime(150);
+    expect(range.device(1).phase).toBe('connecting');
+    const stopping = outcome(stop());
+    await passTime(3000);
+    expect(range.board(1).limits).toEqual(blocked);
+    expect(await stopping).toBe('done');
+  });
+
   it('blocks a board that has only just connected before the rest of it is read', async () => {
     range.board(1).initialShots = 5;
     range.board(1).powerCycle();

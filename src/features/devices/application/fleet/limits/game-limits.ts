@@ -107,7 +107,10 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
   const link = knownBoard(fleet, deviceId);
   await link.stop(async () => {
     if (!isConnected(link.snapshot)) {
-      if (link.isLinked && (await becomesBlocked(fleet, link))) return;
+      if (link.isLinked) {
+        requireSafetyStop(link);
+        if (await becomesBlocked(fleet, link)) return;
+      }
       throw new StateError('Для остановки дождитесь подключения платы');
     }
     const session = sessionForStop(link);
