@@ -23,6 +23,20 @@ export function requireRest(hall: Hall): void {
   expect(left, 'games that nobody can end').toEqual([]);
 }
 
+/** Fails while a gun runs its firmware on trial, or a counter does not know what became of an update. */
+export function requireTrueFirmware(hall: Hall): void {
+  for (const number of numbers) {
+    const { firmware, abilities } = hall.tablet.board(number);
+    expect(firmware.images.confirmed, `firmware of gun ${number} confirmed`).toBe(true);
+    for (const counter of hall.counters) {
+      const { phase = 'idle', resultVersion } = counter.gun(number)?.firmwareUpdate ?? {};
+      const hasFailed = phase === 'failed' && resultVersion !== abilities.firmwareVersion;
+      const isKnown = hasFailed || ['idle', 'checking', 'available', 'success'].includes(phase);
+      expect([counter.name, number, isKnown ? 'known' : phase]).toEqual([counter.name, number, 'known']);
+    }
+  }
+}
+
 /** Fails unless the server has each sale, each shot and each hit of the evening, once. */
 export function requireTrueBooks(hall: Hall): void {
   const { games, shots } = hall.world;

@@ -35,6 +35,7 @@ export class Hall {
     const tablet = new WholeConsole();
     this.counters = [new Counter('A', tablet), ...others.map((name) => new Counter(name, new WholeConsole(tablet)))];
     tablet.weather = drawWeather(random);
+    tablet.play({ releases: ['boards'] });
     this.world.games.clear();
     this.world.shots.length = 0;
     this.weapons = new Map(numbers.map((number) => [number, new WatchedWeapon(tablet.board(number))]));

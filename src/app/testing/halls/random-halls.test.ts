@@ -5,7 +5,7 @@ import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
 import { oneOf, seedsToPlay } from '@/features/range/testing/random-play';
 import { targetCommands } from '@/platform/hub-wire';
-import { requireRest, requireTrueBooks, requireTrueResults } from './books';
+import { requireRest, requireTrueBooks, requireTrueFirmware, requireTrueResults } from './books';
 import type { Counter } from './counter';
 import { Hall, numbers } from './hall';
 import { Onlooker } from './onlooker';
@@ -133,6 +133,7 @@ class Evening {
     expect(onlooker.problems, 'players who lost their guns').toEqual([]);
     expect(staff.problems, 'what was not so').toEqual([]);
     requireRest(hall);
+    requireTrueFirmware(hall);
     requireTrueBooks(hall);
     await requireTrueResults(hall);
   }

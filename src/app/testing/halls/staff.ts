@@ -45,7 +45,7 @@ export class Staff {
   private makesSense(counter: Counter, number: number, deed: string): boolean {
     const gun = counter.gun(number);
     if (deed === 'shoot') return this.hall.isLive(number);
-    if (deed === 'sell') return counter.canSell(number);
+    if (deed === 'sell' || deed === 'new firmware') return counter.canSell(number);
     if (deed === 'duel') return counter.canSell(number) && counter.canSell(rivalOf(number));
     if (deed === 'take over') return gun?.playedElsewhere === true;
     if (deed === 'resume') return gun !== undefined && counter.lanes.canResume(gun);
@@ -94,6 +94,7 @@ export class Staff {
         for (const partner of partnersOf(counter, number)) hall.ownerless.add(partner);
         return lanes.endWithoutBoard(gun);
       },
+      'new firmware': () => this.installFirmware(counter, number),
       // It may be one of a duel.
       'take over': () => gun?.playedElsewhere && this.stop(numbers, () => lanes.takeOver(gun)),
       'stop all': () => this.stopAll(counter),
@@ -136,7 +137,17 @@ export class Staff {
     this.sold(pair, counter);
   }
 
-  /** What the gun's console has not read yet is forgotten with the next game elsewhere. It had its time to come back for it. */
+  private async installFirmware(counter: Counter, number: number): Promise<void> {
+    const { fleet } = counter.tablet.user;
+    const gun = counter.gun(number);
+    const releases = gun ? await fleet.firmwareReleasesFor(gun.id) : [];
+    const release = releases.find(({ version }) => version !== gun?.firmwareVersion);
+    if (!gun || !release) return;
+    this.excuseUnread(counter, number);
+    await fleet.installFirmware(gun.id, release);
+  }
+
+  /** What the gun's console has not read yet is forgotten with the next game elsewhere, or a restart. It had its time to come back for it. */
   private excuseUnread(counter: Counter, number: number): void {
     const { hall } = this;
     if (hall.players.get(number) !== counter && hall.holdsUntold(number)) hall.weapons.get(number)?.excuse();
