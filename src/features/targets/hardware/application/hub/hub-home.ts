@@ -9,7 +9,7 @@ interface HomeParts {
 }
 
 /** A hub that is switched on is heard so soon. */
-const startsWithinUs = 5e6;
+const startsWithinUs = 10e6;
 
 /**
  * The console that the hub is rather for, of several that work in one hall: the one that had it first since it was switched
