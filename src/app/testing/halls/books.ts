@@ -46,7 +46,8 @@ export function requireTrueBooks(hall: Hall): void {
   expect(sales.length, 'games on the server').toBeGreaterThanOrEqual(hall.sold);
   const given = (serverDeviceId: string) => hall.corrected.get(Number(serverDeviceId.slice(-1))) ?? 0;
   requireWhatWasSold(sales, shots, { lost: () => Infinity, given });
-  const free = sales.filter(({ id, status }) => status === 'cancelled' && shots.some(({ gameId }) => gameId === id));
+  const seen = sales.filter(({ clientRequestId }) => !hall.endedUnseen.has(clientRequestId));
+  const free = seen.filter(({ id, status }) => status === 'cancelled' && shots.some(({ gameId }) => gameId === id));
   expect(
     free.map(({ id, endReason }) => `${id} ${endReason}`),
     'games that were played for nothing',

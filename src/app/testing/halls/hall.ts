@@ -21,6 +21,8 @@ export class Hall {
   readonly stopAsked = new Map<number, number>();
   /** Shots that were added to games, by gun. */
   readonly corrected = new Map<number, number>();
+  /** By the ids of their requests: games of which nobody knew whether they were played when they ended without a gun. */
+  readonly endedUnseen = new Set<string | undefined>();
   /** Guns whose game was ended while they were away: nobody has to answer for what they fire from then on. */
   readonly ownerless = new Set<number>();
   sold = 0;

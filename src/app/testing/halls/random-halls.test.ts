@@ -112,7 +112,9 @@ class Evening {
       if (!gun || !counter.hasGame(number)) continue;
       this.hall.note(`${counter.name} ends ${number}`);
       const { lanes } = counter;
-      await this.staff.attempt(() => (gun.phase === 'ready' ? lanes.stop(gun) : lanes.endWithoutBoard(gun)));
+      await this.staff.attempt(() =>
+        gun.phase === 'ready' ? lanes.stop(gun) : this.staff.endWithoutBoard(counter, number),
+      );
       await passTime(3000);
     }
   }

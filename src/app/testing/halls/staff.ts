@@ -89,16 +89,23 @@ export class Staff {
         hall.corrected.set(number, (hall.corrected.get(number) ?? 0) + change.shots);
         await edit.addLimits(change).finally(() => edit.release());
       },
-      'end without board': () => {
-        if (!gun || tablet.buttonOf(number)?.testId !== 'end-without-board-button') return;
-        for (const partner of partnersOf(counter, number)) hall.ownerless.add(partner);
-        return lanes.endWithoutBoard(gun);
+      'end without board': async () => {
+        if (tablet.buttonOf(number)?.testId === 'end-without-board-button') await this.endWithoutBoard(counter, number);
       },
       'new firmware': () => this.installFirmware(counter, number),
       // It may be one of a duel.
       'take over': () => gun?.playedElsewhere && this.stop(numbers, () => lanes.takeOver(gun)),
       'stop all': () => this.stopAll(counter),
     };
+  }
+
+  async endWithoutBoard(counter: Counter, number: number): Promise<void> {
+    const { hall } = this;
+    const gun = counter.gun(number);
+    if (!gun) return;
+    for (const partner of partnersOf(counter, number)) hall.ownerless.add(partner);
+    hall.endedUnseen.add(counter.gameOn(number)?.clientRequestId);
+    await counter.lanes.endWithoutBoard(gun);
   }
 
   /** Who reads that everything is stopped looks only where he was told that nobody knows. */
