@@ -36,13 +36,13 @@ const failuresOfTaken = 2;
 export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
   if (session.connection.limitsAccess === 'readWrite' && !link.isWantedStopped) {
     const memory = await readMemory(session);
-    if (isOurs(fleet, link, memory)) {
-      if (fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
-    } else {
+    if (!isOurs(fleet, link, memory)) {
       const forMs = await leftAloneMs(fleet, link, session, memory);
       // Somebody may have asked for its stop meanwhile.
       if (!link.takingOver.busy) link.leftAloneMs = forMs;
     }
+    const isLeft = link.leftAloneMs !== undefined;
+    if (!isLeft && fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
   }
   const playedElsewhere = link.leftAloneMs === playedMs;
   // A stop that nobody waits for any more is not due here.
