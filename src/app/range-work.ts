@@ -39,7 +39,7 @@ export class RangeWork {
       boardClocks: new BoardClocks(),
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
-      armedBoards: new ArmedBoards(openPreferences),
+      armedBoards: new ArmedBoards(openPreferences, platform.clock),
       maintenanceGate: new EquipmentMaintenanceGate(),
       pairingNotices: new PairingNotices(showPairingNotice),
       pairingQuestions: new SerialQueue(),

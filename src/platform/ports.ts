@@ -186,6 +186,8 @@ export interface BleCentral {
   requestAccess(): Promise<void>;
   /** False: the machine finds only devices that a person has chosen. */
   readonly searches: boolean;
+  /** It can tell whether a known device is there. */
+  readonly hears: boolean;
   /** Only from a tap: lets the person choose a device where the machine does not search by itself. Nothing: none was. */
   chooseDevice(kind: 'board' | 'targetHub'): Promise<BleId | undefined>;
   /** Somebody has chosen such a device, and the machine still knows it. */

@@ -105,6 +105,43 @@ it('a new tablet keeps the guns and the hub of one that is gone', async () => {
   }
 });
 
+it('free guns are ready at both counters, also for a duel, and the only counter of a hall keeps its links', async () => {
+  await first.playOn(1);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await passTime(600_000);
+  expect([1, 2, 3].map((number) => first.board(number).connected)).toEqual([true, true, true]);
+  first.user.equipmentUse.set('look', false);
+  await openSecond();
+  await second.playOn(2);
+  await done(second.location.laneGames.stop(await second.seen(2)));
+  first.user.equipmentUse.set('look', true);
+  await passTime(60_000);
+  for (const tablet of [first, second]) {
+    const buttons = [1, 2, 3].map((number) => tablet.buttonOf(number));
+    expect(buttons.map((button) => button?.isEnabled)).toEqual([true, true, true]);
+  }
+  await playDuel(first, 'duel-1');
+  await second.playOn(3);
+  expect([1, 2, 3].map((number) => first.board(number).limits.shots)).toEqual([10, 10, 20]);
+});
+
+it('a gun whose battery is changed in mid-game goes back to its player, whoever else looks at the lanes', async () => {
+  await openSecond();
+  await passTime(10_000);
+  await first.playOn(1);
+  await until(() => second.buttonOf(1)?.isEnabled === false, 'a card that says so');
+  for (const offMs of [4000, 8000, 15_000]) {
+    first.board(1).switchPower(false);
+    await passTime(offMs);
+    first.board(1).switchPower(true);
+    for (let time = 0; time < 10_000; time += 250) {
+      await passTime(250);
+      expect(second.buttonOf(1)?.isEnabled, `after ${offMs} ms without power and ${time} ms`).toBe(false);
+    }
+    await first.seen(1);
+  }
+});
+
 it('a gun that was stopped at another counter goes back to its game, with the shots that are left', async () => {
   await first.playOn(1);
   first.board(1).fire(3, 300);

@@ -190,8 +190,12 @@ export class WholeConsole {
   /** Somebody plays the usual game of the location on the board. */
   async playOn(number: number): Promise<void> {
     const { laneGames, gameProfiles } = this.location;
-    const board = await this.seen(number);
-    await until(() => laneGames.gameStartBlockedReason(board) === undefined, 'a lane that may start');
+    let board = await this.seen(number);
+    const mayStart = () => {
+      board = this.user.fleet.devices.find(({ id }) => id === board.id) ?? board;
+      return laneGames.gameStartBlockedReason(board) === undefined;
+    };
+    await until(mayStart, 'a lane that may start');
     const profile = gameProfiles.defaultProfile;
     if (!profile || !gameProfiles.hasPrice(profile)) throw new Error('The location sells no games yet.');
     await done(laneGames.start(board, profile));

@@ -12,6 +12,7 @@ const HANG_UP_MS = 1000;
 /** The tablet's Bluetooth on a simulated range. */
 export class SimCentral implements BleCentral {
   readonly searches: boolean = true;
+  readonly hears: boolean = true;
   private readonly air: RadioAir;
   private readonly turns: RadioTurns;
   private readonly adapters = new Broadcast<BleAdapter>();

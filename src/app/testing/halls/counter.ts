@@ -1,6 +1,6 @@
 import type { VirtualTarget } from '@sim/hub/target/virtual-target';
 import { hexUpper } from '@/core/bytes';
-import { isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { until } from '@/features/devices/testing/simulated-fleet';
 import type { RangeServerGame } from '@/features/range/domain';
 import type { WholeConsole } from '../whole-console';
@@ -59,10 +59,10 @@ export class Counter {
     return this.gun(number)?.phase === 'ready';
   }
 
-  /** Also one that it is just getting to know. */
+  /** Also to one that it is just getting to know. A free gun is at hand without a link. */
   isLinkedTo(number: number): boolean {
-    const gun = this.gun(number);
-    return gun !== undefined && isConnected(gun);
+    const { radio } = this.tablet;
+    return this.isOpen && radio.device(this.tablet.idOf(number)).connected;
   }
 
   /** In the card's button or in the line under it. */

@@ -10,7 +10,6 @@ import {
   type KeloShotLimitDecreaseEvent,
   type KeloSourceShotCapture,
   type KeloSourceShotEvent,
-  serialKey,
 } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
@@ -18,7 +17,7 @@ import { BoardPreferences } from '../data/board-preferences';
 import { LeftShots } from '../data/left-shots';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
 import type { BoardLink } from './fleet/board-link';
-import { type BoardsInPlay, BoardUse } from './fleet/board-use';
+import { type BoardsInPlay, BoardUse, keepForGames, letGo } from './fleet/board-use';
 import { Connector } from './fleet/connector';
 import { anyUpdating, type FleetContext, knownBoard, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
 import { installFirmware } from './fleet/firmware-install';
@@ -28,6 +27,7 @@ import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { takeOver } from './fleet/played-elsewhere';
+import { doubtResting, isVisitor, reach } from './fleet/resting';
 import { Schedule } from './fleet/schedule';
 import { keepBluetoothAvailable } from './fleet/settings/auto-off';
 import { renameBluetoothDevice } from './fleet/settings/bluetooth-name';
@@ -52,7 +52,6 @@ export abstract class KeloFleetController extends ChangeNotifier {
 }
 
 const recentlyHeardUs = 30e6;
-const justHeardUs = 3e6;
 
 /**
  * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
@@ -158,7 +157,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** By lane, name and id. A board that was seen once stays. */
   get devices(): readonly KeloDeviceSnapshot[] {
-    this.list ??= Object.freeze([...this.links.values()].map((link) => link.snapshot).sort(byLane));
+    this.list ??= Object.freeze([...this.links.values()].map((link) => link.shown).sort(byLane));
     return this.list;
   }
 
@@ -185,14 +184,12 @@ export class MultiKeloFleetController extends KeloFleetController {
   welcomeOnly(serials: ReadonlySet<string | null> | undefined): void {
     const { use } = this.context;
     use.welcome = serials;
-    this.letGo((link) => !use.isWelcome(link) && !use.needs(link));
+    letGo(this.context, (link) => !use.isWelcome(link) && !use.needs(link));
   }
 
   /** Nobody else gets them as long as their games stand here. */
   keepForGames(inPlay: BoardsInPlay): void {
-    const { use } = this.context;
-    use.inPlay = inPlay;
-    if (!use.isWanted) this.letGo((link) => !use.serves(link));
+    keepForGames(this.context, inPlay);
   }
 
   /** Without anybody who works with them here, boards that no game needs are for the other consoles. */
@@ -201,34 +198,40 @@ export class MultiKeloFleetController extends KeloFleetController {
     use.isWanted = isWanted;
     if (isWanted) return;
     this.parts.connector.dismissUnused();
-    this.letGo((link) => !use.serves(link));
+    letGo(this.context, (link) => !use.serves(link));
   }
 
   /** Others play in this hall, and nobody at this console. */
   get isVisitor(): boolean {
-    const here = [...this.links.values()].filter(({ session }) => session);
-    const serials = new Set(here.map(({ snapshot }) => serialKey(snapshot.serialNumber)));
-    return this.context.options.armedBoards.isVisitor(serials);
+    return isVisitor(this.context);
   }
 
-  private letGo(isFree: (link: BoardLink) => boolean): void {
-    for (const link of this.links.values()) {
-      if (!link.session?.open || !isFree(link)) continue;
-      link.isHeld = false;
-      link.session.hangUp();
-    }
+  /** Free guns count as unknown that somebody else may have armed since they were looked at. */
+  doubtResting(): void {
+    doubtResting(this.context);
+  }
+
+  /** A free gun may have no link. Completes when it has one; fails when another console was faster, or it is gone. */
+  async reach(deviceId: BleId): Promise<void> {
+    const link = this.links.get(deviceId);
+    if (link) await reach(this.context, this.parts.connector, link);
+  }
+
+  /** Nothing else is done with such a gun before. */
+  private reached<T>(deviceId: BleId, work: () => Promise<T>): Promise<T> {
+    return this.links.get(deviceId)?.isResting ? this.reach(deviceId).then(work) : work();
   }
 
   // --- Limits
 
   /** Completes when the board has confirmed the limits. */
   startGame(request: StartGameRequest): Promise<void> {
-    return startGame(this.context, request);
+    return this.reached(request.deviceId, () => startGame(this.context, request));
   }
 
   /** Completes when the board has confirmed 0/0 and `devices` shows it. */
   stopGame(deviceId: BleId): Promise<void> {
-    return stopGame(this.context, deviceId);
+    return this.reached(deviceId, () => stopGame(this.context, deviceId));
   }
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
@@ -264,9 +267,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   /** It has no link to anybody, and is in reach. */
   isHeard(deviceId: BleId): boolean {
     const link = this.links.get(deviceId);
-    const { clock } = this.context.options;
-    if (!link || link.session || (link.isAssumed && !link.snapshot.playedElsewhere)) return false;
-    return clock.monotonicUs() - link.heardAtUs <= justHeardUs;
+    return link !== undefined && this.parts.connector.hears(link);
   }
 
   /** Blocks a board that another console has armed, and leaves it to that console for a moment. Gives whether it has fired. */
@@ -285,11 +286,11 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   setInitialShots(deviceId: BleId, value: number): Promise<void> {
-    return setInitialShots(this.context, deviceId, value);
+    return this.reached(deviceId, () => setInitialShots(this.context, deviceId, value));
   }
 
   renameBluetoothDevice(deviceId: BleId, suffix: string): Promise<void> {
-    return renameBluetoothDevice(this.context, deviceId, suffix);
+    return this.reached(deviceId, () => renameBluetoothDevice(this.context, deviceId, suffix));
   }
 
   keepBluetoothAvailable(deviceId: BleId): Promise<void> {
@@ -308,7 +309,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** False: the board keeps no shots, it only counts them. */
   prepareSourceShotCapture(request: PrepareSourceShotCaptureRequest): Promise<boolean> {
-    return prepareCapture(this.context, request);
+    return this.reached(request.deviceId, () => prepareCapture(this.context, request));
   }
 
   /** Its next sequence is the next shot that is not confirmed. */
@@ -366,7 +367,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<boolean> {
-    return installFirmware(this.context, this.parts, deviceId, release);
+    return this.reached(deviceId, () => installFirmware(this.context, this.parts, deviceId, release));
   }
 
   // --- Pairing

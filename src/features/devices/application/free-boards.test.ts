@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { weathers } from '@/platform/sim/weather';
 import { withFakeTime } from '../testing/fake-time';
-import { passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
+import { outcome, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 
@@ -11,11 +11,12 @@ let phone: SimulatedFleet;
 
 beforeEach(async () => {
   counter = new SimulatedFleet({ weather: () => weathers.ordinary });
-  await open(counter);
-  await hasAll(counter);
   phone = new SimulatedFleet({ yard: counter.yard, weather: () => weathers.ordinary });
-  await open(phone);
-  await passTime(15_000);
+  for (const console_ of [counter, phone]) {
+    await open(console_);
+    await hasAll(console_);
+  }
+  await passTime(5000);
 });
 afterEach(() => {
   counter.fleet.dispose();
@@ -24,6 +25,7 @@ afterEach(() => {
 
 async function open({ fleet }: SimulatedFleet): Promise<void> {
   void fleet.start();
+  fleet.keepForGames({ all: new Set(), paused: new Set(), unread: new Set() });
   await passTime(500);
 }
 
@@ -35,16 +37,14 @@ function hasAll(console_: SimulatedFleet): Promise<void> {
   return until(() => held(console_).length === boards.length, 'all boards');
 }
 
-/** A game on each, which is over. */
-async function playOnAll(console_: SimulatedFleet): Promise<void> {
-  for (const number of boards) {
-    const deviceId = console_.id(number);
-    const request = { deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 };
-    await passing(console_.fleet.prepareSourceShotCapture({ deviceId }));
-    await passing(console_.fleet.startGame(request));
-    await passing(console_.fleet.stopGame(deviceId));
-    await passing(console_.fleet.finishSourceShotCapture(deviceId));
-  }
+/** A game, which is over. */
+async function playOn(console_: SimulatedFleet, number: number): Promise<void> {
+  const deviceId = console_.id(number);
+  const request = { deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 };
+  await passing(console_.fleet.prepareSourceShotCapture({ deviceId }));
+  await passing(console_.fleet.startGame(request));
+  await passing(console_.fleet.stopGame(deviceId));
+  await passing(console_.fleet.finishSourceShotCapture(deviceId));
 }
 
 async function passing(work: Promise<unknown>): Promise<void> {
@@ -56,24 +56,40 @@ async function passing(work: Promise<unknown>): Promise<void> {
   await work;
 }
 
-it('free boards go back to the console that had them, whoever else looks at them', async () => {
-  for (const pauseMs of [3000, 20_000, 45_000, 7000]) {
-    for (const number of boards) counter.board(number).dropLink();
-    await passTime(10_000);
-    expect([held(counter), held(phone)]).toEqual([boards, []]);
-    await passTime(pauseMs);
+/** All the time, as every card shows it. */
+async function stayAtHand(consoles: readonly SimulatedFleet[], forMs: number): Promise<void> {
+  for (let time = 0; time < forMs; time += 250) {
+    await passTime(250);
+    expect([time, ...consoles.map(held)]).toEqual([time, ...consoles.map(() => boards)]);
   }
+}
+
+it('every console has the free guns at hand, whoever looks at them, and no card changes', async () => {
+  await stayAtHand([counter, phone], 300_000);
+  const third = new SimulatedFleet({ yard: counter.yard, weather: () => weathers.ordinary });
+  await open(third);
+  await stayAtHand([counter, phone], 60_000);
+  expect(held(third)).toEqual(boards);
+  third.fleet.dispose();
+  await stayAtHand([counter, phone], 60_000);
 });
 
-it('whoever took the boards of another console while that was away gives them back', async () => {
-  await playOnAll(counter);
-  counter.radio.switchAdapter('off');
-  await hasAll(phone);
-  await passTime(30_000);
-  counter.radio.switchAdapter('on');
-  await hasAll(counter);
-  await passTime(10_000);
+it('whoever wants a free gun has it at once, and leaves it to the others soon afterwards', async () => {
+  for (const console_ of [counter, phone, counter, phone]) {
+    await playOn(console_, 1);
+    // The next customer may stand at the same counter.
+    await passTime(20_000);
+    expect([counter, phone].map(held)).toEqual([boards, boards]);
+  }
   for (const number of boards) counter.board(number).powerCycle();
   await passTime(15_000);
-  expect([held(counter), held(phone)]).toEqual([boards, []]);
+  await stayAtHand([counter, phone], 60_000);
+});
+
+it('of two people who want a gun at the same moment one gets it, and the other one learns why not', async () => {
+  const outcomes = [counter, phone].map((console_) =>
+    outcome(console_.fleet.prepareSourceShotCapture({ deviceId: console_.id(1) })),
+  );
+  await passTime(20_000);
+  expect((await Promise.all(outcomes)).toSorted()).toEqual(['done', 'Плата выключена или на связи с другим планшетом']);
 });

@@ -144,22 +144,26 @@ it('gives the board of a paused game back to its console, and takes one that nob
   const read = playing.fleet.finishSourceShotCapture(playing.id(1));
   await passTime(2000);
   await read;
+  const gun = new Set(['PLX-0001']);
+  playing.fleet.keepForGames({ all: gun, paused: gun, unread: new Set() });
   for (const pause of [1, 2]) {
     await passTime(60_000);
     playing.board(1).dropLink();
     await until(() => playing.isReady(1), `the board in pause ${pause}`);
     expect(other.isReady(1)).toBe(false);
   }
+  playing.fleet.keepForGames({ all: new Set(), paused: new Set(), unread: new Set() });
+  await passTime(2000);
   playing.fleet.dispose();
   await other.ready(1);
   expect(other.device(1)).toMatchObject({ hasCanonicalIdleLimits: true, playedElsewhere: false });
 });
 
-it('takes a board at once that is switched on later, or was its own all the time', async () => {
+it('takes a board soon that is switched on later, and at once one that was its own all the time', async () => {
   await passTime(20_000);
   playing.fleet.dispose();
   playing.board(1).powerCycle();
-  await passTime(3000);
+  await passTime(8000);
   expect(other.isReady(1)).toBe(true);
   await other.fleet.prepareSourceShotCapture({ deviceId: other.id(1) });
   await other.fleet.stopGame(other.id(1));

@@ -3,12 +3,14 @@ import { parseJson, StorageFullError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
-import type { OpenPreferences } from '@/platform/ports';
+import type { Clock, OpenPreferences } from '@/platform/ports';
 import type { BoardKeys } from './board-preferences';
 
 const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
+/** A console that nobody has met for so long is gone. */
+const othersLeaveMs = 7 * 86_400_000;
 
 const states = ['playing', 'abandoned', 'blocked', 'elsewhere'] as const;
 
@@ -25,8 +27,8 @@ export interface ArmedBoard {
   readonly session?: string | null;
   /** Another session is being opened on the blocked board: nobody knows its number yet. */
   readonly isOpening?: boolean;
-  /** The other console that has played with it had it just before this one, and may come back for it. */
-  readonly isMissed?: boolean;
+  /** When another console was found to have played with it, if ever. */
+  readonly othersAtMs?: number;
   /** As the radio called it last. */
   readonly heardAs: string;
 }
@@ -40,13 +42,19 @@ type Boards = ReadonlyMap<string, ArmedBoard>;
  */
 export class ArmedBoards {
   private readonly openPreferences: OpenPreferences;
+  private readonly clock: Pick<Clock, 'wallUs'>;
   private readonly storage = new SerialQueue();
   private retry: ReturnType<typeof setTimeout> | undefined;
   private boards: Boards = new Map();
   private stored: Boards | undefined;
 
-  constructor(openPreferences: OpenPreferences) {
+  constructor(openPreferences: OpenPreferences, clock: Pick<Clock, 'wallUs'>) {
     this.openPreferences = openPreferences;
+    this.clock = clock;
+  }
+
+  private get nowMs(): number {
+    return Math.round(this.clock.wallUs() / 1000);
   }
 
   async load(): Promise<void> {
@@ -71,9 +79,15 @@ export class ArmedBoards {
     return this.entryOf(board)?.state === 'elsewhere';
   }
 
-  /** There is another console in this hall. */
+  /** Others play in this hall. */
   get hasNeighbours(): boolean {
-    return [...this.boards.values()].some(({ state }) => state === 'elsewhere');
+    const sinceMs = this.nowMs - othersLeaveMs;
+    return [...this.boards.values()].some(({ state, othersAtMs = 0 }) => state === 'elsewhere' || othersAtMs > sinceMs);
+  }
+
+  /** Somebody has played at this console. */
+  get isAtCounter(): boolean {
+    return [...this.boards.values()].some(({ state }) => state !== 'elsewhere');
   }
 
   /** Others play in this hall, with boards that are not `here`, and nobody at this console. */
@@ -168,14 +182,6 @@ export class ArmedBoards {
     if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere' });
   }
 
-  miss(board: BoardKeys): void {
-    if (this.isElsewhere(board) && !this.isMissed(board)) this.change(board, { state: 'elsewhere', isMissed: true });
-  }
-
-  isMissed(board: BoardKeys): boolean {
-    return this.entryOf(board)?.isMissed === true;
-  }
-
   private keyOf({ id, serialNumber }: BoardKeys): string | undefined {
     const serial = serialKey(serialNumber);
     if (serial === null) return [...this.boards].find(([, { heardAs }]) => heardAs === id)?.[0];
@@ -186,7 +192,8 @@ export class ArmedBoards {
     const before = this.keyOf(board);
     const others = [...this.boards].filter(([key]) => key !== before);
     const key = serialKey(board.serialNumber) ?? before ?? board.id;
-    this.boards = new Map([...others, [key, { ...change, heardAs: board.id }]]);
+    const othersAtMs = change.state === 'elsewhere' ? this.nowMs : this.boards.get(before ?? key)?.othersAtMs;
+    this.boards = new Map([...others, [key, { ...change, ...(othersAtMs && { othersAtMs }), heardAs: board.id }]]);
     this.storeSoon();
   }
 
@@ -233,7 +240,7 @@ function decode(value: unknown): Boards {
 
 /** Release 1.0 has stored the bare state under the radio's id. */
 function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
-  const { state, session, isOpening, isMissed, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  const { state, session, isOpening, othersAtMs, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
   if (!isState(state) || typeof heardAs !== 'string') return undefined;
   const isKnown = typeof session === 'string' || session === null;
   return {
@@ -241,7 +248,7 @@ function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
     heardAs,
     ...(isKnown && { session }),
     ...(isOpening === true && { isOpening }),
-    ...(isMissed === true && { isMissed }),
+    ...(typeof othersAtMs === 'number' && { othersAtMs }),
   };
 }
 

@@ -28,6 +28,10 @@ export class AdvertisementWatch {
     this.watch(device);
   }
 
+  get isPossible(): boolean {
+    return this.watched.size > 0;
+  }
+
   /** Others are heard just now: a device that is silent is not there. */
   hears(device: BrowserDevice): boolean {
     return this.watched.has(device) && performance.now() - this.heardAtMs < silenceMs;

@@ -59,6 +59,10 @@ export class WebCentral implements BleCentral {
     globalThis.addEventListener?.('blur', () => this.isChoosing || this.watch.renew());
   }
 
+  get hears(): boolean {
+    return this.watch.isPossible;
+  }
+
   get adapter(): BleAdapter {
     return this.state;
   }

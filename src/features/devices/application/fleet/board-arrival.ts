@@ -20,6 +20,8 @@ import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import { recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
+import { isAsBefore } from './resting';
+import { switchAutoOffOff } from './settings/auto-off';
 import type { LaneNumbers } from './settings/lane-numbers';
 import { probeShotMemory, readReportedShots, watchShotMemory } from './shots/shot-reading';
 import { refreshStatistics } from './statistics';
@@ -56,10 +58,11 @@ export function welcomeBoard(
     link.session = undefined;
     link.unlinked();
     link.linkedUntilUs = fleet.options.clock.monotonicUs();
-    if (isConnected(link.snapshot)) link.oursUntilUs = link.linkedUntilUs;
+    if (isConnected(link.snapshot)) link.oursUntilUs = link.isResting ? Number.NEGATIVE_INFINITY : link.linkedUntilUs;
     if (fleet.disposed || link.isLetGo) return;
     if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
     else if (link.leftAloneMs !== undefined) parts.connector.leftAlone(link, link.leftAloneMs);
+    else if (link.isResting) parts.connector.rests(link);
     else parts.connector.lost(link);
   });
   unawaited(arrive(fleet, parts, link, session), `read ${link.id}`, logPrefix);
@@ -67,11 +70,7 @@ export function welcomeBoard(
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
   try {
-    if (link.isStoppedFirst && fleet.use.serves(link)) {
-      followReports(fleet, link, session);
-      showReady(link);
-      return keepWatch(fleet, parts, link, session);
-    }
+    if (link.isStoppedFirst && fleet.use.serves(link)) return welcomeKnown(fleet, parts, link, session);
     // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
     const { serialNumber, firmwareUpdate } = link.snapshot;
     const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
@@ -80,6 +79,10 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
     if (link.isLetGo) return session.hangUp();
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
     if (!fleet.use.serves(link) || (await belongsElsewhere(fleet, link, session))) return session.hangUp();
+    if (await isAsBefore(fleet, link, session)) {
+      return fleet.use.needs(link) ? welcomeKnown(fleet, parts, link, session) : session.hangUp();
+    }
+    link.vainLooks = 0;
     await readEverything(fleet, parts, link, session);
     keepWatch(fleet, parts, link, session);
   } catch (error) {
@@ -87,6 +90,13 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
     if (isUnfit(error)) link.update({ phase: 'failed', statusText: unfitText });
     session.hangUp();
   }
+}
+
+/** What does not matter at once is read later. */
+function welcomeKnown(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
+  followReports(fleet, link, session);
+  showReady(link);
+  keepWatch(fleet, parts, link, session, true);
 }
 
 /** Limits first: until they are read nobody knows whether the board is armed. */
@@ -116,6 +126,7 @@ async function readEverything(
     batteryPercent: battery ?? link.snapshot.batteryPercent,
     initialShots: settingOf(initialShots),
   });
+  link.readAtUs = fleet.options.clock.monotonicUs();
   showReady(link);
 }
 
@@ -201,21 +212,29 @@ function readSoon(fleet: FleetContext, link: BoardLink, session: BoardSession): 
   if (link.journal.isOpen && link.reading.pending < 2) readReportedShots(fleet, link, session).catch(() => {});
 }
 
-function keepWatch(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
+function keepWatch(
+  fleet: FleetContext,
+  parts: ArrivalParts,
+  link: BoardLink,
+  session: BoardSession,
+  isToRead = false,
+): void {
   unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
   unawaited(lookAfterIdle(fleet, link, session), `look after ${link.id}`, logPrefix);
-  unawaited(doTheRest(fleet, parts, link, session), `do the rest for ${link.id}`, logPrefix);
+  unawaited(doTheRest(fleet, parts, link, session, isToRead), `do the rest for ${link.id}`, logPrefix);
 }
 
-/** Nobody waits for it. A game that ends over a slow link has its shots read before. */
+/** Nobody waits for it. A game that begins, or ends over a slow link, comes first. */
 async function doTheRest(
   fleet: FleetContext,
   parts: ArrivalParts,
   link: BoardLink,
   session: BoardSession,
+  isToRead: boolean,
 ): Promise<void> {
-  if (link.isStoppedFirst) {
-    while (link.journal.isOpen && showsZero(link.snapshot) && session.open) await session.schedule.pause(lookMs);
+  if (isToRead) {
+    const isWaiting = () => !session.isAcquainted || (link.journal.isOpen && showsZero(link.snapshot));
+    while (isWaiting() && session.open) await session.schedule.pause(lookMs);
     if (!session.open) return;
     await whereOffered(refreshStatistics(link, session));
     await whereOffered(session.run((board) => board.readBattery()));
@@ -227,6 +246,7 @@ async function doTheRest(
     logPrefix,
   );
   unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
+  if (link.isKeptAvailable) unawaited(switchAutoOffOff(session), `keep Bluetooth available for ${link.id}`, logPrefix);
 }
 
 /** A linked board does not advertise: its signal has to be asked for. */

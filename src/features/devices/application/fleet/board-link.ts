@@ -1,7 +1,12 @@
 import { SerialQueue, SingleFlight } from '@/core/async';
 import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
-import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import {
+  blockedLimits,
+  isBlocked,
+  type KeloDeviceSnapshot,
+  type KeloDeviceSnapshotFields,
+} from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardSession } from './board-session';
@@ -34,8 +39,16 @@ export class BoardLink {
   isStoppedFirst = false;
   /** The last shots of its game are being read. */
   isFinishing = false;
-  /** So often it was offered to the console that has played with it last. */
-  offers = 0;
+  /** Its Bluetooth is not to go off by itself. */
+  isKeptAvailable = false;
+  /** When somebody here has last done something with it. */
+  usedAtUs = Number.NEGATIVE_INFINITY;
+  /** When everything about it was read last. */
+  readAtUs = Number.NEGATIVE_INFINITY;
+  /** When another console last had a link to it, if only for a moment. */
+  touchedAtUs = Number.NEGATIVE_INFINITY;
+  /** So often in a row it was found as it had been left. */
+  vainLooks = 0;
   linkedUntilUs = Number.NEGATIVE_INFINITY;
   /** The same, but only of links over which it was found to be nobody else's. */
   oursUntilUs = Number.NEGATIVE_INFINITY;
@@ -62,12 +75,15 @@ export class BoardLink {
   readonly reading = new SerialQueue();
   readonly blocking = new SingleFlight<void>();
   readonly takingOver = new SingleFlight<boolean>();
+  /** Somebody wants something of it, and it has no link yet. */
+  readonly reaching = new SingleFlight<void>();
   private readonly armedBoards: ArmedBoards;
   private readonly changed: () => void;
   /** Counts the stops, wanted or done. */
   private stops = 0;
   private view: KeloDeviceSnapshot;
   private isCommanded = false;
+  private atRest = false;
 
   constructor({
     snapshot,
@@ -92,6 +108,31 @@ export class BoardLink {
 
   get snapshot(): KeloDeviceSnapshot {
     return this.view;
+  }
+
+  /**
+   * It is free and has no link, so that every console of the hall hears it. Whoever wants something of it links it
+   * first; until then it is known as it was read last.
+   */
+  get isResting(): boolean {
+    return this.atRest;
+  }
+
+  /** By somebody else since it was read last. */
+  get mayHaveBeenArmed(): boolean {
+    return Math.max(this.advertisesSinceUs, this.touchedAtUs) > this.readAtUs;
+  }
+
+  rest(isResting: boolean): void {
+    if (this.atRest === isResting) return;
+    this.atRest = isResting;
+    this.changed();
+  }
+
+  /** As everybody else is to see it: a gun at rest is at hand, and stays so while it is linked anew. */
+  get shown(): KeloDeviceSnapshot {
+    if (!this.atRest) return this.view;
+    return this.view.copyWith({ phase: 'ready', statusText: undefined, limits: this.view.limits ?? blockedLimits });
   }
 
   /** The link, once everything about the board is known. */
@@ -135,7 +176,6 @@ export class BoardLink {
 
   /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */
   arming(): Promise<void> {
-    this.offers = 0;
     return this.armedBoards.arm(this.view, this.knownSession ?? null);
   }
 

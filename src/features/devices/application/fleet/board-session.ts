@@ -9,6 +9,8 @@ export class BoardSession {
   readonly schedule = new Schedule();
   /** A due safety stop is being carried out. */
   recovering = false;
+  /** Everything about the board is known, also its clock. */
+  isAcquainted = false;
   private readonly gate = new SerialQueue();
   private readonly questions = new SerialQueue();
   private readonly callers = new Set<(error: Error) => void>();
@@ -21,6 +23,11 @@ export class BoardSession {
 
   get open(): boolean {
     return !this.over;
+  }
+
+  /** Nobody waits for an answer. */
+  get isIdle(): boolean {
+    return this.callers.size === 0 && this.gate.pending === 0 && this.questions.pending === 0;
   }
 
   /** One operation at a time, in the order of the calls. Fails at once when the link is lost. */

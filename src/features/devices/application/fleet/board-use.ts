@@ -1,16 +1,12 @@
-import { delayAt } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { blockedLimits, isUpdating, serialKey, showsZero } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import { type FleetContext, logPrefix } from './context';
+import { mayRest } from './resting';
 import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 
 const lookMs = 1000;
-const offeredMs = 5000;
-const offerPausesMs = [20_000, 40_000, 60_000, 120_000, 300_000, 600_000, 1_800_000];
-/** For one that nobody else had when this console came: whoever has played with it is most likely gone. */
-const unmissedPausesMs = offerPausesMs.slice(4);
 
 /** Boards whose game stands on a card of this console, by serial number. */
 export interface BoardsInPlay {
@@ -28,6 +24,10 @@ export class BoardUse {
   welcome: ReadonlySet<string | null> | undefined;
   /** Somebody works with the boards here. */
   isWanted = true;
+  /** There are other consoles in this hall. */
+  isShared = false;
+  /** When another console has last looked at a gun at rest. */
+  othersSeenAtUs = Number.NEGATIVE_INFINITY;
 
   /** Whether the board may have a link to this console. */
   serves(link: BoardLink): boolean {
@@ -41,16 +41,33 @@ export class BoardUse {
 
   /** A game of this console holds it, or a stop that is due, or its firmware. */
   needs(link: BoardLink): boolean {
-    const { snapshot, journal, isWantedStopped } = link;
+    const { snapshot, journal, isWantedStopped, reaching } = link;
     const serial = serialKey(snapshot.serialNumber);
     const isInPlay = this.inPlay?.all.has(serial) || this.inPlay?.unread.has(serial);
-    return isInPlay || link.isArmedHere || journal.isOpen || isWantedStopped || link.busy || isUpdating(snapshot);
+    const isCommanded = isWantedStopped || link.busy || reaching.busy;
+    return isInPlay || link.isArmedHere || journal.isOpen || isCommanded || isUpdating(snapshot);
+  }
+}
+
+export function keepForGames(fleet: FleetContext, inPlay: BoardsInPlay): void {
+  const { use, links } = fleet;
+  use.inPlay = inPlay;
+  // A game of before may have been found on a gun that seemed free.
+  for (const link of links.values()) if (use.needs(link) && !link.reaching.busy) link.rest(false);
+  if (!use.isWanted) letGo(fleet, (link) => !use.serves(link));
+}
+
+/** For the other consoles. */
+export function letGo({ links }: FleetContext, isFree: (link: BoardLink) => boolean): void {
+  for (const link of links.values()) {
+    if (!link.session?.open || !isFree(link)) continue;
+    link.isHeld = false;
+    link.session.hangUp();
   }
 }
 
 /** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */
 export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  let freeMs = 0;
   while (session.open) {
     await session.schedule.pause(lookMs);
     if (!session.open || !link.readySession) continue;
@@ -60,9 +77,10 @@ export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, sessio
     } catch (error) {
       if (session.open) logFailure(`mark ${link.id} as free or taken`, error, logPrefix);
     }
-    freeMs = isGuest(fleet, link) ? freeMs + lookMs : 0;
-    const pausesMs = fleet.options.armedBoards.isMissed(link.snapshot) ? offerPausesMs : unmissedPausesMs;
-    if (freeMs >= delayAt(pausesMs, link.offers)) offer(link, session);
+    if (!mayRest(fleet, link, session)) continue;
+    link.isHeld = false;
+    link.rest(true);
+    session.hangUp();
   }
 }
 
@@ -111,16 +129,4 @@ function isMarkedWrongly({ use }: FleetContext, link: BoardLink): boolean {
   const { settledSession, pending } = journal;
   const isStored = knownSession === undefined || (settledSession && sessionOf(settledSession)) === knownSession;
   return use.inPlay.paused.has(serial) && isStored && pending.length === 0;
-}
-
-/** Another console has played with it last, and may come back for it. */
-function isGuest({ use, options }: FleetContext, link: BoardLink): boolean {
-  return options.armedBoards.isElsewhere(link.snapshot) && !use.needs(link);
-}
-
-function offer(link: BoardLink, session: BoardSession): void {
-  link.offers += 1;
-  link.leftAloneMs = offeredMs;
-  link.isHeld = false;
-  session.hangUp();
 }

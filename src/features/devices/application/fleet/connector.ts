@@ -5,6 +5,7 @@ import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
 import { stopFirst } from './limits/safety-stop';
+import { isLookDue, leavesGunsToOthers, missedUs } from './resting';
 
 const connectTimeoutMs = 10_000;
 /** Somebody waits for the board, or it may be live: what hangs once mostly works at the second try. */
@@ -19,6 +20,15 @@ const restartUs = 3e6;
 const justHeardUs = 3e6;
 const lookMs = 1000;
 const hadBackUs = 3e6;
+/** Others only look at a gun at rest for shorter than that: one that is silent for longer has been taken, or is off. */
+const goneUs = 10e6;
+/** Whoever stands there and waits for it does not wait that long. */
+const takenUs = 5e6;
+/** A browser may need so long to hear the guns again. When it does not, they keep their links for a while. */
+const unheardUs = 20e6;
+const unheardKeptUs = 600e6;
+/** Another console may be faster, or another gun more urgent. */
+const restFailures = 3;
 const lookAgainUs = 60e6;
 /** After so many failures, some four minutes, a lost board has to be heard first, as any other. */
 const awaitedFailures = 5;
@@ -51,7 +61,40 @@ export class Connector {
     const isBack = link.isAssumed && !isAssumed && phase === 'reconnectWaiting' && link.leftAloneMs === undefined;
     link.isAssumed = isAssumed;
     if (isBack) link.connectFailures = 0;
+    if (!this.isDue(link)) return;
     if (isBack || phase === 'discovered' || this.silent.has(link) || this.mayBePairedAgain(link)) this.request(link);
+  }
+
+  /** A free gun is looked at once it is there for everybody, and again when somebody else may have played with it. */
+  private isDue(link: BoardLink): boolean {
+    if (this.fleet.use.needs(link) || link.snapshot.phase === 'failed') return true;
+    const nowUs = this.fleet.options.clock.monotonicUs();
+    if (link.isResting) return isLookDue(this.fleet, link);
+    const mayBeMissed = link.isNewcomer && !link.isHeld && leavesGunsToOthers(this.fleet);
+    // One that unlocks itself when it is switched on may be live.
+    if (link.snapshot.initialShots.value) return true;
+    return !mayBeMissed || nowUs - link.advertisesSinceUs >= missedUs;
+  }
+
+  /** It needs no link as long as it is heard. */
+  rests(link: BoardLink): void {
+    link.update({ phase: 'discovered', statusText: undefined });
+    this.watchResting(link, link.linkedUntilUs);
+    this.connectNext();
+  }
+
+  private watchResting(link: BoardLink, sinceUs: number): void {
+    this.fleet.schedule.after(lookMs, () => {
+      if (!link.isResting || link.session || link.linkedUntilUs !== sinceUs) return;
+      const nowUs = this.fleet.options.clock.monotonicUs();
+      const silentForUs = link.linkedSinceUs === undefined ? nowUs - Math.max(link.heardAtUs, sinceUs) : 0;
+      if (link.isAssumed && nowUs - sinceUs >= unheardUs) {
+        // Nobody hears any more whether it is there: its link has to tell.
+        link.usedAtUs = nowUs + unheardKeptUs;
+        this.request(link);
+      } else if (silentForUs >= (link.reaching.busy ? takenUs : goneUs)) link.rest(false);
+      else this.watchResting(link, sinceUs);
+    });
   }
 
   /** Whoever has chosen it stands there and waits: whatever it has failed at before, it is tried at once. */
@@ -66,6 +109,7 @@ export class Connector {
     const nowUs = this.fleet.options.clock.monotonicUs();
     link.heardAtUs = nowUs;
     link.givenUpAtUs = nowUs;
+    link.rest(false);
     this.connectNext();
   }
 
@@ -127,8 +171,9 @@ export class Connector {
       const isLeft = link.leftAloneAtUs === leftAtUs && link.snapshot.phase === 'reconnectWaiting';
       if (!isLeft || this.silent.has(link)) return;
       if (!this.isThere(link)) link.update({ playedElsewhere: false, statusText: undefined });
-      const thereForUs = this.fleet.options.clock.monotonicUs() - link.advertisesSinceUs;
-      if (!link.snapshot.playedElsewhere && this.isThere(link) && thereForUs >= hadBackUs) this.request(link);
+      const thereForUs = this.fleet.options.clock.monotonicUs() - Math.max(link.advertisesSinceUs, link.touchedAtUs);
+      const mayBeOver = !link.snapshot.playedElsewhere || link.touchedAtUs > leftAtUs;
+      if (mayBeOver && this.isThere(link) && thereForUs >= hadBackUs) this.request(link);
       else this.lookAfterPlayed(link, leftAtUs);
     });
   }
@@ -142,12 +187,26 @@ export class Connector {
     });
   }
 
+  /** It has no link to anybody, and is in reach. */
+  hears({ session, isAssumed, snapshot, heardAtUs }: BoardLink): boolean {
+    if (session || (isAssumed && !snapshot.playedElsewhere)) return false;
+    return this.fleet.options.clock.monotonicUs() - heardAtUs <= justHeardUs;
+  }
+
   private isThere({ isAssumed, heardAtUs }: BoardLink): boolean {
     return isAssumed || this.fleet.options.clock.monotonicUs() - heardAtUs <= justHeardUs;
   }
 
   /** The link ended, or never came about. */
   lost(link: BoardLink): void {
+    if (link.isResting && !link.reaching.busy) {
+      link.connectFailures += 1;
+      if (link.connectFailures <= restFailures) {
+        this.rests(link);
+        return;
+      }
+      link.rest(false);
+    }
     const isWanted = link.mayBeArmed && (!link.isAssumed || link.connectFailures === 0);
     const delayMs = delayAt(isWanted ? liveRetryDelaysMs : retryDelaysMs, link.connectFailures);
     link.connectFailures += 1;

@@ -8,6 +8,7 @@ import { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
+import { noticeOthers } from './resting';
 import type { LaneNumbers } from './settings/lane-numbers';
 
 /** Android silently gives nothing to an application that starts five scans within 30 s. */
@@ -158,7 +159,9 @@ export class FleetScan {
     if (name !== link.snapshot.name || nowUs - link.heardAtUs >= signalEveryUs) {
       link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
-    if (nowUs - Math.max(link.heardAtUs, link.linkedUntilUs) > silentUs) {
+    const silentForUs = nowUs - Math.max(link.heardAtUs, link.linkedUntilUs);
+    noticeOthers(this.fleet, link, silentForUs);
+    if (silentForUs > silentUs) {
       link.advertisesSinceUs = nowUs;
       link.isNewcomer = nowUs > this.expectedUntilUs;
     }

@@ -21,12 +21,8 @@ import { sessionOf } from './shots/shot-reading';
 const takeOverMs = 15_000;
 const playedMs = 30_000;
 const missedMs = 10_000;
-/** A board advertises so soon after it was switched on. */
-const switchedOnUs = 5e6;
 /** A new firmware is confirmed so soon after its first start, or nobody looks after it. */
 const restartedUs = 120e6;
-/** Some machines name every board that they know, also those that are linked to somebody else. */
-const failuresOfTaken = 2;
 
 /**
  * A gun is ours while it stands in the shot session that we have opened, or in none since. One that stands in another
@@ -45,8 +41,8 @@ export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, ses
     if (!isLeft && fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
   }
   const playedElsewhere = link.leftAloneMs === playedMs;
+  if (playedElsewhere) link.rest(false);
   // A stop that nobody waits for any more is not due here.
-  if (playedElsewhere) fleet.options.armedBoards.miss(link.snapshot);
   link.update({ playedElsewhere, ...(playedElsewhere && { requiresSafetyStop: false }) });
   return link.leftAloneMs !== undefined;
 }
@@ -94,8 +90,7 @@ async function leftAloneMs(
   }
   // It has restarted with the firmware that it got here, and is not to go by whoever had it before.
   if (isUpdating(link.snapshot)) return undefined;
-  const isAwaited = mayBeMissed(fleet, link, memory) || (await isUpdatedElsewhere(fleet, link, session, memory));
-  return isAwaited ? missedMs : undefined;
+  return (await isUpdatedElsewhere(fleet, link, session, memory)) ? missedMs : undefined;
 }
 
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
@@ -116,6 +111,15 @@ async function isUpdatedElsewhere(
   }
 }
 
+function hasWaited({ options }: FleetContext, link: BoardLink): boolean {
+  const leftForMs = (options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
+  return link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
+}
+
+function onForUs({ ticks, tickHz }: ShotMemoryState): number {
+  return (Number(ticks) / tickHz) * 1e6;
+}
+
 /**
  * A board that allows shots because it was switched on with some is played nowhere. One that stands blocked in an open
  * session waits for its game: that begins just now, or is paused.
@@ -126,38 +130,6 @@ function isPlayed(
 ): boolean {
   const isFromPowerOn = timeSeconds === unlimited && shots <= (initialShots ?? 0);
   return memory ? memory.active : !isFromPowerOn;
-}
-
-/**
- * It is free, and may have lost its link to another console just now: that one has it back at once, and whoever is faster
- * would keep it. When nobody has come for it after a while it is for whoever works here.
- */
-function mayBeMissed(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | undefined): boolean {
-  if (!memory || hasWaited(fleet, link)) return false;
-  const hasChanged = link.knownSession !== undefined && link.knownSession !== sessionOf(memory);
-  const wasTaken = link.isNewcomer || hasChanged || link.connectFailures > failuresOfTaken;
-  if (wasTaken) fleet.options.armedBoards.miss(link.snapshot);
-  return wasTaken && isForOthers(fleet, link, memory);
-}
-
-function hasWaited({ options }: FleetContext, link: BoardLink): boolean {
-  const leftForMs = (options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
-  return link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
-}
-
-function onForUs({ ticks, tickHz }: ShotMemoryState): number {
-  return (Number(ticks) / tickHz) * 1e6;
-}
-
-/** Who has played with it comes first, then who had it. */
-function isForOthers({ options }: FleetContext, link: BoardLink, memory: ShotMemoryState): boolean {
-  const { armedBoards, clock } = options;
-  if (armedBoards.isElsewhere(link.snapshot)) return true;
-  if (link.isHeld || armedBoards.of(link.snapshot)) return false;
-  if (armedBoards.hasNeighbours) return true;
-  if (link.isAssumed) return false;
-  // It has been on for longer than it advertises: somebody had a link to it.
-  return onForUs(memory) - (clock.monotonicUs() - link.advertisesSinceUs) > switchedOnUs;
 }
 
 /**
@@ -192,7 +164,6 @@ async function giveBack(fleet: FleetContext, link: BoardLink): Promise<boolean> 
   const { armedBoards } = fleet.options;
   if (!session || found === undefined || found === armedBoards.of(link.snapshot)?.session) return false;
   armedBoards.leave(link.snapshot);
-  armedBoards.miss(link.snapshot);
   link.leftAloneMs = missedMs;
   session.hangUp();
   await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);

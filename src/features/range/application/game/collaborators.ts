@@ -23,6 +23,8 @@ export type GameFleet = Pick<
   MultiKeloFleetController,
   | 'devices'
   | 'listen'
+  | 'reach'
+  | 'doubtResting'
   | 'startGame'
   | 'stopGame'
   | 'blockWhenReached'

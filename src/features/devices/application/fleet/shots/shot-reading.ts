@@ -278,6 +278,8 @@ async function learnClock(fleet: FleetContext, link: BoardLink, session: BoardSe
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
 export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   await learnClock(fleet, link, session);
+  session.isAcquainted = true;
+  link.rest(false);
   let failures = 0;
   for (let reads = 0; session.open && session.connection.shots; reads += 1) {
     const { journal, snapshot, isFinishing } = link;

@@ -114,6 +114,11 @@ export class GameBoards {
     this.countAsLocked(false);
   }
 
+  /** A free gun may have no link. */
+  async reach(launch: LaunchConfiguration): Promise<void> {
+    await Promise.all(boardsOf(launch).map((bleId) => this.fleet.reach(bleId)));
+  }
+
   // --- Armed
 
   /**

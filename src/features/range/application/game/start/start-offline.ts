@@ -51,6 +51,7 @@ async function launchGame(
 ): Promise<RangeGameDetail> {
   const { played, stored, boards } = game;
   const launch = preflight(game, draft, { allowOfflineAuthorized: true, checkOfflineStartAuthorization: true });
+  await boards.reach(launch);
   played.enter('creating');
   await cancelStoredStart(game);
   const prepared = await gateway.prepareGame({ at: game.now(), draft });

@@ -54,6 +54,7 @@ async function launchGame(
   const { operations } = game.collaborators;
   const ask = <T>(request: Work<T>) => answerWithin(patienceMs, game.server(request));
   const launch = preflight(game, draft, { allowSoleDeviceBusy: allowAuthoritativeDeviceBusyCheck });
+  await boards.reach(launch);
   progress.launch = launch;
 
   played.enter('creating');
