@@ -49,13 +49,14 @@ export function targetErrorText(error: unknown): string {
 }
 
 const outOfReach = 'Target Hub не отвечает: он выключен, далеко или связан с другим планшетом.';
+const searchGoesOn = 'Поиск продолжается. Другой планшет отдаст его, когда там доиграют и закроют «Управление».';
 
 /** Why there is no link to the hub, and who goes on: the console by itself, or the operator. */
 export function linkErrorText(error: unknown, isForOperator: boolean): string {
   const isSilent = error instanceof TimeoutError || error instanceof TargetHubSessionEndedException;
   const reason = isSilent ? outOfReach : operatorText(error, outOfReach, { any: true });
   if (reason !== outOfReach) return reason;
-  return `${reason} ${isForOperator ? 'Если его заменили, нажмите «Повторить» и выберите новый.' : 'Поиск продолжается.'}`;
+  return `${reason} ${isForOperator ? 'Если его заменили, нажмите «Повторить» и выберите новый.' : searchGoesOn}`;
 }
 
 /** What keeps the server from learning where a target hangs, and what helps. */
