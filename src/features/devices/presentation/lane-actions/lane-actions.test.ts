@@ -89,6 +89,15 @@ describe('Play', () => {
     expect(list.state.isBusy(card(1).id)).toBe(false);
   });
 
+  it('asks nobody to stop a gun that has gone while the game was chosen', async () => {
+    const profile = list.gameProfiles.defaultProfile;
+    const choosing = chooseAndStartGame(list, card(1));
+    hardware(1).moveInRange(false);
+    await passTime(5000);
+    await answering(choosing, profile);
+    expect(told(1)).toEqual([undefined, 'Плата выключена или на другом планшете']);
+  });
+
   it('tells a failure in the card for six seconds', async () => {
     vi.spyOn(list.laneGames, 'start').mockRejectedValue(new StateError('Плата занята.'));
     await start(1);

@@ -1,7 +1,7 @@
 import { unawaited } from '@/core/log';
 import { onLanes } from '@/core/text';
 import { openSheet } from '@/core/ui';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { GameProfile } from '@/features/games/domain';
 import { GamePickerSheet } from '@/features/games/presentation/game-picker-sheet';
 import { spokenLane } from '../card/game-control';
@@ -59,10 +59,12 @@ async function startGame(list: DeviceList, board: KeloDeviceSnapshot, profile: G
 }
 
 function isConfirmedIdle(list: DeviceList, board: KeloDeviceSnapshot): boolean {
-  if (currentDevice(list, board).hasCanonicalIdleLimits) return true;
-  showGameMessage(list, 'Сначала остановите плату и дождитесь подтверждения лимитов 0/0.', {
-    isError: true,
-    about: board,
-  });
+  const current = currentDevice(list, board);
+  if (current.hasCanonicalIdleLimits) return true;
+  // While the operator chose a game, another counter may have sold the lane.
+  const reason = isConnected(current)
+    ? 'Сначала остановите плату и дождитесь подтверждения лимитов 0/0.'
+    : 'Плата выключена или на другом планшете';
+  showGameMessage(list, reason, { isError: true, about: board });
   return false;
 }
