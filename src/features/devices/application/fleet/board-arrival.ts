@@ -96,6 +96,7 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
 function welcomeKnown(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
   followReports(fleet, link, session);
   showReady(link);
+  recoverSafety(link);
   keepWatch(fleet, parts, link, session, true);
 }
 
@@ -133,6 +134,7 @@ async function readEverything(
 function showReady(link: BoardLink): void {
   link.connectFailures = 0;
   link.isHeld = true;
+  link.isStopOwed = false;
   link.update({ phase: 'ready', statusText: undefined });
 }
 

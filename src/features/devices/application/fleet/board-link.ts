@@ -37,6 +37,8 @@ export class BoardLink {
   linkedSinceUs: number | undefined;
   /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
   isStoppedFirst = false;
+  /** Somebody wanted it stopped while it had no link. */
+  isStopOwed = false;
   /** The last shots of its game are being read. */
   isFinishing = false;
   /** Its Bluetooth is not to go off by itself. */

@@ -4,7 +4,7 @@ import { type BoardConnection, type KeloDevicePhase, playedElsewhereText, serial
 import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
-import { stopFirst } from './limits/safety-stop';
+import { isStillOurs, stopFirst } from './limits/safety-stop';
 import { isLookDue, leavesGunsToOthers, missedUs } from './resting';
 
 const connectTimeoutMs = 10_000;
@@ -273,6 +273,7 @@ export class Connector {
         firstWhenSlow: (board) => stopFirst(link, board),
       });
     } catch (error) {
+      if (isStillOurs(link)) link.oursUntilUs = this.fleet.options.clock.monotonicUs();
       link.unlinked();
       logFailure(`connect ${link.id}`, error, logPrefix);
       if (!this.fleet.disposed) this.lost(link);

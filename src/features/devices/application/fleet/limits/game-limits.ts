@@ -1,7 +1,7 @@
 import { ArgumentRangeError, StateError } from '@/core/errors';
 import {
   isBlocked,
-  isConfirmedStopped,
+  isConfirmedZero,
   isConnected,
   type KeloLimitsSnapshot,
   sameLimits,
@@ -107,10 +107,12 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
   const link = knownBoard(fleet, deviceId);
   await link.stop(async () => {
     if (!isConnected(link.snapshot)) {
+      if (hasConfirmedStop(link)) return;
       if (link.isLinked) {
         requireSafetyStop(link);
         if (await becomesBlocked(fleet, link)) return;
       }
+      link.isStopOwed = true;
       throw new StateError('Для остановки дождитесь подключения платы');
     }
     const session = sessionForStop(link);
@@ -128,12 +130,16 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
  * slowly the board answers, nobody can say that its stop has failed.
  */
 async function becomesBlocked(fleet: FleetContext, link: BoardLink): Promise<boolean> {
-  const isBlocked = () => link.isStoppedFirst || isConfirmedStopped(link.snapshot);
   for (let waitedMs = 0; waitedMs < longestStopMs; waitedMs += nextLinkMs) {
-    if (await becomes(fleet, isBlocked, nextLinkMs)) return true;
+    if (await becomes(fleet, () => hasConfirmedStop(link), nextLinkMs)) return true;
     if (!link.isLinked) return false;
   }
   return false;
+}
+
+/** Over the link that it has now, and nobody has armed it since. */
+function hasConfirmedStop({ snapshot, isStoppedFirst }: BoardLink): boolean {
+  return (isStoppedFirst || isConnected(snapshot)) && isConfirmedZero(snapshot);
 }
 
 /** Also of a board that is still being read: nobody else plays with it, and a live gun does not wait for the rest. */

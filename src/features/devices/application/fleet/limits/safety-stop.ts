@@ -64,8 +64,9 @@ export async function blockAfterRestart({ options, links }: FleetContext, serial
  * no question before its stop: nobody else can have begun a game on it since, and what its player has left is known.
  */
 export async function stopFirst(link: BoardLink, connection: BoardConnection): Promise<void> {
-  const { snapshot, oursUntilUs, linkedSinceUs = Number.POSITIVE_INFINITY } = link;
-  if (!snapshot.requiresSafetyStop || linkedSinceUs - oursUntilUs > nextLinkMs * 1000) return;
+  const { snapshot, isStopOwed } = link;
+  if (!isStillOurs(link) || !(snapshot.requiresSafetyStop || isStopOwed)) return;
+  link.update({ requiresSafetyStop: true });
   try {
     await connection.writeLimits(blockedLimits, false);
     // One without a memory has still to tell its last shots: it is stopped once more as ever.
@@ -79,6 +80,11 @@ export async function stopFirst(link: BoardLink, connection: BoardConnection): P
     // Until it is paired.
     if (!(error instanceof BoardLinkError) || error.kind !== 'rejected') throw error;
   }
+}
+
+/** By the time that has passed between its links. */
+export function isStillOurs({ oursUntilUs, linkedSinceUs = Number.POSITIVE_INFINITY }: BoardLink): boolean {
+  return linkedSinceUs - oursUntilUs <= nextLinkMs * 1000;
 }
 
 /** Carries out a safety stop that is still due. Called for each new link, once it is known that nobody else plays there. */

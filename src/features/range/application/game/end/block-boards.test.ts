@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { isConfirmedZero, KeloLimitAllowanceChange } from '@/features/devices/domain';
-import { passTime } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
@@ -8,6 +8,7 @@ import { weathers } from '@/platform/sim/weather';
 const on = GameStage.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
 const isFull = 'Память планшета заполнена. Освободите место.';
+const stopBoard = () => done(on.console_.boards.fleet.stopGame(on.console_.boards.id(1)));
 const weather = (change: object) => {
   on.console_.tablet.world.usualWeather = { ...weathers.fair, ...change };
 };
@@ -98,6 +99,52 @@ describe.each(['finish', 'pause'] as const)('the guns do not wait when a person 
     await done(ending);
     expect(on.game.phase).toBe(wish === 'pause' ? 'paused' : 'finished');
   });
+});
+
+it.each(['with a memory', 'countersOnly'] as const)(
+  'a live gun that was away is blocked over a slow link before it is asked anything: %s',
+  async (make) => {
+    if (make === 'countersOnly') on.board(1).fit(make);
+    await passTime(1000);
+    await on.console_.boards.ready(1);
+    await on.start({ shotLimit: 20 });
+    await on.shoot(1, 3);
+    on.board(1).faults.answerDelayMs = 1500;
+    await passTime(300);
+    on.board(1).dropLink();
+    on.board(1).fire(2, 50);
+    await passTime(3500);
+    expect(on.board(1).limits).toEqual(blocked);
+    await on.becomes('paused');
+    on.board(1).faults.answerDelayMs = 0;
+    await passTime(10_000);
+    await done(on.game.resume());
+    expect([on.storedShots, on.board(1).limits.shots]).toEqual([5, 15]);
+  },
+);
+
+it('a stop that is lost does not pass for the one that was confirmed before, over the same link', async () => {
+  await on.start({ shotLimit: 200 });
+  on.board(1).faults.answerDelayMs = 1500;
+  await passTime(300);
+  await done(on.game.pause());
+  on.board(1).faults.answerDelayMs = 0;
+  await passTime(10_000);
+  await done(on.game.resume());
+  on.board(1).faults.loseWrites = 1;
+  await stopBoard();
+  expect(on.board(1).limits).toEqual(blocked);
+});
+
+it('whoever wants a gun stopped that is blocked already, and still being linked, does not hold up its game', async () => {
+  await on.start({ shotLimit: 200 });
+  on.board(1).faults.answerDelayMs = 1500;
+  await passTime(300);
+  on.board(1).dropLink();
+  await until(() => isConfirmedZero(on.console_.boards.device(1)), 'its stop');
+  expect(on.console_.boards.device(1).phase).toBe('connecting');
+  await stopBoard();
+  await on.becomes('paused');
 });
 
 it('a board that only counts its shots has told the last of them before its game ends, also over a slow link', async () => {
