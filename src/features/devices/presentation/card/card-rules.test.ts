@@ -114,7 +114,8 @@ describe('the line under a board', () => {
     [{ phase: 'reconnectWaiting' }, {}, 'Связь потеряна · переподключаем привод…'],
     [{}, { mayNeedChoice: true }, 'Нет связи с платой · игра сохранена'],
     [{ takenElsewhere: true }, {}, 'Плату взял другой планшет'],
-    [{}, { awaitsStop: true }, 'Остановка не подтверждена · нет связи'],
+    [{}, { awaitsStop: true }, 'Оружие заблокировано · нет связи'],
+    [{ limits: { shots: 9, timeSeconds: 60 } }, {}, 'Остановка не подтверждена · нет связи'],
     [{ firmwareUpdate: { phase: 'installing' } }, {}, 'firmware'],
     [{ statusText: 'Сопряжение не выполнено.' }, { onRetryPairing: action }, 'Сопряжение не выполнено.'],
   ];

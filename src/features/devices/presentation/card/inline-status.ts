@@ -96,11 +96,15 @@ const mayFire = 'Оружие может стрелять · ждём ответ
 const command = { slot: 'game-action', testId: 'lane-game-action-status', isBusy: true } as const;
 
 /** Nobody may take the lane for a stopped one: for all that is known its gun keeps its limits until it is in reach. */
-function stopOutstanding({ awaitsStop }: CompactDeviceCardProps): InlineStatus {
+function stopOutstanding({ awaitsStop, device }: CompactDeviceCardProps): InlineStatus {
   if (!awaitsStop) return undefined;
+  const outstanding = { slot: 'stop-outstanding', testId: 'lane-stop-outstanding-status' };
+  if (isConfirmedZero(device)) {
+    const detail = 'Последние выстрелы допишем, как только плата появится';
+    return { ...outstanding, tone: 'warning', message: 'Оружие заблокировано · нет связи', detail };
+  }
   return {
-    slot: 'stop-outstanding',
-    testId: 'lane-stop-outstanding-status',
+    ...outstanding,
     tone: 'error',
     message: 'Остановка не подтверждена · нет связи',
     detail: 'Плата выключена, далеко или на другом планшете · остановим, как только появится',
