@@ -212,8 +212,9 @@ function byAnyId(
     listen: (listener) => hits.listen(listener),
     isCounting: (gameId) => hits.isCounting(gameId) || hits.isCounting(firstId(gameId)),
     tallyOf: (gameId) => {
-      const tally = hits.tallyOf(firstId(gameId));
-      return tally && withUnread(tally, unreadShotsOf(gameId));
+      const playedAs = firstId(gameId);
+      const tally = hits.tallyOf(playedAs);
+      return tally && withUnread(tally, { ...unreadShotsOf(gameId), ...unreadShotsOf(playedAs) });
     },
   };
 }

@@ -2,6 +2,7 @@ import { withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { UpdateServer } from '@/core/update/update-server';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
@@ -39,6 +40,7 @@ interface TargetsNeeds {
   readonly locationId: string;
   readonly fleet: MultiKeloFleetController;
   readonly equipmentUse: EquipmentUse;
+  readonly offline: Pick<RangeOfflineCoordinator, 'playedAs'>;
   readonly outbox: RangeOutboxService | undefined;
 }
 
@@ -121,7 +123,11 @@ export class LocationTargets {
   /** Whoever looks at the duel sees its last hits, before it is called final. False: they could not be read. */
   private async showResult(gameId: string): Promise<boolean> {
     const duel = this.games?.duel;
-    return duel?.activeGame?.game.id !== gameId || duel.readFinalScore();
+    const shown = duel?.activeGame?.game.id;
+    if (!duel || shown === undefined) return true;
+    // Played without the server, it has got another id there.
+    const isShown = shown === gameId || this.needs.offline.playedAs(shown) === gameId;
+    return !isShown || duel.readFinalScore();
   }
 
   private createHub(): TargetHubController {

@@ -299,17 +299,22 @@ it('hits at a new location count as soon as somebody is there who may place its 
   expect(tablet.location.hits.tallyOf(id)?.unplaced).toBe(0);
 });
 
-it('a duel that was ended without one of its guns names nobody until the gun brings its last shots', async () => {
-  await atWork();
-  await tablet.playDuel(10);
-  await tablet.shoot(1, 1);
-  tablet.board(2).moveInRange(false);
-  await tablet.shoot(2, 2);
-  await tablet.shoot(2, 3);
-  await done(tablet.location.orchestrator.finishWithoutBoards());
-  expect(await final()).toEqual(['Победитель не определён']);
-  tablet.board(2).moveInRange(true);
-  await passTime(30_000);
-  expect(await final()).toEqual(['Привод 2 победил · 2 очков']);
-  expect(await lastOfHistory(tablet)).toEqual(['Привод 2 победил · 2 очков']);
-});
+it.each(['createAndStart', 'createAndStartOffline'] as const)(
+  'a duel that was ended without a gun names nobody until that brings its last shots: %s',
+  async (start) => {
+    await atWork();
+    await tablet.playDuel(10, start);
+    await tablet.shoot(1, 1);
+    tablet.board(2).moveInRange(false);
+    await tablet.shoot(2, 2);
+    await tablet.shoot(2, 3);
+    await done(tablet.location.orchestrator.finishWithoutBoards());
+    expect(await final()).toEqual(['Победитель не определён']);
+    await done(tablet.user.reconnect());
+    expect(await lastOfHistory(tablet)).toEqual(['Победитель не определён']);
+    tablet.board(2).moveInRange(true);
+    await passTime(30_000);
+    expect(await final()).toEqual(['Привод 2 победил · 2 очков']);
+    expect(await lastOfHistory(tablet)).toEqual(['Привод 2 победил · 2 очков']);
+  },
+);

@@ -8,6 +8,8 @@ export interface HitTally {
   readonly untold: number;
   /** It may still tell that when it is back: the hits count then. */
   readonly isHubAwaited: boolean;
+  /** Shots that may still be on a gun that was away. */
+  readonly unread: number;
   /** At targets whose place the server does not know: they count as soon as it does. */
   readonly unplaced: number;
   /** Several shots may have made them. They never count. */
@@ -21,6 +23,7 @@ export interface HitTally {
 export const completeTally: HitTally = {
   nothingToHit: false,
   untold: 0,
+  unread: 0,
   isHubAwaited: false,
   unplaced: 0,
   inDoubt: 0,
@@ -31,8 +34,9 @@ export const completeTally: HitTally = {
 /** `unread`: shots by lane of which nobody has heard yet. Each may have hit. */
 export function withUnread(tally: HitTally, unread: Readonly<Record<string, number>>): HitTally {
   const uncounted = { ...tally.uncounted };
+  const all = Object.values(unread).reduce((sum, shots) => sum + shots, 0);
   for (const [laneId, shots] of Object.entries(unread)) uncounted[laneId] = (uncounted[laneId] ?? 0) + shots;
-  return { ...tally, uncounted };
+  return { ...tally, unread: all, uncounted };
 }
 
 /**
@@ -72,8 +76,8 @@ export function duelResult(
 function uncountedOf(
   lane: RangeServerGameLane,
   lanes: readonly RangeServerGameLane[],
-  { uncounted, unplaced, inDoubt, untold }: HitTally,
+  { uncounted, unplaced, inDoubt, untold, unread }: HitTally,
 ): number {
   const areKnown = Object.keys(uncounted).every((id) => lanes.some((one) => one.id === id));
-  return areKnown ? (uncounted[lane.id] ?? 0) : unplaced + inDoubt + untold;
+  return areKnown ? (uncounted[lane.id] ?? 0) : unplaced + inDoubt + untold + unread;
 }

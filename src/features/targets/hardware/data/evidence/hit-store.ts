@@ -236,6 +236,7 @@ function tallyIn(json: unknown): GameTally {
       nothingToHit: tally.flag('nothingToHit'),
       untold: tally.int('untold'),
       isHubAwaited: false,
+      unread: 0,
       unplaced: tally.int('unplaced'),
       inDoubt: tally.int('inDoubt'),
       byOthers: tally.intOr('byOthers', 0),
