@@ -135,6 +135,8 @@ class Evening {
         this.console_.tablet.play({ lose: { [this.one(['game.pause', 'game.finish', 'shots.batch'])]: 1 } }),
       outOfReach: () => this.board(this.one(this.lanes)).moveInRange(this.random.next() < 0.5),
       loseWrite: () => this.loseWrite(),
+      slowLink: () => this.slowLink(),
+      dropLink: () => this.board(this.one(this.lanes)).dropLink(),
       killPage: () => this.random.next() < 0.4 && this.killPage(),
       killPageAtWork: () => this.random.next() < 0.4 && this.killPageAtWork(),
       cutPower: () => this.random.next() < 0.3 && this.cutPower(this.one(this.lanes)),
@@ -165,6 +167,13 @@ class Evening {
     this.board(this.one(this.lanes)).faults.loseWrites = 1;
   }
 
+  /** A gun that has to be blocked over it is not asked first how long it was played with. */
+  private slowLink(): void {
+    this.losesCommands = true;
+    this.mayBeGivenSeconds += 10;
+    this.board(this.one(this.lanes)).faults.answerDelayMs = this.one([0, 300, 1500, 2500]);
+  }
+
   private correct(): void {
     const change = new KeloLimitAllowanceChange({
       shots: this.random.between(0, 5),
@@ -192,8 +201,9 @@ class Evening {
   }
 
   private async cutPowerDuring(command: () => void): Promise<void> {
-    const board = this.board(this.one(this.lanes));
-    board.moveInRange(true);
+    const lane = this.one(this.lanes);
+    const board = this.board(lane);
+    this.bringBack(lane);
     await passTime(30_000);
     command();
     await passTime(this.random.between(0, 1000));
@@ -246,10 +256,15 @@ class Evening {
 
   /** Shots that nobody has read are gone with the power, so the console gets the time to read them. */
   private async cutPower(lane: number): Promise<void> {
-    this.board(lane).moveInRange(true);
+    this.bringBack(lane);
     await passTime(30_000);
     // A weapon that nobody plays with may be unlocked by its power-on setting.
     if (this.isActive) this.board(lane).powerCycle();
+  }
+
+  private bringBack(lane: number): void {
+    this.board(lane).faults.answerDelayMs = 0;
+    this.board(lane).moveInRange(true);
   }
 
   /** All faults are over, and the operator ends what still runs. */
@@ -257,7 +272,7 @@ class Evening {
     this.console_.tablet.play({ outage: false, lose: {} });
     for (const lane of this.lanes) {
       Object.assign(this.board(lane).faults, { loseWrites: 0 });
-      this.board(lane).moveInRange(true);
+      this.bringBack(lane);
     }
     await this.console_.boards.ready(...this.lanes);
     await passTime(20_000);
