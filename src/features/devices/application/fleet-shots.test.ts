@@ -68,6 +68,14 @@ describe('the shots of a game', () => {
     expect(sequences()).toEqual([1, 2, 3]);
   });
 
+  it('can be kept though the link has just broken when the start begins', async () => {
+    range.board(1).dropLink();
+    await until(() => !range.isReady(1), 'the lost link');
+    const opening = outcome(range.fleet.prepareSourceShotCapture({ deviceId }));
+    await passTime(4000);
+    expect(await opening).toBe('done');
+  });
+
   it('are asked for as soon as the board tells of them', async () => {
     await play();
     range.board(1).faults.answerDelayMs = 100;

@@ -5,7 +5,7 @@ import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } 
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
 import { type BoardSession, isLinkLost } from '../board-session';
-import { becomes, type FleetContext, knownBoard, logPrefix, nextSession } from '../context';
+import { becomes, type FleetContext, knownBoard, logPrefix, nextLinkMs, nextSession } from '../context';
 import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
@@ -30,6 +30,8 @@ const settling = { everyMs: 500, reads: 8, withinMs: 15_000 };
 export async function prepareCapture(fleet: FleetContext, request: PrepareSourceShotCaptureRequest): Promise<boolean> {
   const { deviceId, resumeExistingSession = false, expectedCapture } = request;
   const link = knownBoard(fleet, deviceId);
+  // Its link may have broken since the start was allowed.
+  if (!expectedCapture) await becomes(fleet, () => link.readySession !== undefined, nextLinkMs);
   const session = sessionForShots(link);
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
