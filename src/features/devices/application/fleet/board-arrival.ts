@@ -20,7 +20,7 @@ import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import { recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
-import { isAsBefore } from './resting';
+import { isAsBefore, leavesGunsToOthers } from './resting';
 import { switchAutoOffOff } from './settings/auto-off';
 import type { LaneNumbers } from './settings/lane-numbers';
 import { probeShotMemory, readReportedShots, watchShotMemory } from './shots/shot-reading';
@@ -80,7 +80,8 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink,
     if (!(await secureBoard(fleet, link, session))) return session.hangUp();
     if (!fleet.use.serves(link) || (await belongsElsewhere(fleet, link, session))) return session.hangUp();
     if (await isAsBefore(fleet, link, session)) {
-      return fleet.use.needs(link) ? welcomeKnown(fleet, parts, link, session) : session.hangUp();
+      const isKept = fleet.use.needs(link) || !leavesGunsToOthers(fleet);
+      return isKept ? welcomeKnown(fleet, parts, link, session) : session.hangUp();
     }
     link.vainLooks = 0;
     await readEverything(fleet, parts, link, session);

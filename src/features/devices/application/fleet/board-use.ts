@@ -24,8 +24,6 @@ export class BoardUse {
   welcome: ReadonlySet<string | null> | undefined;
   /** Somebody works with the boards here. */
   isWanted = true;
-  /** There are other consoles in this hall. */
-  isShared = false;
   /** When another console has last looked at a gun at rest. */
   othersSeenAtUs = Number.NEGATIVE_INFINITY;
 

@@ -69,7 +69,7 @@ export class Connector {
   private isDue(link: BoardLink): boolean {
     if (this.fleet.use.needs(link) || link.snapshot.phase === 'failed') return true;
     const nowUs = this.fleet.options.clock.monotonicUs();
-    if (link.isResting) return isLookDue(this.fleet, link);
+    if (link.isResting) return isLookDue(this.fleet, link) || !leavesGunsToOthers(this.fleet);
     const mayBeMissed = link.isNewcomer && !link.isHeld && leavesGunsToOthers(this.fleet);
     // One that unlocks itself when it is switched on may be live.
     if (link.snapshot.initialShots.value) return true;

@@ -16,6 +16,8 @@ import { readMemoryStatus } from './shots/shot-reading';
 const keptUs = 10e6;
 /** So long at least it takes another console to look at a gun. */
 const lookedAtUs = 1e6;
+/** A gun that was only out of reach looks as if somebody had looked at it. Whoever is there does so again by then. */
+const othersStayUs = 1800e6;
 /** Whoever has looked at a gun so long ago may be gone. */
 const othersLeaveUs = 120e6;
 /** Its console has noticed by then that it has lost a gun, and links it again. */
@@ -37,9 +39,9 @@ export function mayRest(fleet: FleetContext, link: BoardLink, session: BoardSess
 
 /** The only counter of a hall has no reason to. One at which nobody has ever played does not know whether it is alone. */
 export function leavesGunsToOthers({ use, options }: FleetContext): boolean {
-  const { armedBoards } = options;
-  use.isShared ||= armedBoards.hasNeighbours;
-  return use.inPlay !== undefined && (use.isShared || !armedBoards.isAtCounter);
+  const { armedBoards, clock } = options;
+  const areSeen = clock.monotonicUs() - use.othersSeenAtUs < othersStayUs;
+  return use.inPlay !== undefined && (areSeen || armedBoards.hasNeighbours || !armedBoards.isAtCounter);
 }
 
 /** A gun that somebody else has touched is looked at again, but two consoles must not do so in turns for ever. */
@@ -90,7 +92,6 @@ export function noticeOthers({ use, options }: FleetContext, link: BoardLink, si
   if (silentForUs <= lookedAtUs) return;
   link.touchedAtUs = options.clock.monotonicUs();
   if (!link.isResting) return;
-  use.isShared = true;
   use.othersSeenAtUs = link.touchedAtUs;
 }
 
