@@ -81,8 +81,8 @@ export function gunsOfOthers(lanes: LanesContext): readonly KeloDeviceSnapshot[]
 }
 
 function isOurs(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  if (isConnected(board) || board.requiresSafetyStop) return true;
-  return !board.takenElsewhere && hasActiveGame(lanes.gameOf(board));
+  if (isConnected(board)) return true;
+  return !board.takenElsewhere && (board.requiresSafetyStop || hasActiveGame(lanes.gameOf(board)));
 }
 
 /** Gives the lanes for which nobody here can speak. */
