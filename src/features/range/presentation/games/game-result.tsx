@@ -4,7 +4,7 @@ import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { type DuelResult, duelResult, type HitTally, type RangeGameDetail } from '@/features/range/domain';
 import type { HitCounting } from '../../application/hit-counting';
-import { countedElsewhere, duelOutcome, hitsAreCounted, missingHits, openScore } from './game-texts';
+import { changesNothing, countedElsewhere, duelOutcome, hitsAreCounted, missingHits, openScore } from './game-texts';
 
 interface GameResultProps {
   readonly detail: RangeGameDetail;
@@ -26,6 +26,7 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
   const outcome = duelOutcome(lanes, result);
   const isCounting = result.kind === 'counting';
   const isFinal = result.kind === 'won' || result.kind === 'drawn';
+  const missing = isCounting ? [] : missingHits(tally);
   const hits = isCounting ? hitsAreCounted : `${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`;
   return (
     <Box
@@ -54,12 +55,16 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
           {countedElsewhere}
         </Typography>
       )}
-      {!isCounting &&
-        missingHits(tally).map((line) => (
-          <Typography key={line} data-testid="missing-hits" variant="body2" color="warning">
-            {line}
-          </Typography>
-        ))}
+      {missing.map((line) => (
+        <Typography key={line} data-testid="missing-hits" variant="body2" color="warning">
+          {line}
+        </Typography>
+      ))}
+      {outcome && isFinal && missing.length > 0 && (
+        <Typography variant="body2" color="textSecondary">
+          {changesNothing}
+        </Typography>
+      )}
       {game.isModified && (
         <Typography variant="body2" color="warning">
           {`Игра изменена: +${game.extraShotsGranted} к лимиту`}

@@ -76,6 +76,9 @@ export function openScore(lanes: readonly RangeServerGameLane[]): string {
   return `Засчитано: ${lanes.map((lane) => `${laneName(lane)} — ${oneDecimal(lane.scoreTotal)}`).join(', ')}`;
 }
 
+/** Under what the score lacks, where somebody is named all the same. */
+export const changesNothing = 'На результат это не влияет.';
+
 /** What the score of a game lacks, and why. */
 export function missingHits(tally: HitTally = completeTally): readonly string[] {
   const { nothingToHit, untold, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
