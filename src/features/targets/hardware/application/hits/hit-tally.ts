@@ -5,22 +5,14 @@ const leastConfidence = 0.7;
 /** Of the falls after a shot that others have made so many come just when its own would. */
 const shareInTime = 1 / 3;
 
-/** What is in doubt has half of it. */
-function isLikely({ ambiguous, correlationConfidence }: ShotTargetMatch): boolean {
-  return correlationConfidence * (ambiguous ? 2 : 1) >= leastConfidence;
-}
-
 /**
  * The server is told of it. Where two have hit at the same moment it may have been each other's targets, and both have
  * their hit.
  */
-export function isCertain(match: ShotTargetMatch): boolean {
-  return isLikely(match) && (!match.ambiguous || match.isSurelyHit);
-}
-
-/** It would be certain, had nobody else fired at the same moment. */
-function isContested(match: ShotTargetMatch): boolean {
-  return isLikely(match) && !isCertain(match);
+export function isCertain({ ambiguous, correlationConfidence, isSurelyHit }: ShotTargetMatch): boolean {
+  // What is in doubt has half of it.
+  const confidence = ambiguous ? 2 * correlationConfidence : correlationConfidence;
+  return confidence >= leastConfidence && (!ambiguous || isSurelyHit);
 }
 
 /**
@@ -32,7 +24,7 @@ export function tallyOf(
   pairing: ShotTargetCorrelation,
   untold: readonly KeptShot[] = [],
 ): HitTally {
-  const contested = pairing.matches.filter(isContested);
+  const contested = pairing.matches.filter((match) => !isCertain(match));
   const own = (fired: readonly TimedShot[]) => fired.flatMap(({ captureKey }) => shots.get(captureKey) ?? []);
   const missed = pairing.unmatchedShots;
   const untimed = own(missed.filter((shot) => pairing.uncertainShots.includes(shot)));

@@ -71,7 +71,7 @@ export class ShotTargetCorrelator {
       const doubt = doubts.get(pair);
       if (!shot || !transition) return [];
       const cost = pair.cost + (pair.isPoor ? 0 : shot.uncertaintyUs);
-      return cost < this.settings.apartCostUs ? this.match({ shot, transition, cost, doubt, shots }) : [];
+      return this.match({ shot, transition, cost, doubt, shots });
     });
     const matchedShots = new Set(matches.map(({ shot }) => shot));
     const matchedFalls = new Set(matches.map(({ transition }) => transition));
