@@ -28,7 +28,8 @@ class Evening {
   constructor(random: SeedRandom) {
     this.random = random;
     const { tablet } = this;
-    tablet.weather = { ...drawWeather(random), answerMs: [100, random.between(100, 900)], silentMs: [0, 0] };
+    const answerMs = [100, random.between(100, 900)] as const;
+    tablet.weather = { ...drawWeather(random), answerMs, silentMs: [0, 0], writeMs: [0, random.between(0, 50)] };
     hearLog();
     controlAnswer(tablet.wire.server.world, 'POST', 'equip', { location_id: 'loc_arena' });
     for (const lane of lanes) tablet.board(lane).switchPower(true);
