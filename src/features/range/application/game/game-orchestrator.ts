@@ -171,6 +171,12 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.boards.absent;
   }
 
+  /** One of them remembers its shots until it is read. Others only count them. */
+  get mayFindShots(): boolean {
+    const { boards, captures } = this.game;
+    return boards.absent.some((deviceId) => captures.modeOf(deviceId) !== 'legacyOdo');
+  }
+
   /** The same of those that have not confirmed a stop. */
   get unblockedBoards(): readonly string[] {
     return this.game.boards.unblocked;

@@ -5,11 +5,12 @@ import { leftText, type PlayedLane } from '../lanes/played-lanes';
 /** The board may come back, and its game go on: that is lost when the operator does not wait. */
 export function withoutBoardsQuestion(game: RangeGameOrchestrator, lanes: readonly PlayedLane[]) {
   const left = game.isOnlyToEnd ? undefined : wouldGoOnWith(lanes);
+  const whenBack = game.mayFindShots ? 'заблокируем и допишем остальные' : 'заблокируем';
   return {
     title: `Завершить игру ${onLanes(lanes)} без платы?`,
     text: [
       left,
-      'Связи с платой нет. В результат войдут выстрелы, которые уже записаны. Когда плата появится, мы её заблокируем и допишем остальные.',
+      `Связи с платой нет. В результат войдут выстрелы, которые уже записаны. Когда плата появится, мы её ${whenBack}.`,
     ]
       .filter(Boolean)
       .join('\n\n'),
