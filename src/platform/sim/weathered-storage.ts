@@ -1,4 +1,4 @@
-import { SerialQueue, sleep } from '@/core/async';
+import { SerialQueue, SharedTurn, sleep, type Work } from '@/core/async';
 import { StorageFullError } from '@/core/errors';
 import type { OpenPreferences, Platform, Preferences, SqlDatabase } from '@/platform/ports';
 import { drawn, type Weather } from './weather';
@@ -24,21 +24,39 @@ export function withWeatheredStorage<P extends Storage>(
 
 /** False: the write is refused. */
 async function takesPlace(weather: Weather): Promise<boolean> {
+  await write(weather);
+  return isTaken(weather);
+}
+
+async function write(weather: Weather): Promise<void> {
   const ms = drawn(weather, weather.writeMs);
   if (ms > 0) await sleep(ms);
+}
+
+function isTaken(weather: Weather): boolean {
   return weather.refusedWrites === 0 || drawn(weather, [0, 100]) >= weather.refusedWrites;
 }
 
+interface Operation {
+  readonly writes: boolean;
+  readonly run: Work<unknown>;
+}
+
+/** As in a browser: whatever is asked for while the disk is busy goes to it together, in the order of the calls. */
 export function weatheredPreferences(open: OpenPreferences, weather: () => Weather): OpenPreferences {
-  const queue = new SerialQueue();
+  const operations = new SharedTurn(new SerialQueue(), async (group: readonly Operation[]) => {
+    if (group.some(({ writes }) => writes)) await write(weather());
+    return group.map(({ run }) => run());
+  });
   const slowed = (preferences: Preferences): Preferences => ({
-    get: (key) => queue.run(() => preferences.get(key)),
-    set: (key, value) => queue.run(async () => (await takesPlace(weather())) && preferences.set(key, value)),
-    remove: (key) =>
-      queue.run(async () => {
-        await takesPlace(weather());
-        await preferences.remove(key);
-      }),
+    get: (key) => operations.add({ writes: false, run: () => preferences.get(key) }),
+    set: async (key, value) => {
+      const run = async () => isTaken(weather()) && preferences.set(key, value);
+      return (await operations.add({ writes: true, run })) === true;
+    },
+    remove: async (key) => {
+      await operations.add({ writes: true, run: () => preferences.remove(key) });
+    },
   });
   return async () => slowed(await open());
 }

@@ -1,17 +1,25 @@
+import { SerialQueue, SharedTurn } from '@/core/async';
 import { unawaited } from '@/core/log';
 import { type OpenPreferences, type Preferences, PreferencesUnavailableError } from '@/platform/ports';
 import { IndexedDatabase } from './indexed-database';
 
+interface Operation {
+  readonly mode: IDBTransactionMode;
+  readonly request: (values: IDBObjectStore) => IDBRequest;
+}
+
+/** A slow disk takes one change as long as many: whatever is asked for while it is busy goes to it together. */
 class WebPreferences implements Preferences {
   readonly database = new IndexedDatabase('kelo-preferences', ['values']);
+  private readonly operations = new SharedTurn(new SerialQueue(), (group: readonly Operation[]) => this.runAll(group));
 
   get(key: string): Promise<unknown> {
-    return this.database.transact('readonly', (store) => store('values').get(key));
+    return this.operations.add({ mode: 'readonly', request: (values) => values.get(key) });
   }
 
   async set(key: string, value: string | boolean): Promise<boolean> {
     try {
-      await this.database.transact('readwrite', (store) => store('values').put(value, key));
+      await this.operations.add({ mode: 'readwrite', request: (values) => values.put(value, key) });
       return true;
     } catch (error) {
       if (error instanceof DOMException && error.name === 'QuotaExceededError') return false;
@@ -20,7 +28,27 @@ class WebPreferences implements Preferences {
   }
 
   async remove(key: string): Promise<void> {
-    await this.database.transact('readwrite', (store) => store('values').delete(key));
+    await this.operations.add({ mode: 'readwrite', request: (values) => values.delete(key) });
+  }
+
+  /** One that finds no room undoes the whole group: then each has to go by itself, in the same order. */
+  private async runAll(group: readonly Operation[]): Promise<readonly unknown[]> {
+    try {
+      return await this.transact(group);
+    } catch (error) {
+      if (group.length === 1) throw error;
+      return group.map(async (operation) => (await this.transact([operation]))[0]);
+    }
+  }
+
+  private async transact(group: readonly Operation[]): Promise<readonly unknown[]> {
+    let requests: readonly IDBRequest[] = [];
+    const mode = group.some((operation) => operation.mode === 'readwrite') ? 'readwrite' : 'readonly';
+    await this.database.transact(mode, (store) => {
+      requests = group.map(({ request }) => request(store('values')));
+      return requests[0] as IDBRequest;
+    });
+    return requests.map(({ result }) => result);
   }
 }
 
