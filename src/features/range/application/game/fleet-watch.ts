@@ -32,7 +32,10 @@ function isOfGame({ played }: GameRuntime, { serialNumber }: KeloDeviceSnapshot)
 
 function fleetChanged(game: GameRuntime): void {
   followBoards(game);
-  if (game.recovery.isPending) game.background.retryRecovery();
+  if (game.recovery.isPending) {
+    game.remainders.keepPlayed();
+    game.background.retryRecovery();
+  }
   if (mustStandBlocked(game)) blockReturnedBoards(game);
   if (game.recovery.isPending) return;
   if (game.played.phase !== 'running' || game.recovery.isStopping) return;

@@ -68,6 +68,19 @@ describe('an emergency stop', () => {
     expect(on.board(1).limits.shots).toBe(14);
   });
 
+  it('takes the seconds that were played out of reach from the player, also when the tablet goes out right after it', async () => {
+    await on.start({ shotLimit: 20, timeLimitMs: 90_000 });
+    await on.shoot(1, 1);
+    on.board(1).moveInRange(false);
+    await passTime(20_000);
+    on.board(1).moveInRange(true);
+    await until(() => on.board(1).limits.shots === 0, 'the blocked gun');
+    await passTime(100);
+    await on.restart(1);
+    await on.becomes('paused');
+    expect(on.game.leftForServerDevice('dev_1')?.timeSeconds).toBeLessThanOrEqual(71);
+  });
+
   it('does not end a game that is paused while its board, back from a power cut, is still being asked', async () => {
     await on.start();
     await on.shoot(1, 6);

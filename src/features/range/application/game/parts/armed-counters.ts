@@ -62,7 +62,8 @@ export class ArmedCounters {
       if (!isConnected(board)) this.leaveToOthers(deviceId);
       if (before.isOver) continue;
       const isDoubted = before.isDoubted || !isConnected(board);
-      const left = isConnected(board) && board?.limits ? laneStateOf(board.limits) : undefined;
+      const isSeen = isConnected(board) && !board?.takenElsewhere;
+      const left = isSeen && board?.limits ? laneStateOf(board.limits) : undefined;
       if (!left || isZero(left)) this.followed.set(deviceId, { ...before, isDoubted });
       else this.followed.set(deviceId, { ...before, isDoubted, [isDoubted ? 'doubtful' : 'sure']: left });
     }
@@ -122,14 +123,20 @@ export class ArmedCounters {
     return this.lessFired(deviceId, less(before, seen));
   }
 
-  /** One that was read to its end was never switched off; one that only counts was, if it shows more than before. */
+  /**
+   * One that was read to its end was never switched off; one that only counts was, if it shows more than before. Until it
+   * is read its seconds may be believed: one that unlocks itself has no limit of time.
+   */
   private believed(
     deviceId: string,
     { sure, isDoubted, doubtful = sure }: Followed,
     before: LaneState,
   ): LaneState | undefined {
     const { captures } = this.sources;
-    if (!isDoubted || !doubtful || !captures.isRead(deviceId)) return sure;
+    if (!isDoubted || !doubtful) return sure;
+    if (!captures.isRead(deviceId)) {
+      return less(sure ?? before, laneStateOf({ shots: unlimited, timeSeconds: doubtful.remainingTimeSeconds }));
+    }
     const remembers = captures.modeOf(deviceId) === 'sourceRamV2';
     return remembers || !hasRestarted(sure ?? before, doubtful) ? doubtful : sure;
   }

@@ -121,7 +121,8 @@ describe('what a lane has left', () => {
     ['it was blocked, whoever did it', [limits(3, 50), limits(0, 0)], [3, 50]],
     ['its link was lost', [limits(3, 50), away], [3, 50]],
     ['it has unlocked itself with more', [limits(3, 50), away, { phase: 'ready', ...limits(9, 255) }], [3, 50]],
-    ['it has unlocked itself with less', [limits(3, 50), away, { phase: 'ready', ...limits(1, 40) }], [3, 50]],
+    ['it has unlocked itself with less', [limits(3, 50), away, { phase: 'ready', ...limits(1, 255) }], [3, 50]],
+    ['it was played on out of reach', [limits(3, 50), away, { phase: 'ready', ...limits(1, 40) }], [3, 40]],
   ] as const)('when %s', async (_, steps, [remainingShots, remainingTimeSeconds]) => {
     const { fleet, game } = duel(limits(7), limits(7));
     watchFleet(game);

@@ -102,15 +102,20 @@ export class Remainders {
     stored.changeUnawaited((state) => state.copyWith({ devices, boardsLocked: boards.areLocked, sharedTimeEndsAt }));
   }
 
-  /** While the game is played: after a restart a board that was switched off can no longer tell what was left. */
+  /**
+   * While the game is played, and while its boards come back to be stopped: after a restart one that was switched off, or
+   * blocked, can no longer tell what was left.
+   */
   keepPlayed(): void {
     const { played, boards, stored } = this.sources;
     const nowMs = performance.now();
-    if (played.phase !== 'running' || boards.areLocked || nowMs - this.keptAtMs < keepEveryMs) return;
-    this.keptAtMs = nowMs;
+    const isPlayed = played.phase === 'running' && !boards.areLocked;
+    const isToBeStopped = played.phase === 'error' && played.detail?.game.status === 'running';
+    if (!(isPlayed || isToBeStopped) || nowMs - this.keptAtMs < keepEveryMs) return;
     const { stored: known = nothing } = this;
     const left = (state: Pick<RangeActiveGameRuntimeState, 'devices'>) => this.onOneClock(this.counted(state));
     if (!stored.isBehind && !hasChanged(known, left({ devices: known }))) return;
+    this.keptAtMs = nowMs;
     stored.changeUnawaited((state) => state.copyWith({ devices: left(state) }));
   }
 
