@@ -7,6 +7,7 @@ import { withPatientReads } from '@/platform/patient-reads';
 import type { Platform } from '@/platform/ports';
 import { offlineConfigurationError } from './offline-configuration';
 import type { BeginWork, RangeWork } from './range-work';
+import { SilentStorage } from './silent-storage';
 import type { BoardGuard } from './user/board-guard';
 import type { UserRuntime } from './user/user-runtime';
 
@@ -30,6 +31,7 @@ export class ApplicationRuntime extends ChangeNotifier {
   readonly configurationError: string | undefined;
   readonly session: RangeSessionController;
   readonly platform: Platform;
+  readonly silentStorage: SilentStorage;
   private readonly options: ApplicationOptions;
   private readonly loading = new SingleFlight<void>();
   private work: RangeWork | undefined;
@@ -45,6 +47,10 @@ export class ApplicationRuntime extends ChangeNotifier {
     this.platform = withPatientReads(platform);
     this.configurationError = offlineConfigurationError(options.trustedKeysJson ?? __OFFLINE_TRUSTED_KEYS_JSON__);
     this.session = new RangeSessionController(this.platform);
+    this.silentStorage = new SilentStorage(this.platform, async () => {
+      await this.loadWork();
+      return this.work?.findGunsWithoutStorage();
+    });
   }
 
   /** Nothing while nobody is signed in, and until the last person's work has ended. */
@@ -57,12 +63,14 @@ export class ApplicationRuntime extends ChangeNotifier {
     const { session, platform } = this;
     session.deletedAccountDataEraser = (userId) => this.eraseAccountData(userId);
     this.leaveSources = [
+      this.silentStorage.listen(() => this.notify()),
       session.listen(() => this.followSession()),
       platform.lifecycle.onResumed((resumed) => {
         if (resumed) session.resume();
         if (resumed && this.present) unawaited(this.present.resume(), 'resume the console');
       }),
     ];
+    unawaited(this.silentStorage.watch(), 'wait for the storage');
     unawaited(session.initialize(), 'restore the session');
   }
 
@@ -70,6 +78,7 @@ export class ApplicationRuntime extends ChangeNotifier {
   async end(): Promise<void> {
     for (const leave of this.leaveSources) leave();
     this.endGuard();
+    this.silentStorage.dispose();
     if (this.present) this.endUser('session_ended');
     this.dispose();
     await this.ending?.catch(() => undefined);

@@ -5,6 +5,7 @@ import { RunningClock } from '@/core/time/running-clock';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { BoardClocks } from '@/features/devices/application/fleet/shots/board-clock';
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { ArmedBoards } from '@/features/devices/data/armed-boards';
 import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-eraser';
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
@@ -15,6 +16,7 @@ import type { RunScope } from './run-scope';
 import { BoardGuard } from './user/board-guard';
 import { PairingNotices, type ShowPairingNotice } from './user/pairing-notices';
 import { UpdateOffers, type UpdateQuestion } from './user/update-offers';
+import { createFleetWithoutStorage } from './user/user-parts';
 import { UserRuntime } from './user/user-runtime';
 
 /** What reaches the operator whatever they are doing. */
@@ -58,6 +60,10 @@ export class RangeWork {
   guardBoards(): BoardGuard {
     this.run.updateOffers.askWhen(() => true);
     return new BoardGuard(this.run);
+  }
+
+  findGunsWithoutStorage(): MultiKeloFleetController {
+    return createFleetWithoutStorage(this.run);
   }
 
   async eraseAccountData(userId: string): Promise<void> {

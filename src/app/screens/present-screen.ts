@@ -1,3 +1,4 @@
+import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { ApplicationRuntime } from '../application-runtime';
 import type { LocationGate } from '../location/current-location';
 import type { LocationRuntime } from '../location/location-runtime';
@@ -12,13 +13,17 @@ export type PresentScreen = {
   | { readonly name: 'notConfigured'; readonly message: string }
   | { readonly name: 'splash'; readonly status: string }
   | { readonly name: 'signIn' }
+  | { readonly name: 'silentStorage'; readonly guns: MultiKeloFleetController }
   | { readonly name: 'workspace'; readonly user: UserRuntime }
   | { readonly name: 'closedLocation'; readonly user: UserRuntime; readonly gate: LocationGate }
   | { readonly name: 'shell'; readonly user: UserRuntime; readonly location: LocationRuntime }
 );
 
-export function presentScreen({ configurationError, session, user }: ApplicationRuntime): PresentScreen {
+export function presentScreen(application: ApplicationRuntime): PresentScreen {
+  const { configurationError, session, user } = application;
   if (configurationError) return { key: 'notConfigured', name: 'notConfigured', message: configurationError };
+  const { guns } = application.silentStorage;
+  if (guns) return { key: 'silentStorage', name: 'silentStorage', guns };
   if (session.state === 'restoring') return splash('Восстанавливаем сессию…');
   if (session.state === 'signedOut') return { key: 'signIn', name: 'signIn' };
   if (!user) return splash('Загружаем рабочее пространство…');

@@ -1,4 +1,5 @@
 import { unawaited } from '@/core/log';
+import { GunsWithoutStorage } from '@/features/devices/presentation/guns-without-storage';
 import { RangeOfflineReadinessGate } from '@/features/offline/presentation/offline-gates';
 import { OwnWaitingGames } from '@/features/offline/presentation/waiting-games';
 import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
@@ -8,13 +9,15 @@ import type { PresentScreen } from './present-screen';
 import { shellTabs } from './shell-tabs';
 
 interface WorkScreenProps {
-  readonly screen: Extract<PresentScreen, { readonly user: unknown }>;
+  readonly screen: Extract<PresentScreen, { readonly user: unknown } | { readonly guns: unknown }>;
   readonly application: ApplicationRuntime;
 }
 
-/** What fills the window of a signed-in person. */
+/** What fills the window behind the sign-in. */
 export default function WorkScreen({ screen, application: { session, platform } }: WorkScreenProps) {
   switch (screen.name) {
+    case 'silentStorage':
+      return <GunsWithoutStorage fleet={screen.guns} />;
     case 'workspace':
       return (
         <WorkspaceSetupScreen

@@ -1,0 +1,54 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { withFakeTime } from '@/features/devices/testing/fake-time';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { done } from '@/features/range/testing/game-tablet';
+import { WholeConsole } from './testing/whole-console';
+
+let tablet: WholeConsole;
+
+withFakeTime();
+afterEach(() => tablet.end());
+
+it.each(['secure', 'openPreferences'] as const)(
+  'lets staff stop a gun that was live though the storage hangs at the start (%s), and then has the game on pause',
+  async (part) => {
+    tablet = await WholeConsole.signedIn();
+    const { world } = tablet.wire.server;
+    const shotsBefore = world.shots.length;
+    await tablet.playOn(1);
+    await tablet.shoot(1);
+    await tablet.die();
+    const answer = hang(part);
+    tablet.start();
+    await until(() => tablet.application.silentStorage.guns !== undefined, 'a storage that is known to hang');
+    expect(tablet.screen).toBe('silentStorage');
+    const gun = () => tablet.application.silentStorage.guns?.devices.find(({ id }) => id === tablet.idOf(1));
+    await until(() => gun()?.playedElsewhere === true, 'the live gun');
+    expect(tablet.isBlocked(1)).toBe(false);
+    await done(tablet.application.silentStorage.guns?.takeOver(tablet.idOf(1)) ?? expect.fail('no guns'));
+    expect(tablet.isBlocked(1)).toBe(true);
+
+    answer();
+    await tablet.atLocation('loc_arena');
+    expect(tablet.application.silentStorage.guns).toBeUndefined();
+    await until(() => tablet.buttonOf(1)?.testId === 'resume-game-button', 'a game that can go on');
+    expect(tablet.isBlocked(1)).toBe(true);
+    await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+    await passTime(5000);
+    expect(world.shots).toHaveLength(shotsBefore + 1);
+  },
+);
+
+/** Until the returned function is called. */
+function hang(part: 'secure' | 'openPreferences'): () => void {
+  const { platform } = tablet;
+  const { openPreferences, secure } = platform;
+  const read = secure.read.bind(secure);
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  if (part === 'secure') vi.spyOn(secure, 'read').mockImplementation((key) => answered.then(() => read(key)));
+  else vi.spyOn(platform, 'openPreferences').mockImplementation(() => answered.then(openPreferences));
+  return answer;
+}
