@@ -53,17 +53,21 @@ export class Onlooker {
     const board = hall.tablet.board(number);
     /** The start of the board in which it was live when it was last seen. */
     let liveIn: string | undefined;
+    let isInLastSecond = false;
     const watch = board.limitsChanged.listen((limits) => {
       const { bootId } = board.clock;
       const isLive = !isBlocked(limits);
       const linked = hall.counters.find((counter) => counter.isLinkedTo(number));
       const player = hall.players.get(number);
       const sinceStop = performance.now() - (hall.stopAsked.get(number) ?? Number.NEGATIVE_INFINITY);
-      if (liveIn === bootId && !isLive && linked && player && linked !== player && sinceStop > commandMs) {
+      const isCut = liveIn === bootId && !isLive && !isInLastSecond;
+      if (isCut && linked && player && linked !== player && sinceStop > commandMs) {
         this.problems.push(`${linked.name} has cut off the player of ${player.name} on ${number}`);
         hall.note(this.problems.at(-1) ?? '');
       }
       liveIn = isLive ? bootId : undefined;
+      // All shots are fired: the gun comes to 0/0 by itself, whoever looks at it just then.
+      isInLastSecond = limits.shots === 0 && limits.timeSeconds === 1;
     });
     onTestFinished(watch);
   }
