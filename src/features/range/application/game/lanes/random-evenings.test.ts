@@ -173,10 +173,13 @@ class Evening {
       // A board whose answer is lost may have been given them all the same, until it is blocked.
       this.books.mayGive(number, change.shots);
       const { fired } = this.weapon(number);
-      await edit.addLimits(change).finally(() => edit.release());
-      // A shot that falls between reading the counter and raising it is given back with the rest.
-      const firedMeanwhile = this.weapon(number).fired - fired;
-      this.books.mayGive(number, firedMeanwhile - change.shots);
+      await edit.addLimits(change).finally(() => {
+        edit.release();
+        // A shot that falls between reading the counter and raising it is given back with the rest, also when the board's
+        // answer is lost after that.
+        this.books.mayGive(number, this.weapon(number).fired - fired);
+      });
+      this.books.mayGive(number, -change.shots);
     };
     this.begin(`correct ${number}`, add, [number]);
   }
