@@ -78,6 +78,7 @@ export class Staff {
       resume: async () => {
         if (!gun || !lanes.canResume(gun)) return;
         const partners = partnersOf(counter, number);
+        for (const partner of partners) this.excuseUnread(counter, partner);
         await lanes.resume(gun);
         for (const partner of partners) hall.players.set(partner, counter);
       },
@@ -154,7 +155,10 @@ export class Staff {
     await fleet.installFirmware(gun.id, release);
   }
 
-  /** What the gun's console has not read yet is forgotten with the next game elsewhere, or a restart. It had its time to come back for it. */
+  /**
+   * What the gun's console has not read yet is forgotten when another one starts or resumes its own game with it, or at
+   * a restart. It had its time to come back for it.
+   */
   private excuseUnread(counter: Counter, number: number): void {
     const { hall } = this;
     if (hall.players.get(number) !== counter && hall.holdsUntold(number)) hall.weapons.get(number)?.excuse();
