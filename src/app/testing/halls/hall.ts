@@ -103,6 +103,22 @@ export class Hall {
     return this.bullets.all.some(({ board, key }) => board === number && key?.startsWith(session) && !rows.has(key));
   }
 
+  /**
+   * Before a counter stops the guns of others, and ends their games when nobody comes back for them. Shots that neither
+   * the server has nor a gun remembers are known to the game's own tablet alone.
+   */
+  noteUnseen(counter: Counter): void {
+    const { games, shots } = this.world;
+    const { rows, all } = this.bullets;
+    const untold = new Set(all.flatMap(({ board, key }) => (key && !rows.has(key) ? [board] : [])));
+    for (const { id, status, lanes, clientRequestId } of games.values()) {
+      const guns = numbers.filter((number) => lanes.some(({ deviceId }) => deviceId === `dev_${number}`));
+      const isOthers = ['running', 'paused'].includes(status) && guns.every((gun) => counter.gameOn(gun)?.id !== id);
+      const isTold = shots.some(({ gameId }) => gameId === id) || guns.some((gun) => this.holdsUntold(gun));
+      if (isOthers && !isTold && guns.some((gun) => untold.has(gun))) this.endedUnseen.add(clientRequestId);
+    }
+  }
+
   /** What it hit nobody could tell the counter of its game. */
   isUnwatched(bullet: Bullet): boolean {
     const { before, after } = linkEndsMs;

@@ -94,8 +94,12 @@ export class Staff {
         if (tablet.buttonOf(number)?.testId === 'end-without-board-button') await this.endWithoutBoard(counter, number);
       },
       'new firmware': () => this.installFirmware(counter, number),
-      // It may be one of a duel.
-      'take over': () => gun?.playedElsewhere && this.stop(numbers, () => lanes.takeOver(gun)),
+      'take over': () => {
+        if (!gun?.playedElsewhere) return;
+        hall.noteUnseen(counter);
+        // It may be one of a duel.
+        return this.stop(numbers, () => lanes.takeOver(gun));
+      },
       'stop all': () => this.stopAll(counter),
     };
   }
@@ -110,8 +114,10 @@ export class Staff {
   }
 
   /** Who reads that everything is stopped looks only where he was told that nobody knows. */
-  private async stopAll({ name, lanes }: Counter): Promise<void> {
+  private async stopAll(counter: Counter): Promise<void> {
     const { hall } = this;
+    const { name, lanes } = counter;
+    hall.noteUnseen(counter);
     const stopping = () => lanes.emergencyStopAll('operator_stop_all').finally(() => lanes.resumeCommands());
     const unknown = await this.stop(numbers, stopping);
     const live = numbers.filter((number) => hall.isLive(number));
