@@ -10,8 +10,6 @@ import { cancel, finish, finishWithoutBoards } from './end/finish';
 import { endOrHold } from './end/without-right';
 import { watchFleet } from './fleet-watch';
 import { GameRuntime } from './game-runtime';
-import type { RangeShotCorrectionWindow } from './parts/correction-window';
-import type { RangePlayPhase } from './parts/played-game';
 import {
   addLimitAllowance,
   beginLimitAllowanceEdit,
@@ -32,9 +30,11 @@ import { leaveGameEndedElsewhere, restoreActiveGame } from './restore/restore';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
 import { createAndStart, type OnlineStart } from './start/start-online';
+import type { RangeShotCorrectionWindow } from './state/correction-window';
+import type { RangePlayPhase } from './state/played-game';
 
-export type { RangePlayPhase } from './parts/played-game';
 export type { StopReason } from './recovery';
+export type { RangePlayPhase } from './state/played-game';
 
 /**
  * One paid game on one to eight lanes, from the operator's start to its end. One operation runs at a time; a second

@@ -5,20 +5,20 @@ import type { Instant } from '@/core/time/instant';
 import { ClientIdGenerator } from '@/features/range/domain';
 import type { GameAudience, GameCollaborators, GameOutbox } from './collaborators';
 import { GameCommands } from './operation-gate';
-import { ArmedCounters } from './parts/armed-counters';
-import { CorrectionWindow } from './parts/correction-window';
-import { GameBoards } from './parts/game-boards';
-import { GameClock } from './parts/game-clock';
-import { type GameEnd, GameEnds } from './parts/game-ends';
-import { GameRecords } from './parts/game-records';
-import { PlayedGame } from './parts/played-game';
-import { Remainders } from './parts/remainders';
-import { StoredGame } from './parts/stored-game';
 import { Recovery, type StopReason } from './recovery';
 import { ShotCaptures } from './shots/shot-captures';
 import { ShotIntake } from './shots/shot-intake';
 import { observeShotTelemetry } from './shots/shot-telemetry';
 import { isRefusedDuringStop, StartCalledOff } from './start/start-refusals';
+import { ArmedCounters } from './state/armed-counters';
+import { CorrectionWindow } from './state/correction-window';
+import { GameBoards } from './state/game-boards';
+import { GameClock } from './state/game-clock';
+import { type GameEnd, GameEnds } from './state/game-ends';
+import { GameRecords } from './state/game-records';
+import { PlayedGame } from './state/played-game';
+import { Remainders } from './state/remainders';
+import { StoredGame } from './state/stored-game';
 
 /**
  * Procedures that others start without waiting for them: a shot that cannot be stored stops the game, a stopped game

@@ -4,8 +4,8 @@ import { addMs } from '@/core/time/instant';
 import { type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { RangeGameDetail, type RangeServerGameLane } from '@/features/range/domain';
 import type { GameCollaborators, GameOutbox, UnreadGun } from '../collaborators';
-import { GameRecords } from '../parts/game-records';
 import { batteryMv } from '../shots/recorder/counter-reading';
+import { GameRecords } from '../state/game-records';
 
 interface Surroundings {
   /** Names what is stored of the game on this lane. */

@@ -1,12 +1,12 @@
 import { unawaited } from '@/core/log';
 import { GameStatus, type RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { GameEnd } from '../parts/game-ends';
 import { settleCorrection } from '../play/open-correction';
 import { refreshActiveGameScoreboard } from '../play/scoreboard';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { sourceShotExhaustionProven } from '../shots/exhausted-tail';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
+import type { GameEnd } from '../state/game-ends';
 import { blockAtOnce, blockForGood, restAfterFailedStop } from './block-boards';
 import { leaveGame } from './leave-game';
 import { EndRefused, recordEnd } from './record-end';

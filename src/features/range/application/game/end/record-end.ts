@@ -4,9 +4,9 @@ import { logFailure, unawaited } from '@/core/log';
 import { GameStatus, RangeGameDetail, RangeServerGame } from '@/features/range/domain';
 import type { GameOutbox } from '../collaborators';
 import type { GameRuntime } from '../game-runtime';
-import type { GameEnd } from '../parts/game-ends';
 import { detailWithStatus } from '../play/detail-with-status';
 import { withOwnShots } from '../play/scoreboard';
+import type { GameEnd } from '../state/game-ends';
 import { type GameTransition, queuedTransition, queueTransition } from './record-transition';
 
 const serverMomentMs = 3000;

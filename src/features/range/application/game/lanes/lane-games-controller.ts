@@ -8,9 +8,9 @@ import type { BleId } from '@/platform/ports';
 import type { GameOutbox } from '../collaborators';
 import { followTakenOver, takeOver } from '../elsewhere/games-of-others';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
-import type { RangeShotCorrectionWindow } from '../parts/correction-window';
 import type { RangeGameLimitMaximums } from '../play/allowance';
 import type { StopReason } from '../recovery';
+import type { RangeShotCorrectionWindow } from '../state/correction-window';
 import { requireArming } from './board-command';
 import {
   beginLimitAllowanceEdit,

@@ -7,7 +7,7 @@ import { GameProfile } from '@/features/games/domain';
 import { RangeDeviceRecord } from '@/features/range/domain';
 import { done, failureOf, GameTablet } from '@/features/range/testing/game-tablet';
 import type { BoardLimits } from '@/platform/board-connection';
-import { GunsInDoubt } from '../parts/game-boards';
+import { GunsInDoubt } from '../state/game-boards';
 import type { RangeLaneGamesController } from './lane-games-controller';
 
 const profile = new GameProfile({ id: 'p1', name: 'Двадцать', shots: 20, timeSeconds: 90, priceAmountMinor: 70_000 });

@@ -12,9 +12,9 @@ import {
 } from '@/features/devices/domain';
 import { GameStatus, maxShotsAtOnce, RangeLimitAllowanceAdjustment } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import { GunsInDoubt, gunsMayFire } from '../parts/game-boards';
 import { flushShotTelemetry } from '../shots/shot-telemetry';
 import { requireHardwareArming } from '../start/launch';
+import { GunsInDoubt, gunsMayFire } from '../state/game-boards';
 import { type AllowanceLane, laneForChange, limitAllowanceBlockedReason } from './allowance-rules';
 import { draftLane } from './lane-completion';
 import { recordCorrection } from './open-correction';

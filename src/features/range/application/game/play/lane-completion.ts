@@ -1,7 +1,7 @@
 import { unlimited } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { DeviceStates } from '../parts/remainders';
+import type { DeviceStates } from '../state/remainders';
 
 export interface LimitCompletion {
   /** The finish rule is met on every lane of the game. */

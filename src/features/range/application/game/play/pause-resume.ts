@@ -9,12 +9,12 @@ import { blockAtOnce, blockForGood, restAfterFailedStop } from '../end/block-boa
 import { finishAutomatically } from '../end/finish';
 import { recordTransition } from '../end/record-transition';
 import type { GameRuntime } from '../game-runtime';
-import { type HardwareLane, type LaunchConfiguration, mayFire } from '../parts/game-boards';
-import { resumeLimitsUnavailable } from '../parts/remainders';
 import { closeSourceShots } from '../shots/close-source-shots';
 import { flushShotTelemetry, observeShotTelemetry } from '../shots/shot-telemetry';
 import { armLaunch, requireHardwareArming, requireLeave } from '../start/launch';
 import { preflight } from '../start/preflight';
+import { type HardwareLane, type LaunchConfiguration, mayFire } from '../state/game-boards';
+import { resumeLimitsUnavailable } from '../state/remainders';
 import { detailWithStatus } from './detail-with-status';
 import { storedLimitsCompleteGame } from './lane-completion';
 import { settleCorrection } from './open-correction';

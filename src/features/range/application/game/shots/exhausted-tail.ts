@@ -3,9 +3,9 @@ import { logFailure, logLine } from '@/core/log';
 import type { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeServerGameLane } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { DeviceStates } from '../parts/remainders';
 import { limitCompletion } from '../play/lane-completion';
 import { requireExactRestoredHardware } from '../restore/restored-hardware';
+import type { DeviceStates } from '../state/remainders';
 
 /*
  * A board that was switched off after its last shot has forgotten those that the console had not read yet. When it is

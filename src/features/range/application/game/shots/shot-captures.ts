@@ -10,8 +10,8 @@ import type { RangeGameDetail, RangeServerGameLane, RangeShotTelemetryMode } fro
 import { BoardLinkError } from '@/platform/board-connection';
 import { type BleId, bleId } from '@/platform/ports';
 import type { GameFleet } from '../collaborators';
-import type { GameBoards, LaunchConfiguration } from '../parts/game-boards';
-import type { GameRecords } from '../parts/game-records';
+import type { GameBoards, LaunchConfiguration } from '../state/game-boards';
+import type { GameRecords } from '../state/game-records';
 
 interface Sources {
   readonly fleet: GameFleet;

@@ -3,9 +3,9 @@ import { StateError, StorageFullError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import type { GameFleet } from '../collaborators';
-import type { GameBoards } from '../parts/game-boards';
-import type { GameRecords } from '../parts/game-records';
-import type { PlayedGame } from '../parts/played-game';
+import type { GameBoards } from '../state/game-boards';
+import type { GameRecords } from '../state/game-records';
+import type { PlayedGame } from '../state/played-game';
 import { batteryMv } from './recorder/counter-reading';
 import { type ShotCaptures, throwCaptureFailures } from './shot-captures';
 

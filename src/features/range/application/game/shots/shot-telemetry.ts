@@ -4,7 +4,7 @@ import { logFailure } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { LaunchConfiguration } from '../parts/game-boards';
+import type { LaunchConfiguration } from '../state/game-boards';
 import { batteryMv, type RangeShotTelemetryReading } from './recorder/counter-reading';
 
 /** Hands on what the boards show now. Completes at once: the recorder keeps its own order. */

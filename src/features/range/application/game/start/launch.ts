@@ -4,8 +4,8 @@ import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { LaunchConfiguration } from '../parts/game-boards';
 import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
+import type { LaunchConfiguration } from '../state/game-boards';
 import { refuseStart, StartCalledOff } from './start-refusals';
 
 /*

@@ -8,7 +8,7 @@ import {
   ResolvedGameRules,
 } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
-import type { HardwareLane, LaunchConfiguration } from '../parts/game-boards';
+import type { HardwareLane, LaunchConfiguration } from '../state/game-boards';
 import { boardRefusal, maxLanes, refuseStart, type StartRefusal } from './start-refusals';
 
 export interface PreflightOptions {
