@@ -100,6 +100,8 @@ class Evening {
         await passTime(30_000);
         await this.endLanes(counter);
         await done(counter.tablet.user.reconnect());
+        // Hits at targets that were hung elsewhere have their place only now. He is the one who tells of them.
+        await passTime(5000);
       }
     }
     await passTime(60_000);
