@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 
 /** Tells asynchronous work whether its screen is still there. */
 export function useAlive(): () => boolean {
@@ -83,14 +83,14 @@ const echoOfStopMs = 700;
 
 /**
  * True for a moment after something has ended by itself. Where its Stop stood there is now the button that begins the
- * next: a finger on its way to Stop must not press that.
+ * next: a finger on its way to Stop must not press that. Whoever has `asked` for the end is heard at once.
  */
-export function useJustEnded(isRunning: boolean): boolean {
+export function useJustEnded(isRunning: boolean, asked?: RefObject<boolean>): boolean {
   const [wasRunning, setWasRunning] = useState(isRunning);
   const [hasJustEnded, setHasJustEnded] = useState(false);
   if (isRunning !== wasRunning) {
     setWasRunning(isRunning);
-    setHasJustEnded(wasRunning);
+    setHasJustEnded(wasRunning && !asked?.current);
   }
   useEffect(() => {
     if (!hasJustEnded) return;

@@ -134,6 +134,20 @@ it('Play that was Stop a moment ago ignores the finger that meant Stop', async (
   expect(onTap).toHaveBeenCalledTimes(1);
 });
 
+it.each([
+  ['whoever has tapped Stop is heard at once', false, 1],
+  ['a stop that was refused does not count for a game that ends by itself later', true, 0],
+])('%s', async (_, isRefused, starts) => {
+  const stopping: GameControl = { ...stop, onTap: vi.fn(), busyAction: 'stopping' };
+  const { container, rerender } = await render(<GameButton control={{ ...stopping, busyAction: undefined }} />);
+  press(container, 60);
+  await rerender(<GameButton control={stopping} />);
+  if (isRefused) await rerender(<GameButton control={{ ...stopping, busyAction: undefined }} />);
+  await rerender(<GameButton control={play} />);
+  press(container, 60, 1500);
+  expect(onTap).toHaveBeenCalledTimes(starts);
+});
+
 it('the second tap of a double one on Play does not stop the game', async () => {
   const onStop = vi.fn();
   const { container, rerender } = await render(<GameButton control={play} />);

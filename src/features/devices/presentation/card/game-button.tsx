@@ -7,7 +7,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import { memo, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { fonts, textUpTo } from '@/core/theme/app-theme';
 import { showSnack, useJustEnded } from '@/core/ui';
 import type { GameControl } from './game-control';
@@ -19,8 +19,7 @@ import { holdMs, usePress } from './use-press';
 export const GameButton = memo(
   ({ control }: { control: GameControl }) => {
     const { testId, look, lane, label, isEnabled, busyAction, onTap, onLongPress } = control;
-    // Play stands where Stop stood: it would sell the next game, or go on with the last one.
-    const wasJustStop = useJustEnded(testId === 'stop-game-button' || testId === 'end-without-board-button');
+    const { wasJustStop, askForStop } = useEndOfStop(control);
     const { detail, whileFocused } = useSpokenDetail(control);
     const isUsable = isEnabled && !busyAction && !wasJustStop;
     const askForTap = () => showSnack('Игра идёт. Коснитесь коротко, чтобы остановить', { about: lane });
@@ -28,6 +27,7 @@ export const GameButton = memo(
       meaning: testId,
       isDeaf: wasJustStop,
       onTap: () => {
+        askForStop();
         if (onTap) onTap();
         else if (!busyAction) explain(label, lane);
       },
@@ -64,6 +64,22 @@ export const GameButton = memo(
   },
   (before, now) => isAlike(before.control, now.control, isAlike),
 );
+
+/** Play stands where Stop stood: a finger on its way there would sell the next game, or go on with the last one. */
+function useEndOfStop({ testId, busyAction }: GameControl) {
+  const isStop = testId === 'stop-game-button' || testId === 'end-without-board-button';
+  const asked = useRef(false);
+  const wasJustStop = useJustEnded(isStop, asked);
+  // Also after a stop that was refused: the game may now end by itself.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another button is another question
+  useEffect(() => {
+    if (!busyAction) asked.current = false;
+  }, [testId, busyAction]);
+  const askForStop = () => {
+    asked.current = isStop;
+  };
+  return { wasJustStop, askForStop };
+}
 
 /** Whoever is on the button is not read every second that is left, but how many there were when he came to it. */
 function useSpokenDetail({ testId, correction, spokenDetail }: GameControl) {
