@@ -72,6 +72,7 @@ test('a game made without the server is sold with one tap', async ({ page, range
   await page.getByRole('button', { name: /^Игры/ }).click();
   await page.getByTestId('add-game-button').click();
   await page.getByTestId('game-name-field').fill('Вечерняя');
+  await page.getByTestId('game-price-field').fill('900');
   await tap(page.getByTestId('save-game-button'));
   await page.getByRole('button', { name: /^Вечерняя.*Выбрать по умолчанию$/ }).click();
   await page.getByRole('button', { name: 'Назад' }).click();

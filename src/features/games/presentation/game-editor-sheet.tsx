@@ -110,10 +110,10 @@ export function GameEditorSheet({ games, profile }: GameEditorSheetProps) {
   );
 }
 
-/** Whoever saves a game sets its price: one that is not known yet must not become 0 for the whole location. */
+/** Whoever saves a game sets its price: one that nobody has named must not become 0 for the whole location. */
 function openedForm(games: GameProfilesController, profile: GameProfile | undefined): GameForm {
   const form = formOf(profile);
-  return profile && !games.hasPrice(profile) ? { ...form, price: '' } : form;
+  return profile && games.hasPrice(profile) ? form : { ...form, price: '' };
 }
 
 /** Runs one change at a time; the sheet closes after success and shows a failure. */

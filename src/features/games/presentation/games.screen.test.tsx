@@ -55,6 +55,8 @@ it('an administrator makes a game by keyboard, corrects it and starts it with Pl
   await at('game-time-enabled-switch').click();
   await expect.element(at('game-limits-combination-error')).not.toBeInTheDocument();
   await userEvent.fill(at('game-time-field'), '90');
+  await at('save-game-button').click();
+  await expect.element(page.getByText('Введите стоимость')).toBeVisible();
   await userEvent.fill(at('game-price-field'), '1500,5');
   await at('save-game-button').click();
   await closed('game-editor-sheet');
