@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { StatisticsDesk } from '../testing/statistics-desk';
 import { TabletGames } from '../testing/tablet-game';
 
@@ -220,6 +220,19 @@ describe('a day that was left open', () => {
     desk.tablet.play({ fail: undefined });
     await statistics.activate();
     expect(statistics.calendarInterval?.equals(yesterday?.shifted(1))).toBe(true);
+  });
+
+  it('does so by itself while somebody looks', async () => {
+    const desk = await StatisticsDesk.open();
+    const { statistics } = desk;
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(statistics.look());
+    await vi.waitUntil(() => statistics.state === 'ready');
+    const yesterday = statistics.calendarInterval;
+    desk.pass(day);
+    desk.tablet.play({ clock: day * 1000 });
+    vi.advanceTimersByTime(60_000);
+    await vi.waitUntil(() => statistics.calendarInterval?.equals(yesterday?.shifted(1)));
   });
 });
 

@@ -35,6 +35,9 @@ interface StatisticsSession extends RangeServerCalls {
   listen(listener: () => void): Unsubscribe;
 }
 
+/** So late a day that is left open may notice its end. */
+const looksAtCalendarEveryMs = 30_000;
+
 export interface StatisticsNeeds {
   readonly session: StatisticsSession;
   readonly workspace: StatisticsWorkspace;
@@ -199,8 +202,12 @@ export class RangeStatisticsController extends ChangeNotifier {
   look(): Unsubscribe {
     this.lookers += 1;
     unawaited(this.activate(), 'load the statistics');
+    const calendar = setInterval(() => {
+      if (this.isOver) unawaited(this.activate(), 'load the statistics of the new day');
+    }, looksAtCalendarEveryMs);
     return () => {
       this.lookers -= 1;
+      clearInterval(calendar);
     };
   }
 
@@ -236,11 +243,14 @@ export class RangeStatisticsController extends ChangeNotifier {
     await this.start(wish, isSwitch ? 'switch' : 'foreground');
   }
 
-  /** What is shown or was leafed to. A day that was left open over midnight gives way to the new one. */
+  /** A day that was left open over midnight gives way to the new one; one that somebody has leafed to does not. */
+  private get isOver(): boolean {
+    return this.showsPresent && this.calendarInterval?.includes(this.now()) === false;
+  }
+
+  /** What is shown or was leafed to. */
   private presentWish(): Wish {
-    const shown = this.calendarInterval;
-    const isOver = this.showsPresent && !shown?.includes(this.now());
-    const interval = this.pending ?? (isOver ? undefined : shown);
+    const interval = this.pending ?? (this.isOver ? undefined : this.calendarInterval);
     return { locationId: this.places.orFirst(this.locationId), period: interval?.period ?? this.period, interval };
   }
 
