@@ -1,5 +1,5 @@
 import type { NoticeTone } from '@/core/theme/app-theme';
-import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { KeloDeviceSnapshot, KeloLimitsSnapshot } from '@/features/devices/domain';
 
 /** A game command of a lane that is under way. */
 export type CompactGameAction = 'starting' | 'stopping' | 'resuming';
@@ -38,8 +38,8 @@ export interface CompactDeviceCardProps {
   readonly waitsForLanes?: string;
   /** Everything was to be stopped, but nobody has reached this board since: its gun may still fire. */
   readonly awaitsStop?: boolean;
-  /** What the customer of a paused game may still fire, in words. */
-  readonly leftWhilePaused?: string;
+  /** What the customer of a paused game still has. The board itself stands at zero. */
+  readonly leftWhilePaused?: Pick<KeloLimitsSnapshot, 'shots' | 'timeSeconds'>;
   readonly notice?: CompactDeviceNotice;
   /** The elapsed share of the time in which a game that ran out may be corrected. */
   readonly correctionProgress?: number;

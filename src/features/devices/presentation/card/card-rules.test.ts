@@ -96,7 +96,6 @@ describe('the line under a board', () => {
     [{ firmwareUpdate: { phase: 'success' } }, {}, 'firmware'],
     [{}, { notice: { tone: 'success', message: 'Игра завершена' } }, 'Игра завершена'],
     [{}, { gamePaused: true }, 'Игра на паузе · можно продолжить или завершить'],
-    [{}, { leftWhilePaused: '15 выстрелов' }, 'Игра на паузе · осталось 15 выстрелов'],
     [{ requiresSafetyStop: true }, {}, 'Проверяем безопасную блокировку платы…'],
     [{ limitsSafetyCapability: 'firmwareUpdateRequired' }, {}, 'Обновите прошивку для безопасного запуска игр'],
     [{}, { bindingBlockedReason: 'Чужая' }, 'Чужая'],

@@ -100,14 +100,14 @@ function stopOutstanding({ awaitsStop, device }: CompactDeviceCardProps): Inline
   if (!awaitsStop) return undefined;
   const outstanding = { slot: 'stop-outstanding', testId: 'lane-stop-outstanding-status' };
   if (isConfirmedZero(device)) {
-    const detail = 'Последние выстрелы допишем, как только плата появится';
+    const detail = 'Последние выстрелы допишем, когда она появится';
     return { ...outstanding, tone: 'warning', message: 'Оружие заблокировано · нет связи', detail };
   }
   return {
     ...outstanding,
     tone: 'error',
     message: 'Остановка не подтверждена · нет связи',
-    detail: 'Плата выключена, далеко или на другом планшете · остановим, как только появится',
+    detail: 'Может стрелять · остановим, как появится',
   };
 }
 
@@ -128,7 +128,7 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
   if (isConnected(device) && device.requiresSafetyStop) return safetyStop(card);
   // A board that was switched off has another journal: the game is just finding that out.
   if (isConnected(device) && device.sourceShotCapability === 'error' && !recoveryRuns) {
-    const detail = gameError ?? 'Плата подключена, но её журнал выстрелов недоступен.';
+    const detail = gameError ?? 'Плата на связи, её журнал выстрелов недоступен';
     return gameErrorStatus('Не удалось проверить выстрелы', detail);
   }
   return {
@@ -247,10 +247,9 @@ function safetyStop({ device }: CompactDeviceCardProps): InlineStatus {
   return { slot: 'safety-stop', testId: 'device-safety-stop-status', tone: 'info', isBusy: true, message };
 }
 
-function paused({ gamePaused, leftWhilePaused }: CompactDeviceCardProps): InlineStatus {
+function paused({ gamePaused }: CompactDeviceCardProps): InlineStatus {
   if (!gamePaused) return undefined;
-  // The board itself stands at zero.
-  const message = `Игра на паузе · ${leftWhilePaused ? `осталось ${leftWhilePaused}` : 'можно продолжить или завершить'}`;
+  const message = 'Игра на паузе · можно продолжить или завершить';
   return { slot: 'paused', testId: 'lane-paused-status', tone: 'neutral', message };
 }
 

@@ -9,7 +9,7 @@ interface LimitsPanelProps {
   readonly isLarge: boolean;
   /** Nobody plays here: its zeros are no alarm, and the eye goes to the lanes where somebody does. */
   readonly isFree: boolean;
-  readonly limits: KeloLimitsSnapshot | undefined;
+  readonly limits: Pick<KeloLimitsSnapshot, 'shots' | 'timeSeconds'> | undefined;
   readonly maxShots: number | undefined;
   readonly maxSeconds: number | undefined;
 }

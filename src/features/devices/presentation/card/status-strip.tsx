@@ -8,6 +8,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import CircularProgress from '@mui/material/CircularProgress';
 import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
+import { useCallback, useState } from 'react';
 import { onlyHeard, toneColour, twoLines } from '@/core/theme/app-theme';
 import { showSnack } from '@/core/ui';
 import type { LaneStatus } from './inline-status';
@@ -35,11 +36,13 @@ export const stripText = { ...twoLines, ...stripFont } as const;
 
 /** One message about the lane, in the colour of its tone. The whole strip is the button of its action. */
 export function StatusStrip({ lane, status }: { lane: string; status: LaneStatus }) {
-  const { testId, tone, message, detail, spokenBefore = '', ticking = '', progress, action } = status;
+  const { testId, tone, message, detail, spokenBefore = '', ticking = '', progress } = status;
   const isNeutral = tone === 'neutral';
   // Two sentences need the whole width, and the sign only the first line.
-  const isSignInLine = detail !== undefined && !action;
+  const isSignInLine = detail !== undefined;
   const whole = detail ? `${message}\n${detail}` : message;
+  const { text, isCut } = useCutText(whole);
+  const action = status.action ?? (isCut ? { label: 'ЕЩЁ', run: () => showSnack(whole) } : undefined);
   return (
     <Box
       component={action ? ButtonBase : 'div'}
@@ -66,7 +69,7 @@ export function StatusStrip({ lane, status }: { lane: string; status: LaneStatus
       {!isSignInLine && <StatusIcon status={status} size={20} />}
       <Box
         component="span"
-        onClick={action ? undefined : ({ currentTarget }) => tellWhatIsCut(currentTarget, whole)}
+        ref={text}
         sx={{ flex: 1, minWidth: 0, maxHeight: '2lh', overflow: 'hidden', ...stripFont }}
       >
         <Typography
@@ -104,13 +107,32 @@ export function StatusStrip({ lane, status }: { lane: string; status: LaneStatus
 
 const signInLine = { display: 'inline-flex', verticalAlign: '-2px', mr: '4px' } as const;
 
+/** Tells whether the words of a server or a board had no room. */
+function useCutText(whole: string) {
+  const [isCut, setCut] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other words are measured anew
+  const text = useCallback(
+    (shown: HTMLElement) => {
+      const observer = new ResizeObserver(() => setCut(hasMore(shown)));
+      observer.observe(shown);
+      return () => observer.disconnect();
+    },
+    [whole],
+  );
+  return { text, isCut };
+}
+
+/** A pixel is lost to rounding. */
+export function hasMore(shown: HTMLElement): boolean {
+  return [shown, ...shown.children].some(
+    ({ scrollHeight, clientHeight, scrollWidth, clientWidth }) =>
+      scrollHeight > clientHeight + 1 || scrollWidth > clientWidth + 1,
+  );
+}
+
 /** What had no room is told above. */
 export function tellWhatIsCut(shown: HTMLElement, text: string): void {
-  const isCut = [shown, ...shown.children].some(
-    ({ scrollHeight, clientHeight, scrollWidth, clientWidth }) =>
-      scrollHeight > clientHeight || scrollWidth > clientWidth,
-  );
-  if (isCut) showSnack(text);
+  if (hasMore(shown)) showSnack(text);
 }
 
 function Progress({ share }: { share: number }) {

@@ -1,6 +1,5 @@
 import { lanesText } from '@/core/text';
 import { hasLiveLimits, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
-import { leftText } from '@/features/range/application/game/lanes/played-lanes';
 import { cardText } from '@/features/range/application/game/start/start-refusals';
 import type { CompactDeviceCardProps, CompactGameAction } from '../card/card-inputs';
 import { bindingBlockedReason, type ResolutionsBySerial } from './bindings';
@@ -120,9 +119,9 @@ function onCommonClock({ laneGames }: DeviceList, device: KeloDeviceSnapshot): K
   return timeSeconds === limits.timeSeconds ? device : device.copyWith({ limits: { ...limits, timeSeconds } });
 }
 
-function leftOnLane(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {
+function leftOnLane(list: DeviceList, board: KeloDeviceSnapshot) {
   const device = list.laneGames.serverDeviceFor(board);
-  return leftText(lanesOfGame(list, board).find(({ deviceId }) => deviceId === device?.id)?.left);
+  return lanesOfGame(list, board).find(({ deviceId }) => deviceId === device?.id)?.left;
 }
 
 interface LaneState {

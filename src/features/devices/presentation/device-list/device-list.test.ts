@@ -91,7 +91,7 @@ describe('a card offers', () => {
     expect(cardOf(2).allowed).not.toContain('editLimits');
     await done(duel.pause());
     expect(cardOf(2)).toMatchObject({ gamePaused: true, gameRunning: false, blockedReason: undefined });
-    expect(cardOf(2).leftWhilePaused).toMatch(/^10 выстрелов/);
+    expect(cardOf(2).leftWhilePaused).toMatchObject({ shots: 10 });
     expect(cardOf(2).allowed).toEqual(expect.arrayContaining(['stop', 'resume']));
     vi.spyOn(duel, 'resumeBlockedReason', 'get').mockReturnValue('Один из игроков закончил.');
     expect(cardOf(2).blockedReason).toBe('Один из игроков закончил.');
