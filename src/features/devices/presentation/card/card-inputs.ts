@@ -32,7 +32,7 @@ export interface CompactDeviceCardProps {
   readonly isLookedFor?: boolean;
   /** Not heard since the console's start: a browser may have forgotten that it was chosen. */
   readonly mayNeedChoice?: boolean;
-  /** The game is just finding out what its board has. */
+  /** The game is just finding out what its boards have. */
   readonly recoveryRuns?: boolean;
   /** Its own board is there: the game waits for these lanes, in words. */
   readonly waitsForLanes?: string;

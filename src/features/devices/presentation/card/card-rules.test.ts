@@ -160,10 +160,9 @@ describe('the line under a board', () => {
 
   it('tells between two attempts what a stopped game waits for, since a full tablet needs a person', () => {
     const full = 'Память планшета заполнена. Освободите место.';
-    const detail = (recoveryRuns: boolean, phase: 'ready' | 'readingInfo' = 'ready') =>
-      inlineStatus(card({ phase }, { awaitingHardwareRecovery: true, gameError: full, recoveryRuns }));
+    const detail = (recoveryRuns: boolean) =>
+      inlineStatus(card({}, { awaitingHardwareRecovery: true, gameError: full, recoveryRuns }));
     expect(detail(true)).toMatchObject({ detail: 'Проверяем игру и последние данные платы' });
-    expect(detail(false, 'readingInfo')).toMatchObject({ detail: 'Проверяем игру и последние данные платы' });
     expect(detail(false)).toMatchObject({ detail: full });
   });
 

@@ -152,8 +152,8 @@ function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'de
   const detail = pendingAction ? mayFire : 'Игра сохранена · продолжим после подключения';
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
-  // Between two attempts: the tablet may be full, and only a person can help that. The one before its board was back says no more.
-  const reason = recoveryRuns || device.phase !== 'ready' ? undefined : gameError;
+  // Between two attempts: the tablet may be full, and only a person can help that. What was wrong before they were back says no more.
+  const reason = recoveryRuns ? undefined : gameError;
   return {
     message: 'Плата подключена · проверяем выстрелы…',
     detail: reason ?? 'Проверяем игру и последние данные платы',

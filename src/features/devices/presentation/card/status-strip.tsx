@@ -109,17 +109,16 @@ const signInLine = { display: 'inline-flex', verticalAlign: '-2px', mr: '4px' } 
 
 /** Tells whether the words of a server or a board had no room. */
 function useCutText(whole: string) {
-  const [isCut, setCut] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other words are measured anew
+  const [cut, setCut] = useState<string>();
   const text = useCallback(
     (shown: HTMLElement) => {
-      const observer = new ResizeObserver(() => setCut(hasMore(shown)));
+      const observer = new ResizeObserver(() => setCut(hasMore(shown) ? whole : undefined));
       observer.observe(shown);
       return () => observer.disconnect();
     },
     [whole],
   );
-  return { text, isCut };
+  return { text, isCut: cut === whole };
 }
 
 /** A pixel is lost to rounding. */

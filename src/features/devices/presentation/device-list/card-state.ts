@@ -87,7 +87,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       awaitingHardwareRecovery: lane.isRecovering,
       isLookedFor: device.isCachedRecord && list.fleet.meetsBoards,
       mayNeedChoice: list.fleet.needsChoice && device.isCachedRecord,
-      recoveryRuns: lane.isRecovering && laneGames.isBusy(device),
+      recoveryRuns: lane.isRecovering && (laneGames.isBusy(device) || isBeingRead(list, device)),
       waitsForLanes: lane.waitsFor,
       pendingAction,
       stopDelay: state.stopDelay(device.id),
@@ -161,6 +161,12 @@ function laneState(list: DeviceList, board: KeloDeviceSnapshot): LaneState {
     waitsFor: isRecovering && isConnected(board) ? lanesOutOfReach(list, board) : undefined,
     startBlockedReason: startBlockedReason(list, board),
   };
+}
+
+/** One of the boards in its game has come back and is not ready yet. */
+function isBeingRead({ fleet, laneGames }: DeviceList, board: KeloDeviceSnapshot): boolean {
+  const game = laneGames.gameForDevice(board);
+  return fleet.devices.some((other) => other.phase !== 'ready' && laneGames.gameForDevice(other) === game);
 }
 
 /** Of a duel, whose guns rest together. */

@@ -37,6 +37,23 @@ function cardOf(board: number | string, seenBy = list) {
   return { ...shown, allowed };
 }
 
+it('while a gun of a duel comes back, the other lane does not tell of the stop that failed without it', async () => {
+  const { duel } = list.laneGames;
+  await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2], shotLimit: 10 })));
+  const returning = boards.tablet.boards.board(1);
+  returning.faults.answerDelayMs = 200;
+  returning.dropLink();
+  const told = new Set<unknown>();
+  const isPaused = () => {
+    const status = inlineStatus(cardOf(2));
+    told.add(typeof status === 'object' && status.detail);
+    return duel.phase === 'paused';
+  };
+  await until(isPaused, 'the pause');
+  expect(told).toContain('Проверяем игру и последние данные платы');
+  expect([...told].join()).not.toContain('Не удалось');
+});
+
 describe('a card offers', () => {
   it('a game on a free board, then its end and its correction', async () => {
     expect(cardOf(1)).toMatchObject({ gameRunning: false, blockedReason: undefined });
