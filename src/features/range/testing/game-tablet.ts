@@ -42,8 +42,8 @@ async function settled<T>(work: Promise<T>): Promise<PromiseSettledResult<T>> {
   return result as PromiseSettledResult<T>;
 }
 
-export async function done<T>(work: Promise<T>): Promise<T> {
-  const result = await settled(work);
+export async function done<P extends Promise<unknown>>(work: P): Promise<Awaited<P>> {
+  const result = await settled(work as Promise<Awaited<P>>);
   if (result.status === 'rejected') throw result.reason;
   return result.value;
 }

@@ -38,9 +38,14 @@ const hardware = (number: number) => boards.tablet.boards.board(number);
 /** What the operator reads: in the board's card, and below. */
 const told = (number: number) => [boards.notice(number), vi.mocked(showSnack).mock.lastCall?.[0]];
 const start = (number: number) => done(startDefaultGame(list, card(number)));
-const shoot = async (shots: number) => {
-  if (shots > 0) hardware(1).fire(shots, 50);
+const shoot = async (shots: number, number = 1) => {
+  if (shots > 0) hardware(number).fire(shots, 50);
   await passTime(500);
+};
+const playWhole = async (number: number, shots: number) => {
+  await start(number);
+  await shoot(shots, number);
+  await done(stopGame(list, card(number)));
 };
 
 describe('Play', () => {
@@ -137,6 +142,17 @@ describe('Stop and Resume', () => {
     expect(told(1)).toEqual([notice, `Игра остановлена на рубеже 1${more}`]);
   });
 
+  it.each([
+    [2, 0, 'Игра завершена · результат сохранён', ''],
+    [0, 2, 'Игра отменена · выстрелов не было', '. Выстрелов не было, она не оплачивается'],
+  ])('end a duel with %i shots, after a game with %i on its lane', async (shots, shotsBefore, notice, more) => {
+    await playWhole(1, shotsBefore);
+    await done(list.laneGames.duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));
+    await shoot(shots);
+    await done(stopGame(list, card(1)));
+    expect(told(1)).toEqual([notice, `Игра остановлена на рубежах 1 и 2${more}`]);
+  });
+
   it('blocks the gun before anybody is asked whether to end a duel without its other board', async () => {
     const { duel } = list.laneGames;
     await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));
@@ -153,6 +169,7 @@ describe('Stop and Resume', () => {
     ['without it', true],
   ])('call a duel off while it counts down, %s', async (_, outage) => {
     const { duel } = list.laneGames;
+    await playWhole(2, 2);
     boards.tablet.tablet.play({ outage });
     const draft = boards.tablet.draft({ boards: [1, 2], shotLimit: 10, countdownMs: 3000 });
     const start = outage ? duel.createAndStartOffline(draft) : duel.createAndStart(draft);

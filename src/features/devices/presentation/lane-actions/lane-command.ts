@@ -4,13 +4,19 @@ import type { CompactGameAction } from '../card/card-inputs';
 import type { DeviceList } from '../device-list/device-list';
 import { reportFailure, showGameMessage, showSuccessNotice } from '../device-list/messages';
 
+/** In the board's card, and below. */
+export interface Told {
+  readonly notice: string;
+  readonly message: string;
+}
+
 interface LaneCommand {
   readonly shownAs: CompactGameAction;
   /** For the log: "start game". */
   readonly action: string;
   readonly failedPrefix: string;
   /** Gives what the operator reads of the success; nothing when the command was refused with a text of its own. */
-  readonly run: () => Promise<{ readonly notice: string; readonly message: string } | undefined>;
+  readonly run: () => Promise<Told | undefined>;
 }
 
 /** One command of the operator for a board: shown in its card while it runs, and told when it has ended. */

@@ -2,10 +2,11 @@ import { letBegin } from '@/core/async';
 import { lanesText, onLanes } from '@/core/text';
 import { confirmDialog } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { GameOutcome } from '@/features/range/application/game/end/end-or-hold';
 import { withoutBoardsQuestion } from '@/features/range/application/game/end/without-boards-question';
 import { type DeviceList, lanesOfGame } from '../device-list/device-list';
 import { gameLaneLabel } from '../device-list/messages';
-import { commandLane } from './lane-command';
+import { commandLane, type Told } from './lane-command';
 
 const boardStopped = 'Плата остановлена';
 
@@ -13,10 +14,10 @@ const boardStopped = 'Плата остановлена';
 export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Promise<void> {
   const { laneGames } = list;
   if (!laneGames.hasSomeGame(board)) return;
-  const isCalledOff = laneGames.isCountingDown(board);
   const isWithoutBoard = laneGames.isInDuel(board) && laneGames.duel.absentBoards.length > 0;
-  if (isWithoutBoard && !isCalledOff) return endWithoutBoard(list, board);
+  if (isWithoutBoard && !laneGames.isCountingDown(board)) return endWithoutBoard(list, board);
   laneGames.gameForDevice(board)?.blockGuns();
+  const lanes = lanesOfGame(list, board);
   // The command is on its way before anything is drawn, and the button answers with the next picture.
   await letBegin();
   await commandLane(list, board, {
@@ -24,33 +25,31 @@ export async function stopGame(list: DeviceList, board: KeloDeviceSnapshot): Pro
     action: 'stop game',
     failedPrefix: 'Остановка не завершена · ',
     run: async () => {
-      const lanes = lanesOfGame(list, board);
-      const hadGame = laneGames.hasActiveGameForDevice(board);
-      await laneGames.stop(board);
-      if (!hadGame) return { notice: boardStopped, message: `${boardStopped}: ${gameLaneLabel(board)}` };
-      // Somebody may have fired before the gun had heard of it.
-      const hasBegun = laneGames.gameForDevice(board)?.activeGame?.game.status === 'finished';
-      if (isCalledOff && !hasBegun) return { notice: 'Запуск отменён', message: `Игра не началась ${onLanes(lanes)}` };
-      if (laneGames.hasActiveGameForDevice(board)) return heldForOthers(lanes);
-      if (!hasBegun) {
-        const message = `Игра остановлена ${onLanes(lanes)}. Выстрелов не было, она не оплачивается`;
-        return { notice: 'Игра отменена · выстрелов не было', message };
-      }
-      return {
-        notice: list.operations.canPerformServerMutations
-          ? 'Игра завершена · результат сохранён'
-          : 'Результат сохранён на телефоне',
-        message: `Игра остановлена ${onLanes(lanes)}`,
-      };
+      const outcome = await laneGames.stop(board);
+      return outcome
+        ? outcomeTexts(list, onLanes(lanes))[outcome]
+        : { notice: boardStopped, message: `${boardStopped}: ${gameLaneLabel(board)}` };
     },
   });
 }
 
-/** Somebody without the right to play has stopped it. */
-function heldForOthers(lanes: Parameters<typeof onLanes>[0]) {
+function outcomeTexts({ operations }: DeviceList, where: string): Readonly<Record<GameOutcome, Told>> {
   return {
-    notice: 'Игра остановлена · завершить её может сотрудник с правом на игры',
-    message: `Игра остановлена ${onLanes(lanes)}. Остаток сохранён`,
+    played: {
+      notice: operations.canPerformServerMutations
+        ? 'Игра завершена · результат сохранён'
+        : 'Результат сохранён на телефоне',
+      message: `Игра остановлена ${where}`,
+    },
+    unplayed: {
+      notice: 'Игра отменена · выстрелов не было',
+      message: `Игра остановлена ${where}. Выстрелов не было, она не оплачивается`,
+    },
+    calledOff: { notice: 'Запуск отменён', message: `Игра не началась ${where}` },
+    held: {
+      notice: 'Игра остановлена · завершить её может сотрудник с правом на игры',
+      message: `Игра остановлена ${where}. Остаток сохранён`,
+    },
   };
 }
 

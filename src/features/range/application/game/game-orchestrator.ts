@@ -6,8 +6,8 @@ import type { BleId } from '@/platform/ports';
 import type { GameCollaborators, GameOutbox } from './collaborators';
 import { blockAtOnce } from './end/block-boards';
 import { emergencyStop, runEmergencyUnawaited } from './end/emergency-stop';
+import { endOrHold, type GameOutcome } from './end/end-or-hold';
 import { cancel, finish, finishWithoutBoards } from './end/finish';
-import { endOrHold } from './end/without-right';
 import { watchFleet } from './fleet-watch';
 import { GameRuntime } from './game-runtime';
 import {
@@ -271,17 +271,17 @@ export class RangeGameOrchestrator extends ChangeNotifier {
    * A start that is still under way is only called off: nobody has played, and nobody pays. Also for somebody who may not
    * play: then the guns are blocked, and the game waits for somebody who may.
    */
-  finish(reason = 'manual'): Promise<void> {
+  finish(reason = 'manual'): Promise<GameOutcome> {
     return endOrHold(this.game, () => finish(this.game, reason));
   }
 
   /** Without the last word of boards that have no link. They are blocked when they come back. */
-  finishWithoutBoards(reason = 'manual'): Promise<void> {
+  finishWithoutBoards(reason = 'manual'): Promise<GameOutcome> {
     return endOrHold(this.game, () => finishWithoutBoards(this.game, reason));
   }
 
   /** The game did not take place. */
-  cancel(reason = 'cancelled'): Promise<void> {
+  cancel(reason = 'cancelled'): Promise<GameOutcome> {
     return endOrHold(this.game, () => cancel(this.game, reason));
   }
 

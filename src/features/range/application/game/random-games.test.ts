@@ -243,7 +243,9 @@ class Evening {
     this.console_.killAfter(this.random.between(1, 40));
     const { game } = this;
     const correct = () => this.add(new KeloLimitAllowanceChange({ shots: 3 }));
-    this.begin('killed command', () => this.one([game.pause, game.resume, game.finish, correct]).call(game));
+    this.begin('killed command', () =>
+      this.one<() => Promise<unknown>>([game.pause, game.resume, game.finish, correct]).call(game),
+    );
     for (let ms = 0; ms < 2000 && !this.console_.isKilled; ms += 20) await passTime(20);
     await this.killPage();
   }

@@ -140,11 +140,11 @@ function LargeButton(props: ButtonProps) {
   return <Button variant="contained" {...props} sx={{ minHeight: 56 }} />;
 }
 
-async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<void> {
+async function finishOrAsk(orchestrator: RangeGameOrchestrator): Promise<unknown> {
   if (orchestrator.absentBoards.length === 0) return orchestrator.finish();
   orchestrator.blockGuns();
-  if (await confirmDialog(withoutBoardsQuestion(orchestrator, playedLanes(orchestrator))))
-    await orchestrator.finishWithoutBoards();
+  const isSure = await confirmDialog(withoutBoardsQuestion(orchestrator, playedLanes(orchestrator)));
+  return isSure && orchestrator.finishWithoutBoards();
 }
 
 async function cancelAfterQuestion(orchestrator: RangeGameOrchestrator): Promise<void> {

@@ -7,6 +7,7 @@ import type { RangeDeviceRecord, RangeServerGame, RangeServerGameLane } from '@/
 import type { BleId } from '@/platform/ports';
 import type { GameOutbox } from '../collaborators';
 import { followTakenOver, takeOver } from '../elsewhere/games-of-others';
+import type { GameOutcome } from '../end/end-or-hold';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import type { RangeGameLimitMaximums } from '../play/allowance';
 import type { StopReason } from '../recovery';
@@ -233,8 +234,8 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return startLane(this.lanes, board.id, profile);
   }
 
-  /** Also while the commands are halted. */
-  stop(board: KeloDeviceSnapshot): Promise<void> {
+  /** Also while the commands are halted. Gives what has become of the game; nothing where none was known. */
+  stop(board: KeloDeviceSnapshot): Promise<GameOutcome | undefined> {
     return stopLane(this.lanes, board.id);
   }
 

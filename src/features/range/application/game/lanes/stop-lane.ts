@@ -2,12 +2,16 @@ import { conflict } from '@/core/api';
 import { StateError } from '@/core/errors';
 import { isConfirmedZero, isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
+import type { GameOutcome } from '../end/end-or-hold';
 import { commandBoard } from './board-command';
 import { hasActiveGame, isArming } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
-/** Ends the lane's game, or blocks a board that holds limits without a known game. */
-export function stopLane(lanes: LanesContext, boardId: BleId): Promise<void> {
+/**
+ * Ends the lane's game and gives what has become of it: a moment later the lane may have another one. Blocks a board that
+ * holds limits without a known game, and gives nothing.
+ */
+export function stopLane(lanes: LanesContext, boardId: BleId): Promise<GameOutcome | undefined> {
   const board = lanes.board(boardId);
   // Whatever lets the gun fire is still the board's command, and gives way.
   if (board && (isArming(lanes, board) || lanes.gameOf(board)?.isLaunchGivenUp)) return stopNow(lanes, boardId);
@@ -23,12 +27,13 @@ export function endWithoutBoard(lanes: LanesContext, board: KeloDeviceSnapshot):
   return commandBoard(lanes, board.id, end, { evenWhileHalted: true });
 }
 
-async function stopNow(lanes: LanesContext, boardId: BleId): Promise<void> {
+async function stopNow(lanes: LanesContext, boardId: BleId): Promise<GameOutcome | undefined> {
   const board = lanes.board(boardId);
   if (!board) throw conflict('device_binding_unverified', 'Плата больше не обнаружена. Повторите подключение.');
   const game = lanes.gameOf(board);
-  if (hasActiveGame(game)) await game.finish(game === lanes.games.duel ? 'duel_stop_from_lane' : undefined);
-  else if (holdsLimits(board)) await blockOrphan(lanes, board);
+  if (hasActiveGame(game)) return game.finish(game === lanes.games.duel ? 'duel_stop_from_lane' : undefined);
+  if (holdsLimits(board)) await blockOrphan(lanes, board);
+  return undefined;
 }
 
 function holdsLimits(board: KeloDeviceSnapshot): boolean {

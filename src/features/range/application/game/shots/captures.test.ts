@@ -45,7 +45,7 @@ it('does not end without the last shots of a board that only counts and is just 
   board(1).fire(3, 100);
   await passTime(5000);
   const { fleet } = console_.boards;
-  const ending = new Promise<void>((resolve) => {
+  const ending = new Promise((resolve) => {
     const leave = fleet.listen(() => {
       const { phase, limits } = console_.boards.device(1);
       if (phase !== 'readingInfo' || limits?.shots !== 0) return;

@@ -103,6 +103,12 @@ export class PlayedGame {
     return this.detail !== undefined && this.phase !== 'idle' && this.phase !== 'finished';
   }
 
+  /** Nothing until it is over. Somebody may have fired before the gun had heard that the start was called off. */
+  get outcome(): 'played' | 'unplayed' | undefined {
+    if (this.phase !== 'finished') return undefined;
+    return this.detail?.game.status === 'finished' ? 'played' : 'unplayed';
+  }
+
   /** After its end a game hears nothing more: its boards may serve the next one. */
   get isOver(): boolean {
     return this.phase === 'finished' || !this.detail || GameStatus.isTerminal(this.detail.game.status);
