@@ -309,12 +309,39 @@ it.each(['createAndStart', 'createAndStartOffline'] as const)(
     await tablet.shoot(2, 2);
     await tablet.shoot(2, 3);
     await done(tablet.location.orchestrator.finishWithoutBoards());
-    expect(await final()).toEqual(['Победитель не определён']);
+    const said = ['Победитель не определён', expect.stringContaining('последние выстрелы допишем')];
+    expect(await final()).toEqual(said);
     await done(tablet.user.reconnect());
-    expect(await lastOfHistory(tablet)).toEqual(['Победитель не определён']);
+    expect(await lastOfHistory(tablet)).toEqual(said);
     tablet.board(2).moveInRange(true);
     await passTime(30_000);
     expect(await final()).toEqual(['Привод 2 победил · 2 очков']);
     expect(await lastOfHistory(tablet)).toEqual(['Привод 2 победил · 2 очков']);
+  },
+);
+
+it.each(['createAndStart', 'createAndStartOffline'] as const)(
+  'who has won is kept until somebody has read it, also when the page is killed at the end: %s',
+  async (start) => {
+    await atWork();
+    await tablet.playDuel(2, start);
+    await tablet.shoot(1, 1);
+    await tablet.shoot(1, 2);
+    await tablet.shoot(2, 3);
+    await tablet.shoot(2);
+    await end();
+    const startAnew = async () => {
+      await tablet.crash();
+      await tablet.atLocation('loc_arena');
+      await passTime(10_000);
+      return tablet.location.orchestrator;
+    };
+    const duel = await startAnew();
+    expect([duel.phase, duel.isScoreOld]).toEqual(['finished', true]);
+    await done(duel.refreshActiveGameScoreboard());
+    expect([duel.isScoreOld, await final()]).toEqual([false, ['Привод 1 победил · 2 очков']]);
+    duel.readResult('Привод 1 победил');
+    await passTime(1000);
+    expect((await startAnew()).activeGame).toBeUndefined();
   },
 );

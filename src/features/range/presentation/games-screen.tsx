@@ -8,8 +8,7 @@ import type { DuelControllers } from './duel-controllers';
 import { ActiveGameView } from './games/active-game-view';
 import type { ShownControls } from './games/game-controls';
 import { GamesOverview } from './games/games-overview';
-
-const scoreboardRefreshMs = 2000;
+import { useScoreboard } from './games/use-scoreboard';
 
 export interface RangeGamesScreenProps extends DuelControllers {
   /** New games are started here. */
@@ -66,16 +65,6 @@ export function RangeGamesScreen({ launchEnabled, ...duels }: RangeGamesScreenPr
 function shownControls(mayOperate: boolean, launchEnabled: boolean): ShownControls {
   if (!mayOperate) return 'none';
   return launchEnabled ? 'full' : 'endOnly';
-}
-
-/** Hits reach the server from the targets, also after the game has ended. */
-function useScoreboard(orchestrator: DuelControllers['orchestrator']): void {
-  useEffect(() => {
-    const refresh = () => unawaited(orchestrator.refreshActiveGameScoreboard(), 'refresh the score');
-    refresh();
-    const timer = setInterval(refresh, scoreboardRefreshMs);
-    return () => clearInterval(timer);
-  }, [orchestrator]);
 }
 
 function Loading() {

@@ -6,7 +6,13 @@ import { render } from 'vitest-browser-react';
 import { ChangeNotifier } from '@/core/state';
 import { AppTheme } from '@/core/theme/app-theme';
 import { OverlayHost, overlays } from '@/core/ui';
-import { completeTally, RangeGameDetail, RangeServerGame, RangeServerGameLane } from '@/features/range/domain';
+import {
+  completeTally,
+  RangeGameDetail,
+  RangeGameFinance,
+  RangeServerGame,
+  RangeServerGameLane,
+} from '@/features/range/domain';
 import type { DuelControllers } from './duel-controllers';
 import { DuelLaunchPanel } from './duel-entry/duel-launch-panel';
 import { RangeGamesScreen } from './games-screen';
@@ -20,7 +26,10 @@ class PlayedDuel extends ChangeNotifier {
     lanes: [],
   });
   phase = 'running';
+  isLive = true;
   isBusy = false;
+  isScoreOld = false;
+  resultReadAs: string | undefined;
   absentBoards = [];
   hasShots = false;
   unblockedBoards: readonly string[] = [];
@@ -35,8 +44,18 @@ class PlayedDuel extends ChangeNotifier {
     return this.phase !== 'finished';
   }
 
+  get action() {
+    return this.phase === 'finishing' ? 'stopping' : undefined;
+  }
+
+  readResult(words: string): void {
+    this.resultReadAs = words;
+    this.notify();
+  }
+
   enter(phase: string): void {
     this.phase = phase;
+    this.isLive = phase === 'running';
     this.notify();
   }
 }
@@ -69,6 +88,7 @@ class Hits extends ChangeNotifier {
   }
 }
 
+const price = { priceAmountMinor: 100_000, currency: 'RUB' };
 const lane = (laneNumber: number, scoreTotal: number) =>
   new RangeServerGameLane({
     ...{ id: `lan_${laneNumber}`, deviceId: `dev_${laneNumber}`, serialNumber: `PLX-000${laneNumber}` },
@@ -156,7 +176,7 @@ it('a location whose games cannot be loaded says why and tries again, but a duel
 });
 
 it('the boards lead to the running duel, and to its result once it has ended', async () => {
-  const { duels, orchestrator } = controllers();
+  const { duels, orchestrator, hits } = controllers();
   await draw(<DuelLaunchPanel duels={duels} />);
   const panel = page.getByTestId('active-duel-panel');
   await expect.element(panel).toHaveTextContent('Активная общая игра');
@@ -167,34 +187,56 @@ it('the boards lead to the running duel, and to its result once it has ended', a
   await page.getByRole('button', { name: 'Назад' }).click();
   await expect.element(page.getByTestId('active-game')).not.toBeInTheDocument();
 
+  const { game } = orchestrator.activeGame;
+  const finance = new RangeGameFinance({ ...price, paidAmountMinor: 0, refundedAmountMinor: 0 });
+  orchestrator.activeGame = new RangeGameDetail({
+    game: new RangeServerGame({ ...game, status: 'finished', finance, shotsCount: 10 }),
+    lanes: [lane(1, 4), lane(2, 6)],
+  });
+  hits.count('gam_1');
   orchestrator.enter('finished');
+  await expect.element(panel).toHaveTextContent('Попадания ещё считаются');
+  hits.count(undefined);
+  await expect.element(panel).toHaveTextContent('Привод 2 победил · 6 : 4Пари · 1 000 RUB');
+  await panel.click();
+  await expect.element(page.getByTestId('game-result')).toHaveTextContent('Стоимость игры · 1 000 RUB');
+  await page.getByRole('button', { name: 'Назад' }).click();
   await expect.element(panel).not.toBeInTheDocument();
-  await page.getByRole('button', { name: 'Результат' }).click();
-  await expect.element(page.getByTestId('game-result')).toBeVisible();
+  // The hub has come back, and tells of more hits.
+  hits.count('gam_1');
+  await expect.element(panel).toHaveTextContent('Попадания ещё считаются');
 });
 
 it('a duel without the internet says when its winner will be known', async () => {
-  const { duels, orchestrator, operations } = controllers();
+  const { duels, orchestrator, operations, hits } = controllers();
   orchestrator.activeGame = new RangeGameDetail({ ...orchestrator.activeGame, lanes: [lane(1, 0), lane(2, 0)] });
+  hits.count('gam_1');
   await draw(<RangeGamesScreen {...duels} launchEnabled />);
   await expect.element(page.getByTestId('winner-later')).not.toBeInTheDocument();
   operations.mayBeOnline = false;
   for (const phase of ['running', 'finished']) {
     orchestrator.enter(phase);
-    await expect.element(page.getByText('Победитель станет известен, когда он вернётся.')).toBeVisible();
+    await expect.element(page.getByText('Победитель станет известен, когда связь вернётся.')).toBeVisible();
   }
 });
 
-it('whoever ends a duel reads whether its guns can still fire', async () => {
+it('whoever stands before a duel that rests reads whether its guns can still fire', async () => {
   const { duels, orchestrator } = controllers();
   const lanes = [lane(1, 0), lane(2, 0)];
   orchestrator.activeGame = new RangeGameDetail({ ...orchestrator.activeGame, lanes });
   orchestrator.unblockedBoards = lanes.slice(1).map(({ deviceId }) => deviceId);
   await draw(<RangeGamesScreen {...duels} launchEnabled />);
+  const guns = page.getByTestId('stopped-guns');
+  await expect.element(guns).not.toBeInTheDocument();
+  for (const phase of ['error', 'finishing', 'finished']) {
+    orchestrator.enter(phase);
+    await expect.element(guns).toHaveTextContent('рубеж 2. Оружие там может стрелять');
+  }
   orchestrator.enter('finishing');
-  await expect.element(page.getByTestId('stopped-guns')).toHaveTextContent('рубеж 2. Оружие там может стрелять');
   orchestrator.unblockedBoards = [];
-  await expect.element(page.getByTestId('stopped-guns')).toHaveTextContent('Оружие заблокировано');
+  await expect.element(guns).toHaveTextContent('Оружие заблокировано');
+  orchestrator.enter('paused');
+  await expect.element(guns).not.toBeInTheDocument();
 });
 
 it('nobody is named the winner of a duel while its hits are being counted', async () => {

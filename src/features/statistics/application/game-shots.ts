@@ -67,6 +67,11 @@ export class GameShots extends ChangeNotifier {
     super.dispose();
   }
 
+  /** What this console knows of the hits of its own games. */
+  get hits(): HitCounting | undefined {
+    return this.needs.hits;
+  }
+
   /** Not all hits of the game are known yet. */
   isCounting({ clientGameId, game }: RangeStatisticsGame): boolean {
     const { hits } = this.needs;

@@ -1,5 +1,5 @@
 import { type Family, Fields } from '@/core/json';
-import type { RangeServerGame } from '@/features/range/domain';
+import { isPaid, type RangeServerGame } from '@/features/range/domain';
 
 export interface RangeStatisticsFinanceCurrency {
   readonly currency: string;
@@ -112,11 +112,6 @@ export const emptySummary: RangeStatisticsSummary = {
 /** Hits as a percentage of the shots. */
 export function accuracyOf({ hits, shots }: { readonly hits: number; readonly shots: number }): number {
   return shots === 0 ? 0 : (hits * 100) / shots;
-}
-
-/** Nobody pays for a game without a shot. */
-export function isPaid({ shotsCount }: Pick<RangeServerGame, 'shotsCount'>): boolean {
-  return shotsCount > 0;
 }
 
 /** What people have paid for the games, by currency. */

@@ -180,9 +180,8 @@ function pendingActionOf(
   board: KeloDeviceSnapshot,
   isActive: boolean,
 ): CompactGameAction | undefined {
-  const isStopping = list.laneGames.isStopping(board) || (isStoppingAll(list) && isActive);
-  const isStarting = list.laneGames.isInDuel(board) && list.laneGames.duel.isLaunching;
-  return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : isStarting ? 'starting' : undefined);
+  const isStopping = isStoppingAll(list) && isActive;
+  return list.state.pendingAction(board.id) ?? (isStopping ? 'stopping' : list.laneGames.actionOf(board));
 }
 
 function startBlockedReason(list: DeviceList, board: KeloDeviceSnapshot): string | undefined {

@@ -200,7 +200,12 @@ describe('Stop and Resume', () => {
     expect([duel.phase, resumeLane.mock.calls]).toEqual(['paused', []]);
 
     refusal.mockRestore();
-    await done(resumeGame(list, card(2)));
+    hardware(1).faults.answerDelayMs = 100;
+    const resuming = resumeGame(list, card(2));
+    await passTime(50);
+    const shown = [1, 2].map((number) => cardState(list, card(number), new Map()).shown.pendingAction);
+    expect(shown).toEqual(['resuming', 'resuming']);
+    await done(resuming);
     expect([duel.phase, ...told(2)]).toEqual(['running', 'Игра продолжена', 'Игра продолжена на рубежах 1 и 2']);
     await done(stopGame(list, card(2)));
     expect([hardware(1).limits.shots, hardware(2).limits.shots, duel.phase]).toEqual([0, 0, 'finished']);

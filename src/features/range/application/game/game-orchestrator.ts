@@ -1,4 +1,4 @@
-import { logLine } from '@/core/log';
+import { logLine, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { KeloLimitAllowanceChange, KeloLimitsSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
@@ -23,7 +23,7 @@ import {
 } from './play/allowance-rules';
 import { maybeFinishByLimits } from './play/automatic-finish';
 import { pause, resume, resumeBlockedReason } from './play/pause-resume';
-import { readFinalScore, refreshActiveGameScoreboard } from './play/scoreboard';
+import { readFinalScore, recallResult, refreshActiveGameScoreboard } from './play/scoreboard';
 import { isStopOfAll, type StopReason, stopRule } from './recovery';
 import { goOnAgain, maybeRetryRecovery } from './restore/recovery-retry';
 import { leaveGameEndedElsewhere, restoreActiveGame } from './restore/restore';
@@ -31,10 +31,10 @@ import { observeShotTelemetry } from './shots/shot-telemetry';
 import { createAndStartOffline } from './start/start-offline';
 import { createAndStart, type OnlineStart } from './start/start-online';
 import type { RangeShotCorrectionWindow } from './state/correction-window';
-import type { RangePlayPhase } from './state/played-game';
+import type { GameAction, RangePlayPhase } from './state/played-game';
 
 export type { StopReason } from './recovery';
-export type { RangePlayPhase } from './state/played-game';
+export type { GameAction, RangePlayPhase } from './state/played-game';
 
 /**
  * One paid game on one to eight lanes, from the operator's start to its end. One operation runs at a time; a second
@@ -136,6 +136,10 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.played.isLaunchGivenUp;
   }
 
+  get action(): GameAction | undefined {
+    return this.game.played.action;
+  }
+
   /** It is played, or still needs the operator. */
   get hasActiveGame(): boolean {
     return this.game.played.isOpen;
@@ -177,7 +181,13 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return boards.absent.some((deviceId) => captures.modeOf(deviceId) !== 'legacyOdo');
   }
 
-  /** The same of those that have not confirmed a stop. */
+  /** Somebody may fire now, or is about to. */
+  get isLive(): boolean {
+    const isStarting = this.action === 'starting' || this.action === 'resuming';
+    return isStarting || (this.acceptsLiveAcousticInput && this.absentBoards.length === 0);
+  }
+
+  /** Those that have not confirmed a stop. */
   get unblockedBoards(): readonly string[] {
     return this.game.boards.unblocked;
   }
@@ -288,6 +298,26 @@ export class RangeGameOrchestrator extends ChangeNotifier {
   /** Blocks the boards before anything else; the game is kept. */
   emergencyStop(reason: StopReason): Promise<void> {
     return emergencyStop(this.game, reason);
+  }
+
+  /** Its score may have changed since: nobody is named before it was read again. */
+  get isScoreOld(): boolean {
+    return this.game.played.isScoreOld;
+  }
+
+  /** In these words somebody has read who has won. */
+  get resultReadAs(): string | undefined {
+    return this.game.played.resultReadAs;
+  }
+
+  recallResult(): Promise<void> {
+    return recallResult(this.game);
+  }
+
+  readResult(words: string): void {
+    if (this.phase !== 'finished' || words === this.resultReadAs) return;
+    this.game.played.readResult(words);
+    unawaited(this.game.stored.forgetResult(), 'forget a result that was read');
   }
 
   refreshActiveGameScoreboard(): Promise<void> {

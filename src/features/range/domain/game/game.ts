@@ -141,6 +141,11 @@ export class RangeServerGame extends GameFields {
   }
 }
 
+/** Nobody pays for a game without a shot. */
+export function isPaid({ shotsCount }: Pick<RangeServerGame, 'shotsCount'>): boolean {
+  return shotsCount > 0;
+}
+
 const MutationFields = record({
   gameId: (value: string) => publicId(value, 'id'),
   startedAt: instantOpt,

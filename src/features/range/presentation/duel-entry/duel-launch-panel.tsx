@@ -2,16 +2,18 @@ import OpenInFullIcon from '@mui/icons-material/OpenInFull';
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
-import { useEffect, useRef } from 'react';
 import { unawaited } from '@/core/log';
 import { useNotifier } from '@/core/state';
 import { lanesText } from '@/core/text';
-import { colours, onlyHeard } from '@/core/theme/app-theme';
-import { overlays, showSnack } from '@/core/ui';
+import { colours, onlyHeard, twoLines } from '@/core/theme/app-theme';
+import type { RangeGameDetail } from '@/features/range/domain';
 import type { RangePlayPhase } from '../../application/game/game-orchestrator';
 import { playedLanes } from '../../application/game/lanes/played-lanes';
 import type { DuelControllers } from '../duel-controllers';
 import { ParticipantNumber } from '../duel-setup/device-selector';
+import { resultOf } from '../games/game-result';
+import { duelHeadline, duelOutcome, priceText } from '../games/game-texts';
+import { useScoreboard } from '../games/use-scoreboard';
 import { openGames } from './open-duel';
 
 const phaseLabels: Readonly<Record<RangePlayPhase, string>> = {
@@ -27,17 +29,30 @@ const phaseLabels: Readonly<Record<RangePlayPhase, string>> = {
   finished: 'завершена',
 };
 
-/** Leads from the boards back to a running duel. */
+interface PanelTexts {
+  readonly title: string;
+  /** Behind the game's own title, which gives way to it. */
+  readonly detail: string | undefined;
+  /** By its lane's device; until then both play. */
+  readonly winner?: string;
+}
+
+/** Leads from the boards to a running duel, and to who has won until somebody has read that. */
 export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
-  const { activeGame, phase } = useNotifier(duels.orchestrator);
-  useResultNotice(duels);
-  if (!activeGame || !duels.orchestrator.hasActiveGame) return null;
-  const lanes = playedLanes(duels.orchestrator, duels.operations.devices);
+  const { orchestrator, operations } = duels;
+  const { activeGame, isScoreOld } = useNotifier(orchestrator);
+  useNotifier(duels.hits);
+  useScoreboard(orchestrator, isScoreOld);
+  const texts =
+    activeGame && (orchestrator.hasActiveGame ? inPlay(duels, activeGame) : unreadResult(duels, activeGame));
+  if (!texts) return null;
+  const lanes = playedLanes(orchestrator, operations.devices);
   const [first, second] = lanes;
+  const isShining = (deviceId: string | undefined) => texts.winner === undefined || texts.winner === deviceId;
   return (
     <ButtonBase
       data-testid="active-duel-panel"
-      onClick={() => showGames(duels)}
+      onClick={() => unawaited(openGames(duels), 'show the duel')}
       sx={{
         width: '100%',
         px: 1.5,
@@ -53,24 +68,22 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
       }}
     >
       <Box aria-hidden sx={{ flex: 'none', display: 'flex', alignItems: 'center', gap: 0.75 }}>
-        <ParticipantNumber number={first?.laneNumber} isSelected />
+        <ParticipantNumber number={first?.laneNumber} isSelected={isShining(first?.deviceId)} />
         <Typography variant="caption" sx={{ fontWeight: 700 }}>
           VS
         </Typography>
-        <ParticipantNumber number={second?.laneNumber} isSelected />
+        <ParticipantNumber number={second?.laneNumber} isSelected={isShining(second?.deviceId)} />
       </Box>
       <Box component="span" sx={onlyHeard}>
         {`${lanesText(lanes)}. `}
       </Box>
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Typography noWrap sx={{ fontWeight: 700 }}>
-          {activeGame.lanes.length === 2 ? 'Активная дуэль' : 'Активная общая игра'}
-        </Typography>
+        <Typography sx={{ ...twoLines, fontWeight: 700, lineHeight: 1.25 }}>{texts.title}</Typography>
         <Typography variant="body2" color="textSecondary" sx={{ display: 'flex', whiteSpace: 'pre' }}>
           <Box component="span" sx={{ overflow: 'hidden', textOverflow: 'ellipsis' }}>
-            {activeGame.game.title || 'Общий запуск'}
+            {activeGame?.game.title || 'Общий запуск'}
           </Box>
-          {` · ${phaseLabels[phase]}`}
+          {texts.detail && ` · ${texts.detail}`}
         </Typography>
       </Box>
       <OpenInFullIcon color="primary" />
@@ -78,18 +91,20 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
   );
 }
 
-/** The panel goes with the duel: whoever stayed with the boards would never learn who won. */
-function useResultNotice(duels: DuelControllers): void {
-  const { phase } = duels.orchestrator;
-  const phaseBefore = useRef(phase);
-  useEffect(() => {
-    const hasEnded = phase === 'finished' && phaseBefore.current !== 'finished';
-    phaseBefore.current = phase;
-    if (!hasEnded || overlays.list.length > 0) return;
-    return showSnack('Дуэль завершена', { ms: 30_000, action: { label: 'Результат', run: () => showGames(duels) } });
-  }, [duels, phase]);
+function inPlay({ orchestrator }: DuelControllers, { lanes }: RangeGameDetail): PanelTexts {
+  const title = lanes.length === 2 ? 'Активная дуэль' : 'Активная общая игра';
+  return { title, detail: phaseLabels[orchestrator.phase] };
 }
 
-function showGames(duels: DuelControllers): void {
-  unawaited(openGames(duels), 'show the duel');
+/** Nobody waits for that of a game that was cancelled. */
+function unreadResult({ orchestrator, hits }: DuelControllers, detail: RangeGameDetail): PanelTexts | undefined {
+  const { game, lanes } = detail;
+  const { result } = resultOf(detail, hits, orchestrator.isScoreOld);
+  const isRead = orchestrator.resultReadAs !== undefined && orchestrator.resultReadAs === duelOutcome(lanes, result);
+  if (game.status !== 'finished' || isRead) return undefined;
+  return {
+    title: duelHeadline(lanes, result),
+    detail: priceText(game),
+    ...(result.kind === 'won' && { winner: result.winner.deviceId }),
+  };
 }

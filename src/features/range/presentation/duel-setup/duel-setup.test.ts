@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { messageOf } from '@/core/errors';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { messageOf, StateError } from '@/core/errors';
 import { BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
@@ -111,6 +111,15 @@ describe('a duel', () => {
     await done(setup.orchestrator.finish());
     await done(launchDuel(setup, profile, pair));
     expect([setup.orchestrator.phase, hardware(1).limits.shots]).toEqual(['running', 20]);
+  });
+
+  it('names the gun that another counter has just taken', async () => {
+    const taken = boards.card(1).id;
+    vi.spyOn(setup.fleet, 'reach').mockImplementation(async (id) => {
+      if (id === taken) throw new StateError('Идёт игра на другом планшете');
+    });
+    const refusal = await failureOf(launchDuel(setup, profile, pair));
+    expect(messageOf(refusal)).toBe('Привод 1: Идёт игра на другом планшете.');
   });
 
   it('says what keeps it from starting', async () => {

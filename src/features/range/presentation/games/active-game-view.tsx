@@ -1,7 +1,6 @@
 import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
-import { memo } from 'react';
 import { boardsWord, count } from '@/core/text';
 import { colours, smallPrint } from '@/core/theme/app-theme';
 import type { RangeGameDetail } from '@/features/range/domain';
@@ -9,7 +8,7 @@ import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/ga
 import { ClockCard } from './clock-card';
 import { GameControls, type ShownControls } from './game-controls';
 import { phaseLabels } from './game-texts';
-import { LaneRows } from './lane-row';
+import { PlayingLanes } from './playing-lanes';
 import { StoppedGuns } from './stopped-guns';
 import { WinnerLater } from './winner-later';
 
@@ -23,29 +22,25 @@ interface ActiveGameViewProps {
 
 /** The running game over several lanes: its clock, who leads, and what the operator may do with it. */
 export function ActiveGameView({ orchestrator, detail, control, isServerAway }: ActiveGameViewProps) {
-  const { phase, errorMessage, isPauseRequested } = orchestrator;
-  const isStopping = phase === 'finishing' || (phase === 'running' && isPauseRequested);
+  const { phase, errorMessage } = orchestrator;
   return (
     <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <Header detail={detail} phase={phase} label={phaseLabel(orchestrator)} />
         <ClockCard orchestrator={orchestrator} />
-        {isStopping && <StoppedGuns orchestrator={orchestrator} />}
+        {!orchestrator.isLive && <StoppedGuns orchestrator={orchestrator} />}
         {errorMessage && (
           <Alert data-testid="active-game-error" severity="error" variant="outlined">
             {errorMessage}
           </Alert>
         )}
-        <Lanes detail={detail} />
+        <PlayingLanes orchestrator={orchestrator} />
         <WinnerLater detail={detail} isServerAway={isServerAway} />
         <GameControls orchestrator={orchestrator} status={detail.game.status} control={control} />
       </Box>
     </Box>
   );
 }
-
-/** The clock beside them goes on five times a second. */
-const Lanes = memo(({ detail }: { detail: RangeGameDetail }) => <LaneRows lanes={detail.lanes} />);
 
 /** A gun that is out of reach may still be live: nobody has stopped it. */
 function phaseLabel({ phase, absentBoards }: RangeGameOrchestrator): string {

@@ -24,7 +24,7 @@ interface GameDetailSheetProps {
 export function GameDetailSheet({ detail: opened, wasCounting, operations, hits }: GameDetailSheetProps) {
   const [detail, setDetail] = useState(opened);
   const [isUnread, setUnread] = useState(wasCounting);
-  const { game, lanes } = detail;
+  const { game } = detail;
   const isCounting = useNotifier(hits).isCounting(game.id);
   useEffect(() => {
     if (isCounting) setUnread(true);
@@ -49,7 +49,7 @@ export function GameDetailSheet({ detail: opened, wasCounting, operations, hits 
         <Typography variant="h3" component="h3">
           ДОРОЖКИ
         </Typography>
-        <LaneRows lanes={lanes} result={shown.result} />
+        <LaneRows {...shown} />
       </Box>
     </Sheet>
   );

@@ -4,30 +4,38 @@ import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { type DuelResult, duelResult, type HitTally, type RangeGameDetail } from '@/features/range/domain';
 import type { HitCounting } from '../../application/hit-counting';
-import { changesNothing, countedElsewhere, duelOutcome, hitsAreCounted, missingHits, openScore } from './game-texts';
+import {
+  changesNothing,
+  countedElsewhere,
+  duelOutcome,
+  hitsAreCounted,
+  missingHits,
+  openScore,
+  priceText,
+} from './game-texts';
 
-interface GameResultProps {
+export interface ShownResult {
   readonly detail: RangeGameDetail;
   readonly result: DuelResult;
   readonly tally: HitTally | undefined;
+  /** Its hits and its score are not final, whether anybody can win or not. */
+  readonly isCounting: boolean;
 }
 
 /** `isUnread`: the score was read before all hits were counted. */
-export function resultOf(detail: RangeGameDetail, hits: HitCounting, isUnread = false): GameResultProps {
-  const tally = hits.tallyOf(detail.game.id);
-  if (detail.game.status === 'cancelled') return { detail, tally: undefined, result: { kind: 'cancelled' } };
-  const isCounting = isUnread || hits.isCounting(detail.game.id);
-  return { detail, tally, result: duelResult(detail.lanes, { isCounting, tally }) };
+export function resultOf(detail: RangeGameDetail, hits: HitCounting, isUnread = false): ShownResult {
+  const { id, status } = detail.game;
+  const isCounting = isUnread || hits.isCounting(id);
+  if (status === 'cancelled') return { detail, tally: undefined, isCounting, result: { kind: 'cancelled' } };
+  const tally = hits.tallyOf(id);
+  return { detail, tally, isCounting, result: duelResult(detail.lanes, { isCounting, tally }) };
 }
 
 /** What came out of a game; of a duel, who won. */
-export function GameResult({ detail, result, tally }: GameResultProps) {
-  const { game, lanes } = detail;
-  const outcome = duelOutcome(lanes, result);
-  const isCounting = result.kind === 'counting';
-  const isFinal = result.kind === 'won' || result.kind === 'drawn';
-  const missing = isCounting ? [] : missingHits(tally);
-  const hits = isCounting ? hitsAreCounted : `${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`;
+export function GameResult(shown: ShownResult) {
+  const { game } = shown.detail;
+  const price = priceText(game);
+  const hits = shown.isCounting ? hitsAreCounted : `${game.hitsCount} попаданий • ${oneDecimal(game.scoreTotal)} очков`;
   return (
     <Box
       data-testid="game-result"
@@ -36,17 +44,36 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
       <Typography variant="caption" color="textSecondary" component="h3" sx={{ fontWeight: 700 }}>
         РЕЗУЛЬТАТ ПОСЛЕДНЕЙ ИГРЫ
       </Typography>
+      <Outcome {...shown} />
+      <Typography variant="body2" color="textSecondary">
+        {`${game.shotsCount} выстрелов • ${hits}`}
+      </Typography>
+      {price && <Typography variant="body2">{`Стоимость игры · ${price}`}</Typography>}
+      {game.isModified && (
+        <Typography variant="body2" color="warning">
+          {`Игра изменена: +${game.extraShotsGranted} к лимиту`}
+        </Typography>
+      )}
+    </Box>
+  );
+}
+
+/** Who has won a duel, and which hits a game lacks. Nothing while they are counted. */
+export function Outcome({ detail: { game, lanes }, result, tally, isCounting }: ShownResult) {
+  const outcome = duelOutcome(lanes, result);
+  const missing = isCounting ? [] : missingHits(tally);
+  if (!outcome && missing.length === 0) return null;
+  const isFinal = result.kind === 'won' || result.kind === 'drawn';
+  return (
+    <Box sx={{ my: 1 }}>
       {outcome && (
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, my: 1, color: 'primary.main' }}>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, color: 'primary.main' }}>
           {isFinal && <EmojiEventsIcon sx={{ fontSize: 32 }} />}
           <Typography data-testid="duel-outcome" variant="h2" component="p" sx={{ minWidth: 0 }}>
             {outcome}
           </Typography>
         </Box>
       )}
-      <Typography variant="body2" color="textSecondary">
-        {`${game.shotsCount} выстрелов • ${hits}`}
-      </Typography>
       {outcome && result.kind === 'open' && game.scoreTotal > 0 && (
         <Typography variant="body2">{openScore(lanes)}</Typography>
       )}
@@ -63,11 +90,6 @@ export function GameResult({ detail, result, tally }: GameResultProps) {
       {outcome && isFinal && missing.length > 0 && (
         <Typography variant="body2" color="textSecondary">
           {changesNothing}
-        </Typography>
-      )}
-      {game.isModified && (
-        <Typography variant="body2" color="warning">
-          {`Игра изменена: +${game.extraShotsGranted} к лимиту`}
         </Typography>
       )}
     </Box>

@@ -52,6 +52,7 @@ it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', stri
   ['the hub went away after some hits', [2, 1], untold(0, 1), open, /1 выстрел\. Target Hub был/],
   ['the hub is still away', [2, 1], { ...untold(0, 1), isHubAwaited: true }, open, /когда он вернётся/],
   ['the hub was away, and the other one had too few shots then', [3, 1], untold(2, 1), won(3), /3 выстрела/],
+  ['a gun was away when it ended', [2, 1], { unread: 5, uncounted: { lan_2: 5 } }, open, /^Платы не было на связи/],
   ['nothing stood', [0, 0], { nothingToHit: true }, open, /ни одна мишень не стояла/],
   ['a hit in doubt may make it even', [2, 1], inDoubt(1, 1), open, /1 попадание\. Выстрелы/],
   ['a hit in doubt changes no victory', [3, 1], inDoubt(1, 1), won(3), /1 попадание\. Выстрелы/],

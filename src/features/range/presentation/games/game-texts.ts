@@ -1,9 +1,10 @@
-import { count, dayAndTimeText, hitsWord, oneDecimal, shotsWord } from '@/core/text';
+import { count, dayAndTimeText, hitsWord, money, oneDecimal, shotsWord } from '@/core/text';
 import {
   completeTally,
   type DuelResult,
   type GameStatus,
   type HitTally,
+  isPaid,
   type RangeServerGame,
   type RangeServerGameLane,
 } from '@/features/range/domain';
@@ -35,11 +36,15 @@ export function laneName({ playerName, playerLabel, deviceDisplayName }: RangeSe
   return playerName ?? playerLabel ?? deviceDisplayName;
 }
 
+export function shotsOfLimit(shots: number, limit: number | undefined): string {
+  return `${shots}/${limit ?? '∞'} выстрелов`;
+}
+
 /** In place of hits, score and winner. */
 export const hitsAreCounted = 'попадания ещё считаются';
 
 /** The server settles the score, and shots are counted here meanwhile. */
-export const winnerIsKnownLater = 'Нет интернета. Победитель станет известен, когда он вернётся.';
+export const winnerIsKnownLater = 'Нет интернета. Победитель станет известен, когда связь вернётся.';
 
 /** Who won; nothing while that is not known, and for a game that is no duel. */
 export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelResult): string | undefined {
@@ -63,9 +68,29 @@ export function duelOutcome(lanes: readonly RangeServerGameLane[], result: DuelR
 
 /** Nobody has won for certain: the other console may know of hits that do not count. */
 function scoreSoFar(first: RangeServerGameLane, second: RangeServerGameLane): string {
-  const [more, less] = first.scoreTotal < second.scoreTotal ? [second, first] : [first, second];
-  const score = `${oneDecimal(more.scoreTotal)} : ${oneDecimal(less.scoreTotal)}`;
-  return more.scoreTotal === less.scoreTotal ? `Счёт равный · ${score}` : `Впереди ${laneName(more)} · ${score}`;
+  const score = scoreText([first, second]);
+  if (first.scoreTotal === second.scoreTotal) return `Счёт равный · ${score}`;
+  return `Впереди ${laneName(first.scoreTotal < second.scoreTotal ? second : first)} · ${score}`;
+}
+
+/** "6 : 4", whoever has more first. */
+function scoreText(lanes: readonly RangeServerGameLane[]): string {
+  const scores = lanes.map(({ scoreTotal }) => scoreTotal).toSorted((a, b) => b - a);
+  return scores.map(oneDecimal).join(' : ');
+}
+
+/** The same in short, with the score of both. */
+export function duelHeadline(lanes: readonly RangeServerGameLane[], result: DuelResult): string {
+  if (result.kind === 'won') return `${laneName(result.winner)} победил · ${scoreText(lanes)}`;
+  if (result.kind === 'drawn') return `Ничья · ${scoreText(lanes)}`;
+  return duelOutcome(lanes, result) ?? 'Попадания ещё считаются';
+}
+
+/** What a game that is over costs its players; nothing where no price is known. */
+export function priceText(game: RangeServerGame): string | undefined {
+  if (!game.finance) return undefined;
+  if (!isPaid(game)) return 'без выстрелов не оплачивается';
+  return money(game.finance.priceAmountMinor, game.finance.currency, { group: '\u00A0', free: 'бесплатно' });
 }
 
 /** Under such a score. */
@@ -81,7 +106,7 @@ export const changesNothing = 'На результат это не влияет.
 
 /** What the score of a game lacks, and why. */
 export function missingHits(tally: HitTally = completeTally): readonly string[] {
-  const { nothingToHit, untold, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
+  const { nothingToHit, untold, unread, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
     ...(isHubAwaited
@@ -90,6 +115,7 @@ export function missingHits(tally: HitTally = completeTally): readonly string[] 
     ...(untold > 0 && !isHubAwaited
       ? [`Не проверено: ${count(untold, ...shotsWord)}. Target Hub был не на связи.`]
       : []),
+    ...(unread > 0 ? ['Платы не было на связи: её последние выстрелы допишем, когда она появится.'] : []),
     ...(unplaced > 0 ? [`Ещё не засчитано: ${count(unplaced, ...hitsWord)}. Сервер не знает места мишени.`] : []),
     ...(inDoubt > 0 ? [`Не засчитано: ${count(inDoubt, ...hitsWord)}. Выстрелы были почти одновременно.`] : []),
     ...(byOthers > 0 ? ['Мишени падали и от чужих выстрелов: попадания могли засчитаться не тому.'] : []),

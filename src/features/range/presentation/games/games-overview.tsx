@@ -13,7 +13,9 @@ import type { GameProfile } from '@/features/games/domain';
 import type { DuelControllers } from '../duel-controllers';
 import { chooseGame } from '../duel-setup/choose-game';
 import { GameHistory } from './game-history';
-import { GameResult, resultOf } from './game-result';
+import { GameResult, resultOf, type ShownResult } from './game-result';
+import { duelOutcome } from './game-texts';
+import { StoppedGuns } from './stopped-guns';
 import { WinnerLater } from './winner-later';
 
 interface GamesOverviewProps {
@@ -39,10 +41,7 @@ export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
           </Typography>
         </Box>
         {phase === 'finished' && activeGame && (
-          <>
-            <GameResult {...resultOf(activeGame, hits)} />
-            <WinnerLater detail={activeGame} isServerAway={!operations.mayBeOnline} />
-          </>
+          <LastResult duels={duels} shown={resultOf(activeGame, hits, orchestrator.isScoreOld)} />
         )}
         {launchEnabled && <LaunchCard duels={duels} />}
         <GameHistory
@@ -53,6 +52,22 @@ export function GamesOverview({ duels, launchEnabled }: GamesOverviewProps) {
         />
       </Box>
     </PullToRefresh>
+  );
+}
+
+/** Of the duel that has just ended. Whoever is here has read it. */
+function LastResult({ duels, shown }: { duels: DuelControllers; shown: ShownResult }) {
+  const { orchestrator, operations } = duels;
+  const words = duelOutcome(shown.detail.lanes, shown.result);
+  useEffect(() => {
+    if (words !== undefined) orchestrator.readResult(words);
+  }, [orchestrator, words]);
+  return (
+    <>
+      <StoppedGuns orchestrator={orchestrator} />
+      <GameResult {...shown} />
+      {shown.isCounting && <WinnerLater detail={shown.detail} isServerAway={!operations.mayBeOnline} />}
+    </>
   );
 }
 

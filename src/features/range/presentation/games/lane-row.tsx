@@ -4,8 +4,9 @@ import LinearProgress from '@mui/material/LinearProgress';
 import Typography from '@mui/material/Typography';
 import { oneDecimal } from '@/core/text';
 import { surfaces } from '@/core/theme/app-theme';
-import type { DuelResult, RangeServerGameLane } from '@/features/range/domain';
-import { hitsAreCounted, laneName } from './game-texts';
+import type { RangeServerGameLane } from '@/features/range/domain';
+import type { ShownResult } from './game-result';
+import { hitsAreCounted, laneName, shotsOfLimit } from './game-texts';
 
 const besideEachOther = {
   display: 'grid',
@@ -13,20 +14,13 @@ const besideEachOther = {
   gridTemplateColumns: 'repeat(auto-fit, minmax(min(100%, 340px), 1fr))',
 } as const;
 
-interface LaneRowsProps {
-  readonly lanes: readonly RangeServerGameLane[];
-  /** Nothing while it is played: whose shots have hit is decided when it is over, so nobody leads. */
-  readonly result?: DuelResult;
-}
-
-/** The lanes of a game with what each has shot; who has won stands out. */
-export function LaneRows({ lanes, result }: LaneRowsProps) {
-  const winner = result?.kind === 'won' ? result.winner : undefined;
-  const isCounting = !result || result.kind === 'counting';
+/** The lanes of a game that is over with what each has shot; who has won stands out. */
+export function LaneRows({ detail, result, isCounting }: ShownResult) {
+  const winner = result.kind === 'won' ? result.winner : undefined;
   return (
     <Box sx={besideEachOther}>
-      {lanes.map((lane) => (
-        <LaneRow key={lane.id} lane={lane} isWinner={lane === winner} isPlayed={!result} isCounting={isCounting} />
+      {detail.lanes.map((lane) => (
+        <LaneRow key={lane.id} lane={lane} isWinner={lane === winner} isCounting={isCounting} />
       ))}
     </Box>
   );
@@ -35,11 +29,10 @@ export function LaneRows({ lanes, result }: LaneRowsProps) {
 interface LaneRowProps {
   readonly lane: RangeServerGameLane;
   readonly isWinner: boolean;
-  readonly isPlayed: boolean;
   readonly isCounting: boolean;
 }
 
-function LaneRow({ lane, isWinner, isPlayed, isCounting }: LaneRowProps) {
+function LaneRow({ lane, isWinner, isCounting }: LaneRowProps) {
   const { shotLimit, shotsCount, hitsCount } = lane;
   return (
     <Box
@@ -65,10 +58,9 @@ function LaneRow({ lane, isWinner, isPlayed, isCounting }: LaneRowProps) {
         </Box>
         {shotLimit !== undefined && <ShotsLeftBar share={1 - shotsCount / shotLimit} />}
         <Typography variant="body2" color="textSecondary">
-          {`${shotsCount}/${shotLimit ?? '∞'} выстрелов • ${isCounting ? hitsAreCounted : `${hitsCount} попаданий`}`}
+          {`${shotsOfLimit(shotsCount, shotLimit)} • ${isCounting ? hitsAreCounted : `${hitsCount} попаданий`}`}
         </Typography>
       </Box>
-      {isPlayed && shotLimit !== undefined && <ShotsLeft count={Math.max(shotLimit - shotsCount, 0)} />}
       {!isCounting && (
         <Typography variant="h1" component="span">
           {oneDecimal(lane.scoreTotal)}
@@ -78,7 +70,7 @@ function LaneRow({ lane, isWinner, isPlayed, isCounting }: LaneRowProps) {
   );
 }
 
-function LaneNumber({ number }: { number: number }) {
+export function LaneNumber({ number }: { number: number }) {
   return (
     <Typography
       component="span"
@@ -100,21 +92,7 @@ function LaneNumber({ number }: { number: number }) {
   );
 }
 
-/** Players and operator read it from the firing line. */
-function ShotsLeft({ count }: { count: number }) {
-  return (
-    <Box sx={{ flex: 'none', textAlign: 'center' }}>
-      <Typography variant="h1" component="p" sx={{ fontSize: { xs: 44, md: 88 }, lineHeight: 1 }}>
-        {count}
-      </Typography>
-      <Typography variant="caption" color="textSecondary">
-        ОСТАЛОСЬ
-      </Typography>
-    </Box>
-  );
-}
-
-function ShotsLeftBar({ share }: { share: number }) {
+export function ShotsLeftBar({ share }: { share: number }) {
   const percent = Math.min(Math.max(share, 0), 1) * 100;
   return (
     <LinearProgress

@@ -9,7 +9,7 @@ import { playedLanes } from '../../application/game/lanes/played-lanes';
 const quietMs = 1500;
 const lookMs = 500;
 
-/** Stands there while a game is being stopped: whoever has stopped it wants to know whether its guns can still fire. */
+/** While nobody is to fire: whoever stands there wants to know whether a gun still can. */
 export function StoppedGuns({ orchestrator }: { orchestrator: RangeGameOrchestrator }) {
   const [isLasting, setLasting] = useState(false);
   useEffect(() => {
@@ -20,6 +20,7 @@ export function StoppedGuns({ orchestrator }: { orchestrator: RangeGameOrchestra
   if (!isLasting) return null;
   const { unblockedBoards } = orchestrator;
   const live = playedLanes(orchestrator).filter(({ deviceId = '' }) => unblockedBoards.includes(deviceId));
+  if (live.length === 0 && orchestrator.action !== 'stopping') return null;
   return (
     <Alert data-testid="stopped-guns" severity={live.length > 0 ? 'error' : 'info'} variant="outlined">
       {live.length > 0

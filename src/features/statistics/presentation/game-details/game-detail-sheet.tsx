@@ -9,7 +9,9 @@ import { logFailure, unawaited } from '@/core/log';
 import { exactTimeText } from '@/core/text';
 import { twoLines } from '@/core/theme/app-theme';
 import { ErrorCard, openSheet, operatorText, Sheet, showSnack } from '@/core/ui';
+import { GameStatus } from '@/features/range/domain';
 import { importError } from '@/features/range/presentation/audit/codes';
+import { Outcome, resultOf } from '@/features/range/presentation/games/game-result';
 import type { GameShots } from '../../application/game-shots';
 import type { RefusedGames } from '../../application/refused-games';
 import {
@@ -24,7 +26,7 @@ import { statusMarks } from '../texts';
 import { GameDetailsBody } from './game-details-body';
 
 interface SheetProps {
-  readonly gameShots: Pick<GameShots, 'loadGameDetails' | 'listen' | 'isCounting'>;
+  readonly gameShots: Pick<GameShots, 'loadGameDetails' | 'listen' | 'isCounting' | 'hits'>;
   readonly row: RangeStatisticsGame;
   readonly refusedGames: Pick<RefusedGames, 'mayTryAgain' | 'tryAgain'>;
   readonly interval: RangeStatisticsCalendarInterval;
@@ -36,7 +38,12 @@ export async function showStatisticsGameDetails(props: Omit<SheetProps, 'close'>
   await openSheet((close) => <StatisticsGameDetailSheet {...props} close={close} />);
 }
 
-type Loading = { readonly details?: RangeStatisticsGameDetails; readonly failure?: string };
+interface Loading {
+  readonly details?: RangeStatisticsGameDetails;
+  /** Not all hits were known when it was read. */
+  readonly isUnread?: boolean;
+  readonly failure?: string;
+}
 
 function useGameDetails(
   { gameShots, row }: Pick<SheetProps, 'gameShots' | 'row'>,
@@ -52,7 +59,7 @@ function useGameDetails(
     };
     unawaited(
       gameShots.loadGameDetails(row).then(
-        (details) => show({ details }),
+        (details) => show({ details, isUnread: isCounting }),
         (error) => {
           logFailure('load a game of the statistics', error);
           show({ failure: explain(error) });
@@ -60,15 +67,14 @@ function useGameDetails(
       ),
       'show the details of a game',
     );
-  }, [gameShots, row]);
-  // Once more when all hits are known.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+    // Once more when all hits are known.
+  }, [gameShots, row, isCounting]);
   useEffect(() => {
     load();
     return () => {
       latest.current += 1;
     };
-  }, [load, isCounting]);
+  }, [load]);
   const retry = () => {
     setLoading({});
     load();
@@ -85,8 +91,9 @@ function explain(error: unknown): string {
 /** One game with its lanes, every shot and the money. */
 export function StatisticsGameDetailSheet(props: SheetProps) {
   const { row, interval } = props;
+  const { hits } = props.gameShots;
   const isCounting = useIsCounting(props.gameShots, row);
-  const { details, failure, load } = useGameDetails(props, isCounting);
+  const { details, isUnread = isCounting, failure, load } = useGameDetails(props, isCounting);
   const game = details?.detail.game ?? row.game;
   const { word, colour } = statusMarks[game.status];
   const at = gameTime(game);
@@ -120,7 +127,10 @@ export function StatisticsGameDetailSheet(props: SheetProps) {
       }
     >
       {row.refusal !== undefined && <Refusal {...props} refusal={row.refusal} />}
-      {details && <GameDetailsBody details={details} isCounting={isCounting} zone={interval.zone} />}
+      {details && hits && GameStatus.isTerminal(game.status) && (
+        <Outcome {...resultOf(details.detail, hits, isUnread)} />
+      )}
+      {details && <GameDetailsBody details={details} isCounting={isCounting || isUnread} zone={interval.zone} />}
       {failure !== undefined && <ErrorCard testId="statistics-game-detail-error" text={failure} retry={load} />}
       {!details && failure === undefined && (
         <Box data-testid="statistics-game-detail-loading" sx={{ display: 'grid', placeItems: 'center', py: 8 }}>

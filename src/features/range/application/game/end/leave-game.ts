@@ -1,10 +1,14 @@
-import { logFailure } from '@/core/log';
+import { logFailure, unawaited } from '@/core/log';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 
 /** The game has ended and its end is recorded. It goes on showing its result; a restart no longer finds it. */
 export async function leaveGame(game: GameRuntime, ended: RangeGameDetail): Promise<void> {
   await game.boards.release();
+  const isDuel = ended.lanes.length > 1;
+  if (isDuel && ended.game.status === 'finished') {
+    unawaited(game.stored.keepResult(ended), 'remember who has won until somebody has read it');
+  }
   game.played.end(ended);
   game.boards.leave();
   game.ends.recorded();

@@ -8,7 +8,7 @@ import type { BleId } from '@/platform/ports';
 import type { GameOutbox } from '../collaborators';
 import { followTakenOver, takeOver } from '../elsewhere/games-of-others';
 import type { GameOutcome } from '../end/end-or-hold';
-import type { RangeGameOrchestrator } from '../game-orchestrator';
+import type { GameAction, RangeGameOrchestrator } from '../game-orchestrator';
 import type { RangeGameLimitMaximums } from '../play/allowance';
 import type { StopReason } from '../recovery';
 import type { RangeShotCorrectionWindow } from '../state/correction-window';
@@ -166,8 +166,8 @@ export class RangeLaneGamesController extends ChangeNotifier {
     return this.hasActiveGameForDevice(board) || this.isRunning(board);
   }
 
-  isStopping(board: KeloDeviceSnapshot): boolean {
-    return state.isStopping(this.lanes, board);
+  actionOf(board: KeloDeviceSnapshot): GameAction | undefined {
+    return state.actionOf(this.lanes, board);
   }
 
   isArming(board: KeloDeviceSnapshot): boolean {

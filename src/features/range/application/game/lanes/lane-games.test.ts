@@ -85,7 +85,7 @@ describe('a game on one board', () => {
     const game = lanes.gameForDevice(device(1));
     const refresh = lanes.refreshAndRestore();
     for (let turn = 0; turn < 1000 && !game?.isBusy; turn += 1) await Promise.resolve();
-    expect([game?.isBusy, lanes.isBusy(device(1)), lanes.isStopping(device(1))]).toEqual([true, false, false]);
+    expect([game?.isBusy, lanes.isBusy(device(1)), lanes.actionOf(device(1))]).toEqual([true, false, undefined]);
     await start(1);
     await done(refresh);
     expect(lanes.isRunning(device(1))).toBe(true);

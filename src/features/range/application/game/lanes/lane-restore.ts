@@ -38,6 +38,7 @@ async function restoreNow(lanes: LanesContext, game: RangeGameOrchestrator): Pro
   try {
     await game.restoreActiveGame();
     clearRestoreError(lanes, game);
+    if (game === lanes.games.duel) await game.recallResult();
   } catch (error) {
     logFailure('take a game of before back', error);
     recordRestoreError(lanes, game, laneErrorText(error));

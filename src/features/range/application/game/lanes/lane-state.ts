@@ -7,7 +7,7 @@ import {
 } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
-import type { RangeGameOrchestrator } from '../game-orchestrator';
+import type { GameAction, RangeGameOrchestrator } from '../game-orchestrator';
 import type { LanesContext } from './lanes-context';
 
 /*
@@ -54,10 +54,11 @@ export function isPaused(lanes: LanesContext, board: KeloDeviceSnapshot): boolea
   return hasActiveGame(game) && game.phase === 'paused' && !isAwaitingHardwareRecovery(lanes, board);
 }
 
-export function isStopping(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
+/** What is just being done with its game, whoever wants it. */
+export function actionOf(lanes: LanesContext, board: KeloDeviceSnapshot): GameAction | undefined {
   const game = lanes.gameOf(board);
-  if (game?.phase === 'finished') return game.isBusy && !isLookingForGame(lanes, board);
-  return game?.phase === 'finishing' || game?.isLaunchGivenUp === true;
+  if (game?.phase !== 'finished') return game?.action;
+  return game.isBusy && !isLookingForGame(lanes, board) ? 'stopping' : undefined;
 }
 
 /** The gun may go live any moment: it has its Stop already. */

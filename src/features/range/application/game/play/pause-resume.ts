@@ -75,7 +75,7 @@ function recordPause(game: GameRuntime, at: Instant): Promise<void> {
 
 /** Arms the boards with what they had left, never with the limits of the start. */
 export function resume(game: GameRuntime): Promise<void> {
-  return game.commands.schedule(() => resumeNow(game));
+  return game.commands.schedule(() => game.played.resuming(() => resumeNow(game)));
 }
 
 async function resumeNow(game: GameRuntime): Promise<void> {

@@ -14,6 +14,13 @@ export async function readFinalScore(game: GameRuntime): Promise<boolean> {
   return readScore(game);
 }
 
+/** Who has won a duel of an earlier run, unless somebody has read it. */
+export async function recallResult({ played, stored }: GameRuntime): Promise<void> {
+  const isFree = () => played.phase === 'idle';
+  const result = isFree() ? await stored.loadResult() : undefined;
+  if (result && isFree()) played.recall(result);
+}
+
 async function readScore(game: GameRuntime): Promise<boolean> {
   const { detail } = game.played;
   if (!detail || !canRefresh(game, detail)) return false;
@@ -30,7 +37,7 @@ async function refresh(game: GameRuntime, shown: RangeGameDetail): Promise<boole
     const loaded = await collaborators.operations.loadGameDetailInBackground(gameId);
     const isCurrent = played.phase === phase && played.detail?.game.id === shown.game.id;
     if (!isCurrent || !fits(loaded, shown, phase === 'finished')) return false;
-    played.update(withOwnShots(game, loaded));
+    played.showScore(withOwnShots(game, loaded));
     return true;
   } catch (error) {
     logLine(`Could not refresh live duel scoreboard: ${error}`, error instanceof Error ? error.stack : '');
@@ -55,9 +62,11 @@ export function withOwnShots({ captures }: GameRuntime, detail: RangeGameDetail)
   return new RangeGameDetail({ ...detail, game: new RangeServerGame({ ...detail.game, shotsCount }), lanes });
 }
 
-/** A game that was played without the server gets another id there, once it has ended. */
-async function serverIdOf({ records, collaborators }: GameRuntime, { game: { id } }: RangeGameDetail) {
-  return records.isLocal(id) ? collaborators.offlineGameGateway?.serverGameId(id) : id;
+/** A game that was played without the server gets another id there, once it has ended. Also one of an earlier run. */
+async function serverIdOf({ records, collaborators, played }: GameRuntime, { game: { id } }: RangeGameDetail) {
+  const isLocal = records.isLocal(id);
+  if (!isLocal && !played.isScoreOld) return id;
+  return (await collaborators.offlineGameGateway?.serverGameId(id)) ?? (isLocal ? undefined : id);
 }
 
 /** An answer of the server that is behind the console, or ahead of it, is left to the game's own procedures. */

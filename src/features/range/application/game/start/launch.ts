@@ -1,8 +1,9 @@
 import { refusal } from '@/core/api';
 import { type EpochMark, sleep, type Work } from '@/core/async';
-import { StateError } from '@/core/errors';
+import { messageOf, StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
+import type { BleId } from '@/platform/ports';
 import type { GameRuntime } from '../game-runtime';
 import { observeShotTelemetry, telemetryReadings } from '../shots/shot-telemetry';
 import type { LaunchConfiguration } from '../state/game-boards';
@@ -24,6 +25,21 @@ export function beginLaunch(game: GameRuntime, draft: RangeGameDraft): EpochMark
   game.ends.allowAutomatic();
   game.recovery.retrySoon();
   return launched;
+}
+
+/** A free gun may have no link, and another counter may just have taken it. */
+export async function reachBoards({ collaborators }: GameRuntime, launch: LaunchConfiguration): Promise<void> {
+  const { fleet, operations } = collaborators;
+  const isNamed = launch.lanes.length > 1;
+  const reach = async ([deviceId, bleId]: readonly [string, BleId]) => {
+    try {
+      await fleet.reach(bleId);
+    } catch (error) {
+      const device = operations.devices.find(({ id }) => id === deviceId);
+      throw device && isNamed ? new StateError(`${device.displayName}: ${messageOf(error)}.`) : error;
+    }
+  };
+  await Promise.all([...launch.bleIdsByDevice].map(reach));
 }
 
 /** Nothing of the game stays on the screen. */

@@ -5,7 +5,7 @@ import type { RangeOfflineGameGateway } from '../offline-game-gateway';
 import { detailWithStatus } from '../play/detail-with-status';
 import { boardsOf } from '../state/game-boards';
 import { cancelStoredStart } from './cut-off-start';
-import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
+import { armLaunch, beginLaunch, countDown, prepareArming, reachBoards, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
 import { rollBackOfflineStart, type StartProgress, stopArmedStart } from './rollback';
 import { refuseStart } from './start-refusals';
@@ -51,7 +51,7 @@ async function launchGame(
 ): Promise<RangeGameDetail> {
   const { played, stored, boards } = game;
   const launch = preflight(game, draft, { allowOfflineAuthorized: true, checkOfflineStartAuthorization: true });
-  await boards.reach(launch);
+  await reachBoards(game, launch);
   played.enter('creating');
   await cancelStoredStart(game);
   const prepared = await gateway.prepareGame({ at: game.now(), draft });

@@ -6,7 +6,7 @@ import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
 import { boardsOf } from '../state/game-boards';
 import { cancelAskedStart, cancelStoredStart } from './cut-off-start';
-import { armLaunch, beginLaunch, countDown, prepareArming, runLaunchedGame } from './launch';
+import { armLaunch, beginLaunch, countDown, prepareArming, reachBoards, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
 import { rollBackOnlineStart, type StartProgress, stopArmedStart } from './rollback';
 
@@ -54,7 +54,7 @@ async function launchGame(
   const { operations } = game.collaborators;
   const ask = <T>(request: Work<T>) => answerWithin(patienceMs, game.server(request));
   const launch = preflight(game, draft, { allowSoleDeviceBusy: allowAuthoritativeDeviceBusyCheck });
-  await boards.reach(launch);
+  await reachBoards(game, launch);
   progress.launch = launch;
 
   played.enter('creating');

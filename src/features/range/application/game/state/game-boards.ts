@@ -114,11 +114,6 @@ export class GameBoards {
     this.countAsLocked(false);
   }
 
-  /** A free gun may have no link. */
-  async reach(launch: LaunchConfiguration): Promise<void> {
-    await Promise.all(boardsOf(launch).map((bleId) => this.fleet.reach(bleId)));
-  }
-
   // --- Armed
 
   /**
@@ -209,9 +204,11 @@ export class GameBoards {
     return this.lanes.filter(({ deviceId }) => !isConnected(this.of(deviceId))).map(({ deviceId }) => deviceId);
   }
 
-  /** Those whose gun may still fire, for all that it has told. */
+  /** Those whose gun may still fire, for all that it has told. Once the game is over somebody else may play with it. */
   get unblocked(): readonly string[] {
-    return this.lanes.filter(({ deviceId }) => !isConfirmedZero(this.of(deviceId))).map(({ deviceId }) => deviceId);
+    const isInDoubt = (board: KeloDeviceSnapshot | undefined) =>
+      this.played.isOver ? board?.requiresSafetyStop === true && !board.takenElsewhere : !isConfirmedZero(board);
+    return this.lanes.filter(({ deviceId }) => isInDoubt(this.of(deviceId))).map(({ deviceId }) => deviceId);
   }
 
   /** For a game that ends without some of its boards. */

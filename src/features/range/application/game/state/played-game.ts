@@ -4,6 +4,8 @@ import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/feature
 import { refuseStart } from '../start/start-refusals';
 
 export type LaunchPhase = 'preflight' | 'creating' | 'blocking' | 'countdown';
+/** What is just being done with a game. */
+export type GameAction = 'starting' | 'stopping' | 'resuming';
 export type RangePlayPhase = 'idle' | LaunchPhase | 'running' | 'paused' | 'finishing' | 'finished' | 'error';
 
 const launchPhases: ReadonlySet<RangePlayPhase> = new Set(['preflight', 'creating', 'blocking', 'countdown']);
@@ -31,7 +33,12 @@ interface Shown {
   readonly lastLoss?: ShotLoss;
   readonly isPauseRequested: boolean;
   readonly isArming: boolean;
+  readonly isResuming: boolean;
   readonly countdownRemainingMs: number;
+  /** It ended in an earlier run, and its score was not read since. */
+  readonly isScoreOld: boolean;
+  /** In these words somebody has read its result. */
+  readonly resultReadAs?: string | undefined;
 }
 
 const nothing: Shown = {
@@ -39,7 +46,9 @@ const nothing: Shown = {
   lostShots: 0,
   isPauseRequested: false,
   isArming: false,
+  isResuming: false,
   countdownRemainingMs: 0,
+  isScoreOld: false,
 };
 
 /** The game that the operator sees, and its phase. Every change of phase is one of the verbs below. */
@@ -89,6 +98,14 @@ export class PlayedGame {
     return this.shown.countdownRemainingMs;
   }
 
+  get isScoreOld(): boolean {
+    return this.shown.isScoreOld;
+  }
+
+  get resultReadAs(): string | undefined {
+    return this.shown.resultReadAs;
+  }
+
   get isLaunching(): boolean {
     return launchPhases.has(this.phase);
   }
@@ -96,6 +113,13 @@ export class PlayedGame {
   /** Somebody has called the start off, or it has failed: what it has done is being taken back. */
   get isLaunchGivenUp(): boolean {
     return this.isLaunching && this.launched?.live === false;
+  }
+
+  get action(): GameAction | undefined {
+    const { phase, isPauseRequested, isResuming } = this.shown;
+    if (this.isLaunchGivenUp || phase === 'finishing' || (phase === 'running' && isPauseRequested)) return 'stopping';
+    if (this.isLaunching) return 'starting';
+    return isResuming ? 'resuming' : undefined;
   }
 
   /** It is played, or still needs the operator. */
@@ -144,13 +168,12 @@ export class PlayedGame {
     this.change({ phase: 'countdown', countdownRemainingMs });
   }
 
-  async arming(arm: Work<void>): Promise<void> {
-    this.change({ isArming: true });
-    try {
-      await arm();
-    } finally {
-      this.change({ isArming: false });
-    }
+  arming(arm: Work<void>): Promise<void> {
+    return this.during('isArming', arm);
+  }
+
+  resuming(resume: Work<void>): Promise<void> {
+    return this.during('isResuming', resume);
   }
 
   /** Whatever is under way to let the guns fire must not do so any more. */
@@ -204,7 +227,21 @@ export class PlayedGame {
 
   /** It goes on showing its result. */
   end(detail: RangeGameDetail): void {
-    this.change({ phase: 'finished', detail });
+    this.change({ phase: 'finished', detail, isScoreOld: false, resultReadAs: undefined });
+  }
+
+  /** The result of an earlier run, which nobody has read. */
+  recall(detail: RangeGameDetail): void {
+    this.change({ phase: 'finished', detail, isScoreOld: true });
+  }
+
+  /** As the server has it now. */
+  showScore(detail: RangeGameDetail): void {
+    this.change({ detail, isScoreOld: false });
+  }
+
+  readResult(resultReadAs: string): void {
+    this.change({ resultReadAs });
   }
 
   /** Nothing of it stays on the screen but a failure. */
@@ -238,6 +275,15 @@ export class PlayedGame {
       return await work();
     } finally {
       if (this.phase === 'running') this.change({ isPauseRequested: false });
+    }
+  }
+
+  private async during(flag: 'isArming' | 'isResuming', work: Work<void>): Promise<void> {
+    this.change({ [flag]: true });
+    try {
+      await work();
+    } finally {
+      this.change({ [flag]: false });
     }
   }
 

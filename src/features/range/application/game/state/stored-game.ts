@@ -177,6 +177,24 @@ export class StoredGame {
     const stored = this.key === undefined ? undefined : await this.store.loadSnapshot(this.key);
     return stored?.game.id === gameId ? stored : undefined;
   }
+
+  // --- The duel that has ended last, until somebody has read who has won
+
+  async keepResult(ended: RangeGameDetail): Promise<void> {
+    if (this.resultKey !== undefined) await this.store.saveSnapshot(this.resultKey, ended);
+  }
+
+  async loadResult(): Promise<RangeGameDetail | undefined> {
+    return this.resultKey === undefined ? undefined : this.store.loadSnapshot(this.resultKey);
+  }
+
+  async forgetResult(): Promise<void> {
+    if (this.resultKey !== undefined) await this.store.clear(this.resultKey);
+  }
+
+  private get resultKey(): Key {
+    return this.key && `${this.key}:result`;
+  }
 }
 
 /** Of a game that may have been played for long: nothing can be concluded from it. */
