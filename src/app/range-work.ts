@@ -41,7 +41,7 @@ export class RangeWork {
       boardClocks: new BoardClocks(),
       activeGameStore: new SharedPreferencesRangeActiveGameStore(openPreferences),
       shotCheckpointStore: new SharedPreferencesRangeShotCheckpointStore(openPreferences),
-      armedBoards: new ArmedBoards(openPreferences, platform.clock),
+      armedBoards: new ArmedBoards(openPreferences),
       maintenanceGate: new EquipmentMaintenanceGate(),
       pairingNotices: new PairingNotices(showPairingNotice),
       pairingQuestions: new SerialQueue(),

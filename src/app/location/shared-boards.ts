@@ -12,8 +12,6 @@ interface Location {
 /** Tells the fleet which boards this console has to keep, and which belong to others. */
 export function shareBoards({ fleet, operations, laneGames }: Location): void {
   const follow = () => {
-    const others = operations.pendingDeviceResolutions.filter(({ isHeldElsewhere }) => isHeldElsewhere);
-    fleet.leaveToOthers(new Set(others.flatMap(({ serialNumber }) => serialKey(serialNumber) ?? [])));
     if (operations.state === 'ready') fleet.welcomeOnly(welcomeBoards(operations));
   };
   follow();

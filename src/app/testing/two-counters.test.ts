@@ -55,9 +55,10 @@ async function playDuel(tablet: WholeConsole, clientRequestId: string): Promise<
 it('a stop of all stops every gun in reach, and names the lanes of which it knows nothing', async () => {
   for (const number of [1, 2]) await first.playOn(number);
   await openSecond();
+  await second.seen(3);
   const { laneGames } = second.location;
   const linked = await done(laneGames.emergencyStopAll('operator_stop_all'));
-  expect(linked.map(({ laneNumber }) => laneNumber)).toEqual([1, 2, 3]);
+  expect(linked.map(({ laneNumber }) => laneNumber)).toEqual([1, 2]);
   expect([1, 2].map((number) => first.isBlocked(number))).toEqual([false, false]);
   laneGames.resumeCommands();
 
@@ -67,6 +68,22 @@ it('a stop of all stops every gun in reach, and names the lanes of which it know
   await passTime(1000);
   expect(await done(laneGames.emergencyStopAll('operator_stop_all'))).toEqual([]);
   expect([1, 2, 3].map((number) => first.isBlocked(number))).toEqual([true, true, true]);
+});
+
+it('a stop of all names the lane of a free gun that somebody has just taken at the other counter', async () => {
+  await first.playOn(1);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await passTime(20_000);
+  first.user.equipmentUse.set('look', false);
+  await openSecond();
+  await second.playOn(2);
+  await done(second.location.laneGames.stop(await second.seen(2)));
+  first.user.equipmentUse.set('look', true);
+  await passTime(60_000);
+  await second.playOn(1);
+  const isSeenFree = first.buttonOf(1)?.isEnabled;
+  const unknown = await done(first.location.laneGames.emergencyStopAll('operator_stop_all'));
+  expect([isSeenFree, unknown.map(({ laneNumber }) => laneNumber), first.isBlocked(1)]).toEqual([true, [1], false]);
 });
 
 it('a stop of all also stops a gun of the other counter for which a game waits here', async () => {
@@ -105,11 +122,10 @@ it('a new tablet keeps the guns and the hub of one that is gone', async () => {
   }
 });
 
-it('free guns are ready at both counters, also for a duel, and the only counter of a hall keeps its links', async () => {
+it('free guns are ready at both counters, also for a duel', async () => {
   await first.playOn(1);
   await done(first.location.laneGames.stop(await first.seen(1)));
   await passTime(600_000);
-  expect([1, 2, 3].map((number) => first.board(number).connected)).toEqual([true, true, true]);
   first.user.equipmentUse.set('look', false);
   await openSecond();
   await second.playOn(2);

@@ -42,7 +42,7 @@ const nothingStored: Preferences = {
  */
 export function createFleetWithoutStorage(run: RunScope): MultiKeloFleetController {
   const platform = { ...run.platform, openPreferences: async () => nothingStored };
-  const armedBoards = new ArmedBoards(platform.openPreferences, platform.clock);
+  const armedBoards = new ArmedBoards(platform.openPreferences);
   const fleet = createFleet({ ...run, platform, armedBoards });
   fleet.keepForGames({ all: new Set(), paused: new Set(), unread: new Set() });
   return fleet;

@@ -187,19 +187,6 @@ describe('finding boards', () => {
     expect(range.device(1)).toMatchObject({ phase: 'failed', statusText, serialNumber: 'PLX-0001' });
   });
 
-  it('gives the last link to a board of this location, not to one that belongs elsewhere', async () => {
-    range = new SimulatedFleet({ links: 3 });
-    range.board(1).switchPower(false);
-    await range.fleet.start();
-    await until(() => range.fleet.devices.filter(({ phase }) => phase === 'ready').length === 2);
-    const [guest, own] = range.fleet.devices.filter(({ phase }) => phase === 'ready');
-    range.fleet.leaveToOthers(new Set([guest?.serialNumber ?? '']));
-    await passTime(2000);
-    expect(range.fleet.devices.filter(({ phase }) => phase === 'ready')).toHaveLength(2);
-    expect(range.fleet.devices.find(({ id }) => id === guest?.id)?.phase).toBe('waitingForSlot');
-    expect(range.fleet.devices.find(({ id }) => id === own?.id)?.phase).toBe('ready');
-  });
-
   it('ends a running command and tells nothing more when it is disposed', async () => {
     await startAll();
     range.board(1).faults.answerDelayMs = 1000;

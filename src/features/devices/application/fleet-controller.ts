@@ -10,6 +10,7 @@ import {
   type KeloShotLimitDecreaseEvent,
   type KeloSourceShotCapture,
   type KeloSourceShotEvent,
+  serialKey,
 } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
@@ -17,17 +18,18 @@ import { BoardPreferences } from '../data/board-preferences';
 import { LeftShots } from '../data/left-shots';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
 import type { BoardLink } from './fleet/board-link';
-import { type BoardsInPlay, BoardUse, keepForGames, letGo } from './fleet/board-use';
+import type { BoardsInPlay } from './fleet/board-use';
 import { Connector } from './fleet/connector';
 import { anyUpdating, type FleetContext, knownBoard, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
 import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import { FleetScan } from './fleet/fleet-scan';
+import { doubtResting, reach } from './fleet/idle-boards';
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { takeOver } from './fleet/played-elsewhere';
-import { doubtResting, isVisitor, reach } from './fleet/resting';
+import { isAtHand, shown } from './fleet/reasons';
 import { Schedule } from './fleet/schedule';
 import { keepBluetoothAvailable } from './fleet/settings/auto-off';
 import { renameBluetoothDevice } from './fleet/settings/bluetooth-name';
@@ -50,8 +52,6 @@ export abstract class KeloFleetController extends ChangeNotifier {
   /** Some board loads, receives or installs firmware: others keep off the radio. */
   abstract readonly firmwareUpdateInProgress: boolean;
 }
-
-const recentlyHeardUs = 30e6;
 
 /**
  * All shot-counting boards of this console. Device ids are Bluetooth ids. Failures are state errors in the
@@ -77,7 +77,7 @@ export class MultiKeloFleetController extends KeloFleetController {
       options,
       links: this.links,
       schedule: new Schedule(),
-      use: new BoardUse(),
+      use: { inPlay: undefined, welcome: undefined, isWanted: true },
       serverTime: new ServerTimeline(options),
       leftShots: new LeftShots(options.openPreferences),
       sourceShotEvents: this.sourceShotEvents,
@@ -157,7 +157,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** By lane, name and id. A board that was seen once stays. */
   get devices(): readonly KeloDeviceSnapshot[] {
-    this.list ??= Object.freeze([...this.links.values()].map((link) => link.shown).sort(byLane));
+    this.list ??= Object.freeze([...this.links.values()].map((link) => shown(this.context, link)).sort(byLane));
     return this.list;
   }
 
@@ -175,35 +175,27 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.notify();
   }
 
-  /** The server says that these boards belong elsewhere, by serial number: they give way when links are short. */
-  leaveToOthers(serials: ReadonlySet<string>): void {
-    this.parts.connector.giveWay(serials);
-  }
-
   /** Without the right to add boards, only those of the location have a link here. By serial number. */
   welcomeOnly(serials: ReadonlySet<string | null> | undefined): void {
-    const { use } = this.context;
-    use.welcome = serials;
-    letGo(this.context, (link) => !use.isWelcome(link) && !use.needs(link));
+    this.context.use.welcome = serials;
   }
 
   /** Nobody else gets them as long as their games stand here. */
   keepForGames(inPlay: BoardsInPlay): void {
-    keepForGames(this.context, inPlay);
+    this.context.use.inPlay = inPlay;
   }
 
   /** Without anybody who works with them here, boards that no game needs are for the other consoles. */
   serve(isWanted: boolean): void {
-    const { use } = this.context;
-    use.isWanted = isWanted;
-    if (isWanted) return;
-    this.parts.connector.dismissUnused();
-    letGo(this.context, (link) => !use.serves(link));
+    this.context.use.isWanted = isWanted;
   }
 
   /** Others play in this hall, and nobody at this console. */
   get isVisitor(): boolean {
-    return isVisitor(this.context);
+    const here = [...this.links.values()].filter((link) => link.session || isAtHand(this.context, link));
+    return this.context.options.armedBoards.isVisitor(
+      new Set(here.map(({ snapshot }) => serialKey(snapshot.serialNumber))),
+    );
   }
 
   /** Free guns count as unknown that somebody else may have armed since they were looked at. */
@@ -219,7 +211,8 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** Nothing else is done with such a gun before. */
   private reached<T>(deviceId: BleId, work: () => Promise<T>): Promise<T> {
-    return this.links.get(deviceId)?.isResting ? this.reach(deviceId).then(work) : work();
+    const link = this.links.get(deviceId);
+    return link && isAtHand(this.context, link) ? this.reach(deviceId).then(work) : work();
   }
 
   // --- Limits
@@ -380,12 +373,11 @@ export class MultiKeloFleetController extends KeloFleetController {
     const link = this.links.get(deviceId);
     if (!link || this.disposed) return;
     link.pairingIssue = undefined;
-    link.connectFailures = 0;
     this.scan.askAgain();
     await this.resume();
     if (link.session) return;
-    const { clock } = this.context.options;
-    if (clock.monotonicUs() - link.heardAtUs <= recentlyHeardUs) this.parts.connector.request(link, true);
-    else link.update({ phase: 'discovered', statusText: undefined });
+    link.update({ phase: 'discovered', statusText: undefined });
+    link.usedAtUs = this.context.options.clock.monotonicUs();
+    this.parts.connector.want(link);
   }
 }

@@ -93,14 +93,3 @@ it('of two people who want a gun at the same moment one gets it, and the other o
   await passTime(20_000);
   expect((await Promise.all(outcomes)).toSorted()).toEqual(['done', 'Плата выключена или на связи с другим планшетом']);
 });
-
-it('the only console of a hall has a link to all of them, though somebody else was there once, or a gun was away', async () => {
-  phone.fleet.dispose();
-  await playOn(counter, 1);
-  counter.board(2).moveInRange(false);
-  await passTime(2000);
-  counter.board(2).moveInRange(true);
-  await passTime(1_780_000);
-  await stayAtHand([counter], 60_000);
-  expect(boards.filter((number) => counter.board(number).connected)).toEqual(boards);
-});

@@ -3,14 +3,12 @@ import { parseJson, StorageFullError } from '@/core/errors';
 import { isObject } from '@/core/json';
 import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
-import type { Clock, OpenPreferences } from '@/platform/ports';
+import type { OpenPreferences } from '@/platform/ports';
 import type { BoardKeys } from './board-preferences';
 
 const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
-/** A console that nobody has met for so long is gone. */
-const othersLeaveMs = 7 * 86_400_000;
 
 const states = ['playing', 'abandoned', 'blocked', 'elsewhere'] as const;
 
@@ -27,8 +25,6 @@ export interface ArmedBoard {
   readonly session?: string | null;
   /** Another session is being opened on the blocked board: nobody knows its number yet. */
   readonly isOpening?: boolean;
-  /** When another console was found to have played with it, if ever. */
-  readonly othersAtMs?: number;
   /** As the radio called it last. */
   readonly heardAs: string;
 }
@@ -42,19 +38,13 @@ type Boards = ReadonlyMap<string, ArmedBoard>;
  */
 export class ArmedBoards {
   private readonly openPreferences: OpenPreferences;
-  private readonly clock: Pick<Clock, 'wallUs'>;
   private readonly storage = new SerialQueue();
   private retry: ReturnType<typeof setTimeout> | undefined;
   private boards: Boards = new Map();
   private stored: Boards | undefined;
 
-  constructor(openPreferences: OpenPreferences, clock: Pick<Clock, 'wallUs'>) {
+  constructor(openPreferences: OpenPreferences) {
     this.openPreferences = openPreferences;
-    this.clock = clock;
-  }
-
-  private get nowMs(): number {
-    return Math.round(this.clock.wallUs() / 1000);
   }
 
   async load(): Promise<void> {
@@ -77,17 +67,6 @@ export class ArmedBoards {
   /** Another console has played with it last, for all that is known. */
   isElsewhere(board: BoardKeys): boolean {
     return this.entryOf(board)?.state === 'elsewhere';
-  }
-
-  /** Others play in this hall. */
-  get hasNeighbours(): boolean {
-    const sinceMs = this.nowMs - othersLeaveMs;
-    return [...this.boards.values()].some(({ state, othersAtMs = 0 }) => state === 'elsewhere' || othersAtMs > sinceMs);
-  }
-
-  /** Somebody has played at this console. */
-  get isAtCounter(): boolean {
-    return [...this.boards.values()].some(({ state }) => state !== 'elsewhere');
   }
 
   /** Others play in this hall, with boards that are not `here`, and nobody at this console. */
@@ -192,8 +171,7 @@ export class ArmedBoards {
     const before = this.keyOf(board);
     const others = [...this.boards].filter(([key]) => key !== before);
     const key = serialKey(board.serialNumber) ?? before ?? board.id;
-    const othersAtMs = change.state === 'elsewhere' ? this.nowMs : this.boards.get(before ?? key)?.othersAtMs;
-    this.boards = new Map([...others, [key, { ...change, ...(othersAtMs && { othersAtMs }), heardAs: board.id }]]);
+    this.boards = new Map([...others, [key, { ...change, heardAs: board.id }]]);
     this.storeSoon();
   }
 
@@ -240,7 +218,7 @@ function decode(value: unknown): Boards {
 
 /** Release 1.0 has stored the bare state under the radio's id. */
 function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
-  const { state, session, isOpening, othersAtMs, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  const { state, session, isOpening, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
   if (!isState(state) || typeof heardAs !== 'string') return undefined;
   const isKnown = typeof session === 'string' || session === null;
   return {
@@ -248,7 +226,6 @@ function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
     heardAs,
     ...(isKnown && { session }),
     ...(isOpening === true && { isOpening }),
-    ...(typeof othersAtMs === 'number' && { othersAtMs }),
   };
 }
 

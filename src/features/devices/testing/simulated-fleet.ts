@@ -126,7 +126,7 @@ export class SimulatedFleet {
       firmwareCatalog: this.catalog,
       maintenanceGate: this.gate,
       pairingQuestions: new SerialQueue(),
-      armedBoards: new ArmedBoards(openPreferences, timerClock),
+      armedBoards: new ArmedBoards(openPreferences),
       isServerClockUsable: () => serverClock.usable,
       serverNow: () => instantFromUs(timerClock.wallUs() + serverClock.aheadUs),
       serverClockUncertaintyUs: () => serverClock.uncertaintyUs,

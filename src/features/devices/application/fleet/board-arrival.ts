@@ -13,14 +13,14 @@ import { BoardLinkError } from '@/platform/board-connection';
 import type { BoardLink } from './board-link';
 import { secureBoard } from './board-pairing';
 import { BoardSession, isLinkLost, isUnfit } from './board-session';
-import { lookAfterIdle } from './board-use';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
 import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
+import { isAsBefore, lookAfterIdle } from './idle-boards';
 import { recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
-import { isAsBefore, leavesGunsToOthers } from './resting';
+import { isAtHand, reasonFor } from './reasons';
 import { switchAutoOffOff } from './settings/auto-off';
 import type { LaneNumbers } from './settings/lane-numbers';
 import { probeShotMemory, readReportedShots, watchShotMemory } from './shots/shot-reading';
@@ -51,38 +51,33 @@ export function welcomeBoard(
 ): void {
   const session = new BoardSession(connection);
   link.session = session;
-  link.leftAloneMs = undefined;
   connection.onClosed(() => {
     session.end();
     if (link.session !== session) return;
     link.session = undefined;
     link.unlinked();
-    link.linkedUntilUs = fleet.options.clock.monotonicUs();
-    if (isConnected(link.snapshot)) link.oursUntilUs = link.isResting ? Number.NEGATIVE_INFINITY : link.linkedUntilUs;
-    if (fleet.disposed || link.isLetGo) return;
-    if (link.snapshot.phase === 'failed') parts.connector.givenUp(link);
-    else if (link.leftAloneMs !== undefined) parts.connector.leftAlone(link, link.leftAloneMs);
-    else if (link.isResting) parts.connector.rests(link);
-    else parts.connector.lost(link);
+    const nowUs = fleet.options.clock.monotonicUs();
+    link.presence.linkEnded(nowUs);
+    if (isConnected(link.snapshot)) link.oursUntilUs = nowUs;
+    if (!fleet.disposed) parts.connector.lost(link);
   });
   unawaited(arrive(fleet, parts, link, session), `read ${link.id}`, logPrefix);
 }
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
   try {
-    if (link.isStoppedFirst && fleet.use.serves(link)) return welcomeKnown(fleet, parts, link, session);
+    const isWanted = () => reasonFor(fleet, link) !== undefined;
+    if (link.isStoppedFirst && isWanted()) return welcomeKnown(fleet, parts, link, session);
     // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
     const { serialNumber, firmwareUpdate } = link.snapshot;
     const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
     if (isToTell) await whereOffered(readIdentity(fleet, parts, link, session));
-    link.isLetGo = fleet.options.isGuarding === true && !fleet.options.armedBoards.isAbandoned(link.snapshot);
-    if (link.isLetGo) return session.hangUp();
-    if (!(await secureBoard(fleet, link, session))) return session.hangUp();
-    if (!fleet.use.serves(link) || (await belongsElsewhere(fleet, link, session))) return session.hangUp();
+    if (!isWanted() || !(await secureBoard(fleet, link, session))) return session.hangUp();
+    if (!isWanted()) return session.hangUp();
     if (await isAsBefore(fleet, link, session)) {
-      const isKept = fleet.use.needs(link) || !leavesGunsToOthers(fleet);
-      return isKept ? welcomeKnown(fleet, parts, link, session) : session.hangUp();
+      return isWanted() ? welcomeKnown(fleet, parts, link, session) : session.hangUp();
     }
+    if (await belongsElsewhere(fleet, link, session)) return session.hangUp();
     link.vainLooks = 0;
     await readEverything(fleet, parts, link, session);
     keepWatch(fleet, parts, link, session);
@@ -114,7 +109,7 @@ async function readEverything(
     statusText: undefined,
     limitsSafetyCapability: capabilities[session.connection.limitsAccess],
     // It may have been switched off and on since, and be unlocked now.
-    limits: remembered && isBlocked(remembered) ? undefined : remembered,
+    limits: remembered && isBlocked(remembered) && !isAtHand(fleet, link) ? undefined : remembered,
   });
   followReports(fleet, link, session);
   recoverSafety(link);
@@ -134,7 +129,6 @@ async function readEverything(
 
 function showReady(link: BoardLink): void {
   link.connectFailures = 0;
-  link.isHeld = true;
   link.isStopOwed = false;
   link.update({ phase: 'ready', statusText: undefined });
 }

@@ -1,16 +1,12 @@
 import { SerialQueue, SingleFlight } from '@/core/async';
 import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
-import {
-  blockedLimits,
-  isBlocked,
-  type KeloDeviceSnapshot,
-  type KeloDeviceSnapshotFields,
-} from '@/features/devices/domain';
+import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardSession } from './board-session';
 import { LimitsFollower } from './limits/limits-follower';
+import { Presence } from './presence';
 import type { BoardClock } from './shots/board-clock';
 import { ShotJournal } from './shots/shot-journal';
 
@@ -21,18 +17,9 @@ export class BoardLink {
   chipId: string | undefined;
   pairingIssue: BlePairingRecoveryIssue | undefined;
   connectFailures = 0;
-  heardAtUs = Number.NEGATIVE_INFINITY;
-  /** The machine could not tell the last time whether it is there. */
-  isAssumed = false;
-  /** Somebody has just chosen it. */
-  isChosen = false;
-  /** When it was last left to somebody's help. */
-  givenUpAtUs = 0;
-  /** So long another console comes first. */
-  leftAloneMs: number | undefined;
-  leftAloneAtUs = Number.NEGATIVE_INFINITY;
-  /** Nobody is signed in, and it was not left armed here: it is not linked again. */
-  isLetGo = false;
+  readonly presence = new Presence();
+  /** It is not linked earlier, whatever for: it has just failed, or another console comes first. */
+  notBeforeUs = 0;
   /** Since when the radio has a link to it, whatever has been read over that yet. */
   linkedSinceUs: number | undefined;
   /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
@@ -47,25 +34,14 @@ export class BoardLink {
   usedAtUs = Number.NEGATIVE_INFINITY;
   /** When everything about it was read last. */
   readAtUs = Number.NEGATIVE_INFINITY;
-  /** When another console last had a link to it, if only for a moment. */
-  touchedAtUs = Number.NEGATIVE_INFINITY;
   /** So often in a row it was found as it had been left. */
   vainLooks = 0;
-  linkedUntilUs = Number.NEGATIVE_INFINITY;
-  /** The same, but only of links over which it was found to be nobody else's. */
+  /** When a link of this console ended over which it was found to be nobody else's. */
   oursUntilUs = Number.NEGATIVE_INFINITY;
-  /** Since when it is there for everybody, but for links of this console. */
-  advertisesSinceUs = 0;
-  /** It began to advertise when this console had long been listening. */
-  isNewcomer = false;
-  /** This console had it last, as long as nobody here has left it to others. */
-  isHeld = false;
   /** The last shot session that was seen on it over a link of this console. */
   knownSession: string | undefined;
   /** Nobody has ended it by blocking the board, for all that is known. */
   isSessionOpen = false;
-  /** Somebody here has just asked for its stop, whoever plays with it. */
-  isWantedStopped = false;
   /** After a rename the board goes on advertising this name until it is switched off. */
   outdatedName: string | undefined;
   /** How often the board told its statistics by itself. */
@@ -85,7 +61,6 @@ export class BoardLink {
   private stops = 0;
   private view: KeloDeviceSnapshot;
   private isCommanded = false;
-  private atRest = false;
 
   constructor({
     snapshot,
@@ -112,29 +87,14 @@ export class BoardLink {
     return this.view;
   }
 
-  /**
-   * It is free and has no link, so that every console of the hall hears it. Whoever wants something of it links it
-   * first; until then it is known as it was read last.
-   */
-  get isResting(): boolean {
-    return this.atRest;
+  /** Everything about it was read once. */
+  get isKnown(): boolean {
+    return this.readAtUs > Number.NEGATIVE_INFINITY;
   }
 
   /** By somebody else since it was read last. */
   get mayHaveBeenArmed(): boolean {
-    return Math.max(this.advertisesSinceUs, this.touchedAtUs) > this.readAtUs;
-  }
-
-  rest(isResting: boolean): void {
-    if (this.atRest === isResting) return;
-    this.atRest = isResting;
-    this.changed();
-  }
-
-  /** As everybody else is to see it: a gun at rest is at hand, and stays so while it is linked anew. */
-  get shown(): KeloDeviceSnapshot {
-    if (!this.atRest) return this.view;
-    return this.view.copyWith({ phase: 'ready', statusText: undefined, limits: this.view.limits ?? blockedLimits });
+    return Math.max(this.presence.freeSinceUs, this.presence.touchedAtUs) > this.readAtUs;
   }
 
   /** The link, once everything about the board is known. */
@@ -185,7 +145,6 @@ export class BoardLink {
   blocked(): void {
     this.stops += 1;
     this.armedBoards.block(this.view);
-    this.isWantedStopped = false;
     this.update({ requiresSafetyStop: false });
   }
 

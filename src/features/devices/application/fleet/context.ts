@@ -2,8 +2,6 @@ import type { SerialQueue } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
 import type { Broadcast, Unsubscribe } from '@/core/state';
-import type { Instant } from '@/core/time/instant';
-import type { RunningClock } from '@/core/time/running-clock';
 import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } from '@/features/devices/domain';
 import { isUpdating } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
@@ -15,14 +13,12 @@ import type { BoardLink } from './board-link';
 import type { BoardSession } from './board-session';
 import type { BoardUse } from './board-use';
 import type { Schedule } from './schedule';
-import type { BoardClocks, ServerTimeline } from './shots/board-clock';
+import type { BoardClocks, ServerClock, ServerTimeline } from './shots/board-clock';
 
-export interface MultiKeloFleetOptions {
+export interface MultiKeloFleetOptions extends ServerClock {
   readonly ble: BleCentral;
   readonly boards: BoardConnector;
   readonly clock: Clock;
-  /** By which shots are compared with the falls of targets; see `RunningClock`. */
-  readonly runningClock: Pick<RunningClock, 'nowUs' | 'check'>;
   readonly boardClocks: BoardClocks;
   readonly openPreferences: OpenPreferences;
   readonly firmwareCatalog: BoardFirmwareCatalog;
@@ -32,10 +28,6 @@ export interface MultiKeloFleetOptions {
   readonly isGuarding?: boolean;
   /** Shared with the target hub; see `runBlePairingHandshake`. */
   readonly pairingQuestions: SerialQueue;
-  /** Shots get their time only once this was true. */
-  readonly isServerClockUsable: () => boolean;
-  readonly serverNow?: () => Instant;
-  readonly serverClockUncertaintyUs: () => number;
 }
 
 /** What the procedures of the fleet share. */

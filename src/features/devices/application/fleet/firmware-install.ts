@@ -3,7 +3,6 @@ import { logFailure, unawaited } from '@/core/log';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import { type BleId, HttpError } from '@/platform/ports';
-import type { ArrivalParts } from './board-arrival';
 import type { BoardLink } from './board-link';
 import { type BoardSession, isUnanswered } from './board-session';
 import type { Connector } from './connector';
@@ -23,7 +22,7 @@ const notTakenText = 'Новая версия не подтвердилась';
 /** False: the board has all of it, but has not come back so far. Its next link tells what became of it. */
 export async function installFirmware(
   fleet: FleetContext,
-  { firmware: shelf, connector }: Pick<ArrivalParts, 'firmware' | 'connector'>,
+  { firmware: shelf, connector }: { readonly firmware: FirmwareShelf; readonly connector: Connector },
   deviceId: BleId,
   release: FirmwareRelease,
 ): Promise<boolean> {
@@ -132,7 +131,7 @@ async function callBack(
 ): Promise<void> {
   await fleet.schedule.pause(restartMs);
   session.hangUp();
-  if (await becomes(fleet, () => link.session !== session, returnMs)) connector.chosen(link);
+  if (await becomes(fleet, () => link.session !== session, returnMs)) connector.want(link);
 }
 
 function runs({ snapshot: { firmwareVersion } }: BoardLink, version: string): boolean {

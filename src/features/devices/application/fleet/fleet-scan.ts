@@ -8,7 +8,6 @@ import { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
-import { noticeOthers } from './resting';
 import type { LaneNumbers } from './settings/lane-numbers';
 
 /** Android silently gives nothing to an application that starts five scans within 30 s. */
@@ -19,10 +18,6 @@ const askAgainUs = 5e6;
 const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
 const signalEveryUs = 1e6;
-/** Whoever is not heard for so long has a link, or is away. */
-const silentUs = 3e6;
-/** A board that is heard by then, or that somebody has chosen, is free for all that is known. */
-const firstSoundsUs = 10e6;
 
 const adapterProblems: Readonly<Record<BleAdapter, string | undefined>> = {
   on: undefined,
@@ -42,7 +37,6 @@ export class FleetScan {
   private readonly bringingUp = new SingleFlight<void>();
   private subscriptions: Unsubscribe[] = [];
   private accessAskedUs: number | undefined;
-  private expectedUntilUs = 0;
   private retryDue = false;
 
   constructor(fleet: FleetContext, connector: Connector, lanes: LaneNumbers) {
@@ -69,19 +63,13 @@ export class FleetScan {
 
   /** Only from a tap. */
   async choose(): Promise<BleId | undefined> {
-    this.expectedUntilUs = Number.POSITIVE_INFINITY;
-    try {
-      const id = await this.fleet.options.ble.chooseDevice('board');
-      const link = id && this.fleet.links.get(id);
-      if (link) this.connector.chosen(link);
-      return id;
-    } finally {
-      this.expectBoards();
+    const id = await this.fleet.options.ble.chooseDevice('board');
+    const link = id && this.fleet.links.get(id);
+    if (link) {
+      link.usedAtUs = this.fleet.options.clock.monotonicUs();
+      this.connector.want(link);
     }
-  }
-
-  private expectBoards(): void {
-    this.expectedUntilUs = this.fleet.options.clock.monotonicUs() + firstSoundsUs;
+    return id;
   }
 
   stop(): void {
@@ -114,11 +102,11 @@ export class FleetScan {
   private subscribe(): void {
     if (this.subscriptions.length > 0) return;
     const { ble } = this.fleet.options;
-    this.expectBoards();
     this.subscriptions = [
       ble.onAdapter(() => void this.scan().catch((error) => logFailure('scan', error, logPrefix))),
       ble.onAdvertisement((advertisement) => this.hear(advertisement)),
     ];
+    this.connector.watch();
   }
 
   private async scan(): Promise<void> {
@@ -156,17 +144,12 @@ export class FleetScan {
     if (!link) return;
     const nowUs = this.fleet.options.clock.monotonicUs();
     const name = shownName(link, advertisement);
-    if (name !== link.snapshot.name || nowUs - link.heardAtUs >= signalEveryUs) {
+    if (name !== link.snapshot.name || nowUs - link.presence.heardAtUs >= signalEveryUs) {
       link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
-    const silentForUs = nowUs - Math.max(link.heardAtUs, link.linkedUntilUs);
-    noticeOthers(this.fleet, link, silentForUs);
-    if (silentForUs > silentUs) {
-      link.advertisesSinceUs = nowUs;
-      link.isNewcomer = nowUs > this.expectedUntilUs;
-    }
-    if (advertisement.connectable) this.connector.heard(link, advertisement.isAssumed);
-    link.heardAtUs = nowUs;
+    const { isAssumed = false, connectable } = advertisement;
+    const wasGone = link.presence.hear(nowUs, isAssumed);
+    if (connectable) this.connector.heard(link, wasGone);
   }
 
   private discover(advertisement: BleAdvertisement): BoardLink | undefined {

@@ -11,6 +11,7 @@ import {
 } from '@/features/devices/domain';
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
+import type { ArmedBoard } from '../../data/armed-boards';
 import type { BoardLink } from './board-link';
 import { type BoardSession, isLinkLost, isUnfit } from './board-session';
 import type { Connector } from './connector';
@@ -21,30 +22,69 @@ import { sessionOf } from './shots/shot-reading';
 const takeOverMs = 15_000;
 const playedMs = 30_000;
 const missedMs = 10_000;
-/** A new firmware is confirmed so soon after its first start, or nobody looks after it. */
-const restartedUs = 120e6;
 
-/**
- * A gun is ours while it stands in the shot session that we have opened, or in none since. One that stands in another
- * console's session is left alone for a while: that console has lost its link just now, and whoever kept the board would
- * cut off its game.
- */
+/** Why a gun is left to another console for a while, which has lost its link just now. */
+type Claim = 'played' | 'paused' | 'updated';
+
+const leftAloneMs: Readonly<Record<Claim, number>> = { played: playedMs, paused: playedMs, updated: missedMs };
+
+/** Whoever kept the board would cut off the game of another console. */
 export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  if (session.connection.limitsAccess === 'readWrite' && !link.isWantedStopped) {
-    const memory = await readMemory(session);
-    if (!isOurs(fleet, link, memory)) {
-      const forMs = await leftAloneMs(fleet, link, session, memory);
-      // Somebody may have asked for its stop meanwhile.
-      if (!link.takingOver.busy) link.leftAloneMs = forMs;
+  if (session.connection.limitsAccess === 'readWrite' && !link.takingOver.busy) {
+    const claim = await claimOfOthers(fleet, link, session);
+    if (claim && !link.takingOver.busy) {
+      leaveAlone(fleet, link, leftAloneMs[claim]);
+      const playedElsewhere = claim !== 'updated';
+      // A stop that nobody waits for any more is not due here.
+      const isSettled = playedElsewhere && { requiresSafetyStop: false, limits: undefined };
+      link.update({ playedElsewhere, pausedElsewhere: claim === 'paused', ...isSettled });
+      return true;
     }
-    const isLeft = link.leftAloneMs !== undefined;
-    if (!isLeft && fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
+    if (fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
   }
-  const playedElsewhere = link.leftAloneMs === playedMs;
-  if (playedElsewhere) link.rest(false);
-  // A stop that nobody waits for any more is not due here.
-  link.update({ playedElsewhere, ...(playedElsewhere && { requiresSafetyStop: false }) });
-  return link.leftAloneMs !== undefined;
+  link.update({ playedElsewhere: false });
+  return false;
+}
+
+function leaveAlone({ options }: FleetContext, link: BoardLink, forMs: number): void {
+  link.notBeforeUs = options.clock.monotonicUs() + forMs * 1000;
+}
+
+/** Nothing when this console may have it. */
+async function claimOfOthers(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<Claim | undefined> {
+  const memory = await readMemory(session);
+  // Somebody may have asked for its stop meanwhile.
+  if (link.takingOver.busy) return undefined;
+  const armed = fleet.options.armedBoards.of(link.snapshot);
+  const player = playerOf(armed, memory, link.isArmedHere);
+  if (player === 'here') return undefined;
+  if (player === 'elsewhere') link.leaveToOthers();
+  const limits = await session.run((board) => board.readLimits());
+  if (player === 'nobody' && armed?.isOpening && isBlocked(limits)) return undefined;
+  if (memory ? memory.active : isArmed(limits)) return isBlocked(limits) ? 'paused' : 'played';
+  // It has restarted with the firmware that it got here, and is not to go by whoever had it before.
+  if (isUpdating(link.snapshot)) return undefined;
+  return (await isUpdatedElsewhere(fleet, link, session)) ? 'updated' : undefined;
+}
+
+/** By the shot session in which the gun stands: that of the console that has opened it. */
+function playerOf(
+  armed: ArmedBoard | undefined,
+  memory: ShotMemoryState | undefined,
+  isArmedHere: boolean,
+): 'here' | 'elsewhere' | 'nobody' {
+  const found = memory && sessionOf(memory);
+  // Where nothing can be compared, what this console remembers counts alone.
+  if (found === undefined || (armed && armed.session === undefined)) return isArmedHere ? 'here' : 'nobody';
+  if (armed?.session === found) return 'here';
+  // The page died right after it had opened this session.
+  return armed?.isOpening && memory?.newestSequence === 0 ? 'nobody' : 'elsewhere';
+}
+
+/** One without a shot memory. It may unlock itself with some shots when it is switched on. */
+function isArmed(limits: Awaited<ReturnType<BoardConnection['readLimits']>>): boolean {
+  const isFromPowerOn = limits.timeSeconds === unlimited && limits.shots <= (limits.initialShots ?? 0);
+  return !isBlocked(limits) && !isFromPowerOn;
 }
 
 /** Nothing where the board keeps no shots, or cannot tell: it is known by what this console remembers of it alone. */
@@ -59,49 +99,9 @@ async function readMemory(session: BoardSession): Promise<ShotMemoryState | unde
   }
 }
 
-function isOurs(fleet: FleetContext, link: BoardLink, memory: ShotMemoryState | undefined): boolean {
-  const { armedBoards } = fleet.options;
-  const armed = armedBoards.of(link.snapshot);
-  const found = memory && sessionOf(memory);
-  if (!armed) {
-    if (found !== undefined) armedBoards.leave(link.snapshot);
-    return found === undefined && link.snapshot.requiresSafetyStop;
-  }
-  if (found === undefined || armed.session === undefined) {
-    return armedBoards.isArmed(link.snapshot) || link.snapshot.requiresSafetyStop;
-  }
-  const isNew = armed.isOpening && memory?.newestSequence === 0;
-  if (armed.session !== found && !isNew) link.leaveToOthers();
-  return armed.session === found;
-}
-
-async function leftAloneMs(
-  fleet: FleetContext,
-  link: BoardLink,
-  session: BoardSession,
-  memory: ShotMemoryState | undefined,
-): Promise<number | undefined> {
-  const limits = await session.run((board) => board.readLimits());
-  // The page died right after it had opened this session.
-  if (isBlocked(limits) && fleet.options.armedBoards.of(link.snapshot)?.isOpening) return undefined;
-  if ((!isBlocked(limits) || memory?.active) && isPlayed(limits, memory)) {
-    link.update({ pausedElsewhere: isBlocked(limits) });
-    return playedMs;
-  }
-  // It has restarted with the firmware that it got here, and is not to go by whoever had it before.
-  if (isUpdating(link.snapshot)) return undefined;
-  return (await isUpdatedElsewhere(fleet, link, session, memory)) ? missedMs : undefined;
-}
-
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
-async function isUpdatedElsewhere(
-  fleet: FleetContext,
-  link: BoardLink,
-  session: BoardSession,
-  memory: ShotMemoryState | undefined,
-): Promise<boolean> {
-  const isFresh = !memory || onForUs(memory) < restartedUs;
-  if (!isFresh || hasWaited(fleet, link)) return false;
+async function isUpdatedElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
+  if (hasWaited(fleet, link)) return false;
   try {
     return await session.run((board) => board.isFirmwareOnTrial());
   } catch (error) {
@@ -112,24 +112,8 @@ async function isUpdatedElsewhere(
 }
 
 function hasWaited({ options }: FleetContext, link: BoardLink): boolean {
-  const leftForMs = (options.clock.monotonicUs() - link.leftAloneAtUs) / 1000;
-  return link.leftAloneAtUs > link.advertisesSinceUs && leftForMs < 2 * missedMs;
-}
-
-function onForUs({ ticks, tickHz }: ShotMemoryState): number {
-  return (Number(ticks) / tickHz) * 1e6;
-}
-
-/**
- * A board that allows shots because it was switched on with some is played nowhere. One that stands blocked in an open
- * session waits for its game: that begins just now, or is paused.
- */
-function isPlayed(
-  { shots, timeSeconds, initialShots }: Awaited<ReturnType<BoardConnection['readLimits']>>,
-  memory: ShotMemoryState | undefined,
-): boolean {
-  const isFromPowerOn = timeSeconds === unlimited && shots <= (initialShots ?? 0);
-  return memory ? memory.active : !isFromPowerOn;
+  const { notBeforeUs, presence } = link;
+  return notBeforeUs > presence.freeSinceUs && options.clock.monotonicUs() - notBeforeUs < missedMs * 1000;
 }
 
 /**
@@ -143,12 +127,10 @@ export async function takeOver(fleet: FleetContext, connector: Connector, device
 
 async function takeOverNow(fleet: FleetContext, connector: Connector, link: BoardLink): Promise<boolean> {
   const wasDue = link.snapshot.requiresSafetyStop;
-  link.isWantedStopped = true;
   requireSafetyStop(link);
-  connector.request(link, true);
+  connector.want(link);
   if (await becomes(fleet, () => isConfirmedStopped(link.snapshot), takeOverMs)) return giveBack(fleet, link);
   // Later it would end a game that nobody wanted to end.
-  link.isWantedStopped = false;
   if (link.session?.connection.limitsAccess !== 'readWrite') link.update({ requiresSafetyStop: wasDue });
   throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
 }
@@ -164,7 +146,7 @@ async function giveBack(fleet: FleetContext, link: BoardLink): Promise<boolean> 
   const { armedBoards } = fleet.options;
   if (!session || found === undefined || found === armedBoards.of(link.snapshot)?.session) return false;
   armedBoards.leave(link.snapshot);
-  link.leftAloneMs = missedMs;
+  leaveAlone(fleet, link, missedMs);
   session.hangUp();
   await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);
   link.update({ statusText: givenBackText });

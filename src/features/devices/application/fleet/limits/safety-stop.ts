@@ -45,7 +45,6 @@ export async function standsBlocked({ limits, readySession, snapshot }: BoardLin
 
 /** The board may be armed without anybody wanting it: the fleet blocks it, over lost links too. */
 export function requireSafetyStop(link: BoardLink): void {
-  link.rest(false);
   link.update({ requiresSafetyStop: true });
   recoverSafety(link);
 }

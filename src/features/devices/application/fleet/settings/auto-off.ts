@@ -2,12 +2,13 @@ import { StateError } from '@/core/errors';
 import type { BleId } from '@/platform/ports';
 import type { BoardSession } from '../board-session';
 import { type FleetContext, knownBoard } from '../context';
+import { isAtHand } from '../reasons';
 
 /** Keeps a board of this location from switching its Bluetooth off by itself. One at rest is told over its next link. */
 export async function keepBluetoothAvailable(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const link = knownBoard(fleet, deviceId);
   link.isKeptAvailable = true;
-  if (link.isResting) return;
+  if (isAtHand(fleet, link)) return;
   if (!link.readySession) throw new StateError('Плата не подключена');
   await switchAutoOffOff(link.readySession);
 }

@@ -1,8 +1,8 @@
 import { BoundedMap } from '@/core/async';
 import { DeviceClock, type TimeSpan } from '@/core/time/device-clock';
 import { type Instant, instantFromUs } from '@/core/time/instant';
+import type { RunningClock } from '@/core/time/running-clock';
 import { maxClockUncertaintyUs } from '@/features/devices/domain';
-import type { MultiKeloFleetOptions } from '../context';
 
 /** What two quartz clocks may drift apart. */
 const driftRate = 50e-6;
@@ -66,10 +66,14 @@ function microseconds(ticks: bigint, tickHz: number): number {
   return (Number(ticks) * 1e6) / tickHz;
 }
 
-type ServerClock = Pick<
-  MultiKeloFleetOptions,
-  'runningClock' | 'isServerClockUsable' | 'serverNow' | 'serverClockUncertaintyUs'
->;
+export interface ServerClock {
+  /** By which shots are compared with the falls of targets; see `RunningClock`. */
+  readonly runningClock: Pick<RunningClock, 'nowUs' | 'check'>;
+  /** Shots get their time only once this was true. */
+  readonly isServerClockUsable: () => boolean;
+  readonly serverNow?: () => Instant;
+  readonly serverClockUncertaintyUs: () => number;
+}
 
 /**
  * Server time for moments of the running clock. It outlives the estimate of the server clock, which ends with

@@ -279,7 +279,6 @@ async function learnClock(fleet: FleetContext, link: BoardLink, session: BoardSe
 export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
   await learnClock(fleet, link, session);
   session.isAcquainted = true;
-  link.rest(false);
   let failures = 0;
   for (let reads = 0; session.open && session.connection.shots; reads += 1) {
     const { journal, snapshot, isFinishing } = link;

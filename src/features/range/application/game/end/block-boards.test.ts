@@ -166,7 +166,7 @@ it.each([
 ] as const)('a game whose gun hears no stop for a while ends by itself once it does: %s', async (wish, status) => {
   await on.startLocal();
   await on.shoot(1, 6);
-  on.board(1).faults.loseWrites = 6;
+  on.board(1).faults.loseWrites = 8;
   expect(await failureOf(on.game[wish]())).toMatchObject({ message: 'Не удалось безопасно заблокировать все платы.' });
   await on.becomes('finished');
   expect(on.board(1).limits).toEqual(blocked);
