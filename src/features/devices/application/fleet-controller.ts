@@ -17,12 +17,12 @@ import type { BleId } from '@/platform/ports';
 import { BoardPreferences } from '../data/board-preferences';
 import { LeftShots } from '../data/left-shots';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
-import type { BoardLink } from './fleet/board-link';
 import type { BoardsInPlay } from './fleet/board-use';
 import { Connector } from './fleet/connector';
 import { anyUpdating, type FleetContext, knownBoard, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
 import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
+import type { FleetBoard } from './fleet/fleet-board';
 import { FleetScan } from './fleet/fleet-scan';
 import { doubtResting, reach } from './fleet/idle-boards';
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
@@ -63,7 +63,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   /** Told before the fleet tells of the change. */
   readonly shotLimitDecreaseEvents = new Broadcast<KeloShotLimitDecreaseEvent>();
   readonly pairingCompletedEvents = new Broadcast<BlePairingCompleted>();
-  private readonly links = new Map<string, BoardLink>();
+  private readonly boards = new Map<string, FleetBoard>();
   private readonly context: FleetContext;
   private readonly parts: ArrivalParts;
   private readonly scan: FleetScan;
@@ -75,7 +75,7 @@ export class MultiKeloFleetController extends KeloFleetController {
     const isDisposed = () => this.disposed;
     this.context = {
       options,
-      links: this.links,
+      boards: this.boards,
       schedule: new Schedule(),
       use: { inPlay: undefined, welcome: undefined, isWanted: true },
       serverTime: new ServerTimeline(options),
@@ -89,8 +89,8 @@ export class MultiKeloFleetController extends KeloFleetController {
       changed: () => this.showChange(),
       listen: (listener) => this.listen(listener),
     };
-    const connector = new Connector(this.context, (link, connection) =>
-      welcomeBoard(this.context, this.parts, link, connection),
+    const connector = new Connector(this.context, (board, connection) =>
+      welcomeBoard(this.context, this.parts, board, connection),
     );
     const lanes = new LaneNumbers(this.context, new BoardPreferences(options.openPreferences));
     this.parts = { connector, lanes, firmware: new FirmwareShelf(this.context) };
@@ -147,7 +147,7 @@ export class MultiKeloFleetController extends KeloFleetController {
     super.dispose();
     this.scan.stop();
     this.context.schedule.end();
-    for (const { session } of this.links.values()) session?.hangUp();
+    for (const { link } of this.boards.values()) link?.hangUp();
     for (const stream of [this.sourceShotEvents, this.shotLimitDecreaseEvents, this.pairingCompletedEvents]) {
       stream.close();
     }
@@ -157,7 +157,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** By lane, name and id. A board that was seen once stays. */
   get devices(): readonly KeloDeviceSnapshot[] {
-    this.list ??= Object.freeze([...this.links.values()].map((link) => shown(this.context, link)).sort(byLane));
+    this.list ??= Object.freeze([...this.boards.values()].map((board) => shown(this.context, board)).sort(byLane));
     return this.list;
   }
 
@@ -192,7 +192,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** Others play in this hall, and nobody at this console. */
   get isVisitor(): boolean {
-    const here = [...this.links.values()].filter((link) => link.session || isAtHand(this.context, link));
+    const here = [...this.boards.values()].filter((board) => board.link || isAtHand(this.context, board));
     return this.context.options.armedBoards.isVisitor(
       new Set(here.map(({ snapshot }) => serialKey(snapshot.serialNumber))),
     );
@@ -205,14 +205,14 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** A free gun may have no link. Completes when it has one; fails when another console was faster, or it is gone. */
   async reach(deviceId: BleId): Promise<void> {
-    const link = this.links.get(deviceId);
-    if (link) await reach(this.context, this.parts.connector, link);
+    const board = this.boards.get(deviceId);
+    if (board) await reach(this.context, this.parts.connector, board);
   }
 
   /** Nothing else is done with such a gun before. */
   private reached<T>(deviceId: BleId, work: () => Promise<T>): Promise<T> {
-    const link = this.links.get(deviceId);
-    return link && isAtHand(this.context, link) ? this.reach(deviceId).then(work) : work();
+    const board = this.boards.get(deviceId);
+    return board && isAtHand(this.context, board) ? this.reach(deviceId).then(work) : work();
   }
 
   // --- Limits
@@ -229,10 +229,10 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
   blockWhenReached(deviceId: BleId): void {
-    const link = this.links.get(deviceId);
-    if (!link || link.isWithOthers) return;
-    link.abandon();
-    requireSafetyStop(link);
+    const board = this.boards.get(deviceId);
+    if (!board || board.isWithOthers) return;
+    board.abandon();
+    requireSafetyStop(board);
   }
 
   /** For a board whose game is about to be over, heard or not. Completes when it is on disk. */
@@ -245,8 +245,8 @@ export class MultiKeloFleetController extends KeloFleetController {
    * is switched on, and the radio notices only after seconds that it has gone.
    */
   async ensureBlocked(deviceId: BleId): Promise<void> {
-    const link = this.links.get(deviceId);
-    if (link && (await standsBlocked(link))) link.settle();
+    const board = this.boards.get(deviceId);
+    if (board && (await standsBlocked(board))) board.settle();
     else this.blockWhenReached(deviceId);
   }
 
@@ -254,13 +254,13 @@ export class MultiKeloFleetController extends KeloFleetController {
   async abandonArmedBoards(): Promise<void> {
     const { armedBoards } = this.context.options;
     await armedBoards.abandonAll().catch((error) => logFailure('read which boards are armed', error, logPrefix));
-    for (const link of this.links.values()) if (armedBoards.isAbandoned(link.snapshot)) requireSafetyStop(link);
+    for (const board of this.boards.values()) if (armedBoards.isAbandoned(board.snapshot)) requireSafetyStop(board);
   }
 
   /** It has no link to anybody, and is in reach. */
   isHeard(deviceId: BleId): boolean {
-    const link = this.links.get(deviceId);
-    return link !== undefined && this.parts.connector.hears(link);
+    const board = this.boards.get(deviceId);
+    return board !== undefined && this.parts.connector.hears(board);
   }
 
   /** Blocks a board that another console has armed, and leaves it to that console for a moment. Gives whether it has fired. */
@@ -307,7 +307,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** Its next sequence is the next shot that is not confirmed. */
   currentSourceShotCapture(deviceId: BleId): KeloSourceShotCapture | undefined {
-    return currentCapture(this.links.get(deviceId));
+    return currentCapture(this.boards.get(deviceId));
   }
 
   drainSourceShotBuffer(deviceId: BleId): Promise<void> {
@@ -316,22 +316,22 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** By session and sequence. */
   pendingSourceShotEvents(deviceId: BleId): readonly KeloSourceShotEvent[] {
-    return this.links.get(deviceId)?.journal.pending ?? [];
+    return this.boards.get(deviceId)?.journal.pending ?? [];
   }
 
   confirmSourceShotProcessed(deviceId: BleId, captureKey: string): void {
-    const link = this.links.get(deviceId);
-    if (link) confirmShot(this.context, link, captureKey);
+    const board = this.boards.get(deviceId);
+    if (board) confirmShot(this.context, board, captureKey);
   }
 
   /** As well as it is known by now. Nothing when the board has started anew since. */
   firedBetween({ transportDeviceId, bootId, deviceTicks }: KeloSourceShotEvent): TimeSpan | undefined {
-    return this.links.get(transportDeviceId)?.clock.locate(bootId, deviceTicks)?.between;
+    return this.boards.get(transportDeviceId)?.clock.locate(bootId, deviceTicks)?.between;
   }
 
   /** Every shot that the board fired by then has been stored. By the running clock. */
   shotsStoredUntilUs(deviceId: BleId): number {
-    return this.links.get(deviceId)?.journal.storedUntilUs ?? Number.NEGATIVE_INFINITY;
+    return this.boards.get(deviceId)?.journal.storedUntilUs ?? Number.NEGATIVE_INFINITY;
   }
 
   /** After the stop: reads the last shots. A lost session is told once, then there is nothing left to finish. */
@@ -340,8 +340,8 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   abandonSourceShotCapture(deviceId: BleId): void {
-    const link = this.links.get(deviceId);
-    if (link) abandonCapture(this.context, link);
+    const board = this.boards.get(deviceId);
+    if (board) abandonCapture(this.context, board);
   }
 
   /** Of a game that is over. */
@@ -366,18 +366,18 @@ export class MultiKeloFleetController extends KeloFleetController {
   // --- Pairing
 
   pairingRecoveryIssueFor(deviceId: BleId): BlePairingRecoveryIssue | undefined {
-    return this.links.get(deviceId)?.pairingIssue;
+    return this.boards.get(deviceId)?.pairingIssue;
   }
 
   async retryPairing(deviceId: BleId): Promise<void> {
-    const link = this.links.get(deviceId);
-    if (!link || this.disposed) return;
-    link.pairingIssue = undefined;
+    const board = this.boards.get(deviceId);
+    if (!board || this.disposed) return;
+    board.pairingIssue = undefined;
     this.scan.askAgain();
     await this.resume();
-    if (link.session) return;
-    link.update({ phase: 'discovered', statusText: undefined });
-    link.usedAtUs = this.context.options.clock.monotonicUs();
-    this.parts.connector.want(link);
+    if (board.link) return;
+    board.update({ phase: 'discovered', statusText: undefined });
+    board.usedAtUs = this.context.options.clock.monotonicUs();
+    this.parts.connector.want(board);
   }
 }

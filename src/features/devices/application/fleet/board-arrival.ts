@@ -10,13 +10,13 @@ import {
   showsZero,
 } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
-import type { BoardLink } from './board-link';
+import { BoardLink, isLinkLost, isUnfit } from './board-link';
 import { secureBoard } from './board-pairing';
-import { BoardSession, isLinkLost, isUnfit } from './board-session';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
 import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
+import type { FleetBoard } from './fleet-board';
 import { isAsBefore, lookAfterIdle } from './idle-boards';
 import { recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
@@ -46,91 +46,91 @@ const capabilities: Readonly<Record<BoardConnection['limitsAccess'], KeloLimitsS
 export function welcomeBoard(
   fleet: FleetContext,
   parts: ArrivalParts,
-  link: BoardLink,
+  board: FleetBoard,
   connection: BoardConnection,
 ): void {
-  const session = new BoardSession(connection);
-  link.session = session;
+  const link = new BoardLink(connection);
+  board.link = link;
   connection.onClosed(() => {
-    session.end();
-    if (link.session !== session) return;
-    link.session = undefined;
-    link.unlinked();
+    link.end();
+    if (board.link !== link) return;
+    board.link = undefined;
+    board.unlinked();
     const nowUs = fleet.options.clock.monotonicUs();
-    link.presence.linkEnded(nowUs);
-    if (isConnected(link.snapshot)) link.oursUntilUs = nowUs;
-    if (!fleet.disposed) parts.connector.lost(link);
+    board.presence.linkEnded(nowUs);
+    if (isConnected(board.snapshot)) board.oursUntilUs = nowUs;
+    if (!fleet.disposed) parts.connector.lost(board);
   });
-  unawaited(arrive(fleet, parts, link, session), `read ${link.id}`, logPrefix);
+  unawaited(arrive(fleet, parts, board, link), `read ${board.id}`, logPrefix);
 }
 
-async function arrive(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): Promise<void> {
+async function arrive(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
   try {
-    const isWanted = () => reasonFor(fleet, link) !== undefined;
-    if (link.isStoppedFirst && isWanted()) return welcomeKnown(fleet, parts, link, session);
+    const isWanted = () => reasonFor(fleet, board) !== undefined;
+    if (board.isStoppedFirst && isWanted()) return welcomeKnown(fleet, parts, board, link);
     // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
-    const { serialNumber, firmwareUpdate } = link.snapshot;
+    const { serialNumber, firmwareUpdate } = board.snapshot;
     const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
-    if (isToTell) await whereOffered(readIdentity(fleet, parts, link, session));
-    if (!isWanted() || !(await secureBoard(fleet, link, session))) return session.hangUp();
-    if (!isWanted()) return session.hangUp();
-    if (await isAsBefore(fleet, link, session)) {
-      return isWanted() ? welcomeKnown(fleet, parts, link, session) : session.hangUp();
+    if (isToTell) await whereOffered(readIdentity(fleet, parts, board, link));
+    if (!isWanted() || !(await secureBoard(fleet, board, link))) return link.hangUp();
+    if (!isWanted()) return link.hangUp();
+    if (await isAsBefore(fleet, board, link)) {
+      return isWanted() ? welcomeKnown(fleet, parts, board, link) : link.hangUp();
     }
-    if (await belongsElsewhere(fleet, link, session)) return session.hangUp();
-    link.vainLooks = 0;
-    await readEverything(fleet, parts, link, session);
-    keepWatch(fleet, parts, link, session);
+    if (await belongsElsewhere(fleet, board, link)) return link.hangUp();
+    board.vainLooks = 0;
+    await readEverything(fleet, parts, board, link);
+    keepWatch(fleet, parts, board, link);
   } catch (error) {
-    if (!isLinkLost(error)) logFailure(`read ${link.id}`, error, logPrefix);
-    if (isUnfit(error)) link.update({ phase: 'failed', statusText: unfitText });
-    session.hangUp();
+    if (!isLinkLost(error)) logFailure(`read ${board.id}`, error, logPrefix);
+    if (isUnfit(error)) board.update({ phase: 'failed', statusText: unfitText });
+    link.hangUp();
   }
 }
 
 /** What does not matter at once is read later. */
-function welcomeKnown(fleet: FleetContext, parts: ArrivalParts, link: BoardLink, session: BoardSession): void {
-  followReports(fleet, link, session);
-  showReady(link);
-  recoverSafety(link);
-  keepWatch(fleet, parts, link, session, true);
+function welcomeKnown(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): void {
+  followReports(fleet, board, link);
+  showReady(board);
+  recoverSafety(board);
+  keepWatch(fleet, parts, board, link, true);
 }
 
 /** Limits first: until they are read nobody knows whether the board is armed. */
 async function readEverything(
   fleet: FleetContext,
   parts: ArrivalParts,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
 ): Promise<void> {
-  const remembered = link.snapshot.limits;
-  link.update({
+  const remembered = board.snapshot.limits;
+  board.update({
     phase: 'readingInfo',
     statusText: undefined,
-    limitsSafetyCapability: capabilities[session.connection.limitsAccess],
+    limitsSafetyCapability: capabilities[link.connection.limitsAccess],
     // It may have been switched off and on since, and be unlocked now.
-    limits: remembered && isBlocked(remembered) && !isAtHand(fleet, link) ? undefined : remembered,
+    limits: remembered && isBlocked(remembered) && !isAtHand(fleet, board) ? undefined : remembered,
   });
-  followReports(fleet, link, session);
-  recoverSafety(link);
-  const initialShots = await readLimits(link, session);
-  await readIdentity(fleet, parts, link, session);
-  parts.lanes.adopt(link);
-  await whereOffered(refreshStatistics(link, session));
-  const battery = await whereOffered(session.run((board) => board.readBattery()));
-  await probeShotMemory(fleet, link, session);
-  link.update({
-    batteryPercent: battery ?? link.snapshot.batteryPercent,
+  followReports(fleet, board, link);
+  recoverSafety(board);
+  const initialShots = await readLimits(board, link);
+  await readIdentity(fleet, parts, board, link);
+  parts.lanes.adopt(board);
+  await whereOffered(refreshStatistics(board, link));
+  const battery = await whereOffered(link.run((connection) => connection.readBattery()));
+  await probeShotMemory(fleet, board, link);
+  board.update({
+    batteryPercent: battery ?? board.snapshot.batteryPercent,
     initialShots: settingOf(initialShots),
   });
-  link.readAtUs = fleet.options.clock.monotonicUs();
-  showReady(link);
+  board.readAtUs = fleet.options.clock.monotonicUs();
+  showReady(board);
 }
 
-function showReady(link: BoardLink): void {
-  link.connectFailures = 0;
-  link.isStopOwed = false;
-  link.update({ phase: 'ready', statusText: undefined });
+function showReady(board: FleetBoard): void {
+  board.connectFailures = 0;
+  board.isStopOwed = false;
+  board.update({ phase: 'ready', statusText: undefined });
 }
 
 /** A board that refuses to tell something is still a board; one that does not answer has to be linked anew. */
@@ -143,11 +143,11 @@ async function whereOffered<T>(reading: Promise<T>): Promise<T | undefined> {
   }
 }
 
-async function readLimits(link: BoardLink, session: BoardSession): Promise<number | null> {
-  if (session.connection.limitsAccess !== 'readWrite') return null;
-  return session.run(async (board) => {
-    const { limits, initialShots } = await link.limits.read(board);
-    link.update({ limits });
+async function readLimits(board: FleetBoard, link: BoardLink): Promise<number | null> {
+  if (link.connection.limitsAccess !== 'readWrite') return null;
+  return link.run(async (connection) => {
+    const { limits, initialShots } = await board.limits.read(connection);
+    board.update({ limits });
     return initialShots;
   });
 }
@@ -155,102 +155,97 @@ async function readLimits(link: BoardLink, session: BoardSession): Promise<numbe
 async function readIdentity(
   fleet: FleetContext,
   { firmware }: ArrivalParts,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
 ): Promise<void> {
-  const { chipId, model, serialNumber, firmwareVersion } = await session.run((board) => board.readIdentity());
-  const { snapshot } = link;
-  link.chipId = chipId?.trim() || undefined;
-  link.update({
+  const { chipId, model, serialNumber, firmwareVersion } = await link.run((connection) => connection.readIdentity());
+  const { snapshot } = board;
+  board.chipId = chipId?.trim() || undefined;
+  board.update({
     model: model?.trim() || snapshot.model,
     serialNumber: serialNumber?.trim() || snapshot.serialNumber,
     firmwareVersion: firmwareVersion?.trim() || snapshot.firmwareVersion,
   });
-  settleInstallation(fleet, firmware, link);
+  settleInstallation(fleet, firmware, board);
 }
 
 function settingOf(initialShots: number | null): KeloInitialShotsSettingSnapshot {
   return initialShots === null ? { phase: 'unavailable' } : { phase: 'ready', value: initialShots };
 }
 
-function followReports(fleet: FleetContext, link: BoardLink, session: BoardSession): void {
-  const { connection } = session;
+function followReports(fleet: FleetContext, board: FleetBoard, link: BoardLink): void {
+  const { connection } = link;
   connection.onLimits((limits) => {
-    if (link.session === session) showReportedLimits(fleet, link, session, limits);
+    if (board.link === link) showReportedLimits(fleet, board, link, limits);
   });
   connection.onStatistics((statistics) => {
-    if (link.session !== session) return;
-    link.statisticsReports += 1;
-    link.clock.heardTotal(statistics.totalShots, fleet.options.runningClock.nowUs);
-    link.update({ statistics });
+    if (board.link !== link) return;
+    board.statisticsReports += 1;
+    board.clock.heardTotal(statistics.totalShots, fleet.options.runningClock.nowUs);
+    board.update({ statistics });
   });
   connection.onBattery((batteryPercent) => {
-    if (link.session === session) link.update({ batteryPercent });
+    if (board.link === link) board.update({ batteryPercent });
   });
 }
 
 /** The decrease is told before the change: the shot must be heard before any screen is drawn. */
-function showReportedLimits(
-  fleet: FleetContext,
-  link: BoardLink,
-  session: BoardSession,
-  limits: KeloLimitsSnapshot,
-): void {
-  const previousShots = link.limits.report(limits);
+function showReportedLimits(fleet: FleetContext, board: FleetBoard, link: BoardLink, limits: KeloLimitsSnapshot): void {
+  const previousShots = board.limits.report(limits);
   if (previousShots !== undefined) {
-    fleet.shotLimitDecreaseEvents.emit({ deviceId: link.id, previousShots, shots: limits.shots });
-    readSoon(fleet, link, session);
+    fleet.shotLimitDecreaseEvents.emit({ deviceId: board.id, previousShots, shots: limits.shots });
+    readSoon(fleet, board, link);
   }
-  link.update({ limits });
+  board.update({ limits });
 }
 
 /** One read that waits takes the shots of a whole burst. The watch over the memory tells of failures. */
-function readSoon(fleet: FleetContext, link: BoardLink, session: BoardSession): void {
-  if (link.journal.isOpen && link.reading.pending < 2) readReportedShots(fleet, link, session).catch(() => {});
+function readSoon(fleet: FleetContext, board: FleetBoard, link: BoardLink): void {
+  if (board.journal.isOpen && board.reading.pending < 2) readReportedShots(fleet, board, link).catch(() => {});
 }
 
 function keepWatch(
   fleet: FleetContext,
   parts: ArrivalParts,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
   isToRead = false,
 ): void {
-  unawaited(watchShotMemory(fleet, link, session), `watch the shots of ${link.id}`, logPrefix);
-  unawaited(lookAfterIdle(fleet, link, session), `look after ${link.id}`, logPrefix);
-  unawaited(doTheRest(fleet, parts, link, session, isToRead), `do the rest for ${link.id}`, logPrefix);
+  unawaited(watchShotMemory(fleet, board, link), `watch the shots of ${board.id}`, logPrefix);
+  unawaited(lookAfterIdle(fleet, board, link), `look after ${board.id}`, logPrefix);
+  unawaited(doTheRest(fleet, parts, board, link, isToRead), `do the rest for ${board.id}`, logPrefix);
 }
 
 /** Nobody waits for it. A game that begins, or ends over a slow link, comes first. */
 async function doTheRest(
   fleet: FleetContext,
   parts: ArrivalParts,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
   isToRead: boolean,
 ): Promise<void> {
   if (isToRead) {
-    const isWaiting = () => !session.isAcquainted || (link.journal.isOpen && showsZero(link.snapshot));
-    while (isWaiting() && session.open) await session.schedule.pause(lookMs);
-    if (!session.open) return;
-    await whereOffered(refreshStatistics(link, session));
-    await whereOffered(session.run((board) => board.readBattery()));
+    const isWaiting = () => !link.isAcquainted || (board.journal.isOpen && showsZero(board.snapshot));
+    while (isWaiting() && link.open) await link.schedule.pause(lookMs);
+    if (!link.open) return;
+    await whereOffered(refreshStatistics(board, link));
+    await whereOffered(link.run((connection) => connection.readBattery()));
   }
-  unawaited(watchSignal(fleet, link, session), `watch the signal of ${link.id}`, logPrefix);
+  unawaited(watchSignal(fleet, board, link), `watch the signal of ${board.id}`, logPrefix);
   unawaited(
-    session.besides((board) => board.keepFirmware()),
-    `confirm the firmware of ${link.id}`,
+    link.besides((connection) => connection.keepFirmware()),
+    `confirm the firmware of ${board.id}`,
     logPrefix,
   );
-  unawaited(parts.firmware.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
-  if (link.isKeptAvailable) unawaited(switchAutoOffOff(session), `keep Bluetooth available for ${link.id}`, logPrefix);
+  unawaited(parts.firmware.checkQuietly(board), `check the firmware of ${board.id}`, logPrefix);
+  if (board.isKeptAvailable) unawaited(switchAutoOffOff(link), `keep Bluetooth available for ${board.id}`, logPrefix);
 }
 
 /** A linked board does not advertise: its signal has to be asked for. */
-async function watchSignal(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  while (session.open) {
-    const rssi = await session.run((board) => board.readRssi()).catch(() => null);
-    if (rssi !== null && session.open) link.update({ rssi, lastSeenAt: instantFromUs(fleet.options.clock.wallUs()) });
-    await session.schedule.pause(signalPollMs);
+async function watchSignal(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  while (link.open) {
+    const rssi = await link.run((connection) => connection.readRssi()).catch(() => null);
+    if (rssi !== null && link.open) board.update({ rssi, lastSeenAt: instantFromUs(fleet.options.clock.wallUs()) });
+    await link.schedule.pause(signalPollMs);
   }
 }

@@ -1,9 +1,9 @@
 import { delayAt } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { type BoardConnection, playedElsewhereText } from '@/features/devices/domain';
-import type { BoardLink } from './board-link';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
+import type { FleetBoard } from './fleet-board';
 import { isStillOurs, stopFirst } from './limits/safety-stop';
 import { isAtHand, type Reason, reasonFor, urgencyOf } from './reasons';
 
@@ -27,11 +27,11 @@ const lookAgainUs = 60e6;
  */
 export class Connector {
   private readonly fleet: FleetContext;
-  private readonly linked: (link: BoardLink, connection: BoardConnection) => void;
+  private readonly linked: (board: FleetBoard, connection: BoardConnection) => void;
   /** The board whose link is being opened, as long as it may be there. */
-  private trying: BoardLink | undefined;
+  private trying: FleetBoard | undefined;
 
-  constructor(fleet: FleetContext, linked: (link: BoardLink, connection: BoardConnection) => void) {
+  constructor(fleet: FleetContext, linked: (board: FleetBoard, connection: BoardConnection) => void) {
     this.fleet = fleet;
     this.linked = linked;
   }
@@ -42,121 +42,121 @@ export class Connector {
 
   /** Each second: what is silent is not known any more, and some reasons begin with time. */
   watch(): void {
-    for (const link of this.fleet.links.values()) if (!link.isLinked) this.noticeSilence(link);
+    for (const board of this.fleet.boards.values()) if (!board.isLinked) this.noticeSilence(board);
     this.connectNext();
     this.fleet.schedule.after(lookMs, () => this.watch());
   }
 
   /** Whoever has it may have armed it, and nobody here can tell what becomes of his game. */
-  private noticeSilence(link: BoardLink): void {
-    const { playedElsewhere, phase } = link.snapshot;
-    if (phase === 'connecting' || link.presence.isAssumed || !link.presence.isGone(this.nowUs)) return;
-    if (isAtHand(this.fleet, link)) link.update({ limits: undefined });
-    if (playedElsewhere) link.update({ playedElsewhere: false, statusText: undefined });
-    if (phase === 'waitingForSlot') link.update({ phase: 'discovered', statusText: undefined });
+  private noticeSilence(board: FleetBoard): void {
+    const { playedElsewhere, phase } = board.snapshot;
+    if (phase === 'connecting' || board.presence.isAssumed || !board.presence.isGone(this.nowUs)) return;
+    if (isAtHand(this.fleet, board)) board.update({ limits: undefined });
+    if (playedElsewhere) board.update({ playedElsewhere: false, statusText: undefined });
+    if (phase === 'waitingForSlot') board.update({ phase: 'discovered', statusText: undefined });
   }
 
   /** The board advertises: it is there and has no link. `wasGone`: it may have been helped meanwhile. */
-  heard(link: BoardLink, wasGone: boolean): void {
+  heard(board: FleetBoard, wasGone: boolean): void {
     if (wasGone) {
-      link.connectFailures = 0;
-      link.notBeforeUs = 0;
+      board.connectFailures = 0;
+      board.notBeforeUs = 0;
     }
-    if (this.reasonToLink(link)) this.connectNext();
+    if (this.reasonToLink(board)) this.connectNext();
   }
 
   /** Whoever wants it stands there and waits: whatever it has failed at before, it is tried at once. */
-  want(link: BoardLink): void {
-    link.connectFailures = 0;
-    link.notBeforeUs = 0;
+  want(board: FleetBoard): void {
+    board.connectFailures = 0;
+    board.notBeforeUs = 0;
     this.connectNext();
   }
 
-  private reasonToLink(link: BoardLink): Reason | undefined {
-    const { presence, snapshot, notBeforeUs, session } = link;
+  private reasonToLink(board: FleetBoard): Reason | undefined {
+    const { presence, snapshot, notBeforeUs, link } = board;
     const isThere = presence.heardAtUs > notBeforeUs && (presence.isAssumed || !presence.isGone(this.nowUs));
-    if (session || snapshot.phase === 'connecting' || notBeforeUs > this.nowUs || !isThere) return undefined;
-    return reasonFor(this.fleet, link);
+    if (link || snapshot.phase === 'connecting' || notBeforeUs > this.nowUs || !isThere) return undefined;
+    return reasonFor(this.fleet, board);
   }
 
   connectNext(): void {
-    const { options, disposed, links } = this.fleet;
+    const { options, disposed, boards: links } = this.fleet;
     if (disposed || options.ble.adapter !== 'on') return;
-    const waiting = [...links.values()].flatMap((link) => {
-      const reason = this.reasonToLink(link);
-      return reason ? [{ link, reason }] : [];
+    const waiting = [...links.values()].flatMap((board) => {
+      const reason = this.reasonToLink(board);
+      return reason ? [{ link: board, reason }] : [];
     });
     waiting.sort((a, b) => urgencyOf(a.reason) - urgencyOf(b.reason) || a.link.notBeforeUs - b.link.notBeforeUs);
-    for (const { link, reason } of waiting) {
+    for (const { link: board, reason } of waiting) {
       // Where the machine cannot tell who is there, one that has just lost its link most likely is.
-      const isUrgent = reason.isUrgent && (!link.presence.isAssumed || link.connectFailures <= 1);
-      if ((!this.trying || isUrgent) && this.hasPlaceFor(link)) this.try(link, isUrgent);
-      else if (link.snapshot.phase !== 'waitingForSlot') {
-        link.update({ phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' });
+      const isUrgent = reason.isUrgent && (!board.presence.isAssumed || board.connectFailures <= 1);
+      if ((!this.trying || isUrgent) && this.hasPlaceFor(board)) this.try(board, isUrgent);
+      else if (board.snapshot.phase !== 'waitingForSlot') {
+        board.update({ phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' });
       }
     }
   }
 
-  private try(link: BoardLink, isUrgent: boolean): void {
-    this.trying = link;
-    link.update({ phase: 'connecting', statusText: undefined });
+  private try(board: FleetBoard, isUrgent: boolean): void {
+    this.trying = board;
+    board.update({ phase: 'connecting', statusText: undefined });
     const letNext = () => {
-      if (this.trying === link) this.trying = undefined;
+      if (this.trying === board) this.trying = undefined;
       this.connectNext();
     };
     this.fleet.schedule.after(presentMs, letNext);
-    unawaited(this.connect(link, isUrgent).finally(letNext), `connect ${link.id}`, logPrefix);
+    unawaited(this.connect(board, isUrgent).finally(letNext), `connect ${board.id}`, logPrefix);
   }
 
   /** The last link of the radio is left to the target hub. */
-  private hasPlaceFor(link: BoardLink): boolean {
-    const others = [...this.fleet.links.values()].filter((other) => other !== link);
+  private hasPlaceFor(board: FleetBoard): boolean {
+    const others = [...this.fleet.boards.values()].filter((other) => other !== board);
     const taken = others.filter(
-      (other) => other.session || other.snapshot.phase === 'connecting' || this.isAwaited(other),
+      (other) => other.link || other.snapshot.phase === 'connecting' || this.isAwaited(other),
     );
     return taken.length < Math.max(this.fleet.options.boards.maxConnections - 1, 1);
   }
 
-  private isAwaited(link: BoardLink): boolean {
-    return link.mayBeArmed && link.isKnown && link.presence.silentForUs(this.nowUs) < awaitedUs;
+  private isAwaited(board: FleetBoard): boolean {
+    return board.mayBeArmed && board.isKnown && board.presence.silentForUs(this.nowUs) < awaitedUs;
   }
 
-  private async connect(link: BoardLink, isUrgent: boolean): Promise<void> {
+  private async connect(board: FleetBoard, isUrgent: boolean): Promise<void> {
     let connection: BoardConnection;
-    const withinMs = isUrgent && link.connectFailures <= 1 ? urgentTimeoutMs : connectTimeoutMs;
+    const withinMs = isUrgent && board.connectFailures <= 1 ? urgentTimeoutMs : connectTimeoutMs;
     try {
-      connection = await this.fleet.options.boards.connect(link.id, withinMs, isUrgent, {
-        linked: () => link.linked(this.nowUs),
-        firstWhenSlow: (board) => stopFirst(link, board),
+      connection = await this.fleet.options.boards.connect(board.id, withinMs, isUrgent, {
+        linked: () => board.linked(this.nowUs),
+        firstWhenSlow: (connection) => stopFirst(board, connection),
       });
     } catch (error) {
-      if (isStillOurs(link)) link.oursUntilUs = this.nowUs;
-      link.unlinked();
-      logFailure(`connect ${link.id}`, error, logPrefix);
-      if (!this.fleet.disposed) this.lost(link);
+      if (isStillOurs(board)) board.oursUntilUs = this.nowUs;
+      board.unlinked();
+      logFailure(`connect ${board.id}`, error, logPrefix);
+      if (!this.fleet.disposed) this.lost(board);
       return;
     }
     if (this.fleet.disposed) await connection.close();
-    else this.linked(link, connection);
+    else this.linked(board, connection);
   }
 
   /** The link ended, or never came about. */
-  lost(link: BoardLink): void {
-    const { phase, playedElsewhere } = link.snapshot;
-    const reason = reasonFor(this.fleet, link);
+  lost(board: FleetBoard): void {
+    const { phase, playedElsewhere } = board.snapshot;
+    const reason = reasonFor(this.fleet, board);
     if (phase === 'failed') {
       // It needs somebody's help, and is tried again on demand, or when there is a sign that it was helped.
-      const isBondMissing = link.pairingIssue?.reason === 'phoneBondMissing';
-      link.notBeforeUs = isBondMissing ? this.nowUs + lookAgainUs : Number.POSITIVE_INFINITY;
-    } else if (link.notBeforeUs > this.nowUs) {
+      const isBondMissing = board.pairingIssue?.reason === 'phoneBondMissing';
+      board.notBeforeUs = isBondMissing ? this.nowUs + lookAgainUs : Number.POSITIVE_INFINITY;
+    } else if (board.notBeforeUs > this.nowUs) {
       const statusText = playedElsewhere ? playedElsewhereText : undefined;
-      link.update({ phase: 'reconnectWaiting', statusText, limits: undefined });
-    } else if (!reason) link.update({ phase: 'discovered', statusText: undefined });
+      board.update({ phase: 'reconnectWaiting', statusText, limits: undefined });
+    } else if (!reason) board.update({ phase: 'discovered', statusText: undefined });
     else {
-      const delayMs = delayAt(reason.isUrgent ? urgentRetryDelaysMs : retryDelaysMs, link.connectFailures);
-      link.connectFailures += 1;
-      link.notBeforeUs = this.nowUs + delayMs * 1000;
-      link.update({ phase: 'reconnectWaiting', statusText: 'Соединение потеряно' });
+      const delayMs = delayAt(reason.isUrgent ? urgentRetryDelaysMs : retryDelaysMs, board.connectFailures);
+      board.connectFailures += 1;
+      board.notBeforeUs = this.nowUs + delayMs * 1000;
+      board.update({ phase: 'reconnectWaiting', statusText: 'Соединение потеряно' });
       this.fleet.schedule.after(delayMs, () => this.connectNext());
     }
     this.connectNext();
@@ -164,16 +164,16 @@ export class Connector {
 
   /** Boards are there that have not told yet which they are. */
   get meetsBoards(): boolean {
-    return [...this.fleet.links.values()].some((link) => {
-      const { serialNumber, phase } = link.snapshot;
-      const isOnItsWay = phase === 'connecting' || phase === 'readingInfo' || this.reasonToLink(link) !== undefined;
-      return isOnItsWay && serialNumber === undefined && link.connectFailures === 0;
+    return [...this.fleet.boards.values()].some((board) => {
+      const { serialNumber, phase } = board.snapshot;
+      const isOnItsWay = phase === 'connecting' || phase === 'readingInfo' || this.reasonToLink(board) !== undefined;
+      return isOnItsWay && serialNumber === undefined && board.connectFailures === 0;
     });
   }
 
   /** It has no link to anybody, and is in reach. */
-  hears({ session, presence, snapshot }: BoardLink): boolean {
-    if (session || (presence.isAssumed && !snapshot.playedElsewhere)) return false;
+  hears({ link, presence, snapshot }: FleetBoard): boolean {
+    if (link || (presence.isAssumed && !snapshot.playedElsewhere)) return false;
     return !presence.isGone(this.nowUs);
   }
 }

@@ -10,8 +10,8 @@ import type { ArmedBoards } from '../../data/armed-boards';
 import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
 import type { BoardUse } from './board-use';
+import type { FleetBoard } from './fleet-board';
 import type { Schedule } from './schedule';
 import type { BoardClocks, ServerClock, ServerTimeline } from './shots/board-clock';
 
@@ -33,7 +33,7 @@ export interface MultiKeloFleetOptions extends ServerClock {
 /** What the procedures of the fleet share. */
 export interface FleetContext {
   readonly options: MultiKeloFleetOptions;
-  readonly links: Map<string, BoardLink>;
+  readonly boards: Map<string, FleetBoard>;
   readonly schedule: Schedule;
   readonly use: BoardUse;
   readonly serverTime: ServerTimeline;
@@ -48,14 +48,14 @@ export interface FleetContext {
 
 export const logPrefix = '[FleetScan] ';
 
-export function knownBoard(fleet: FleetContext, deviceId: BleId): BoardLink {
-  const link = fleet.links.get(deviceId);
-  if (!link) throw new StateError('Плата больше не доступна');
-  return link;
+export function knownBoard(fleet: FleetContext, deviceId: BleId): FleetBoard {
+  const board = fleet.boards.get(deviceId);
+  if (!board) throw new StateError('Плата больше не доступна');
+  return board;
 }
 
 export function anyUpdating(fleet: FleetContext): boolean {
-  return [...fleet.links.values()].some((link) => isUpdating(link.snapshot));
+  return [...fleet.boards.values()].some((board) => isUpdating(board.snapshot));
 }
 
 /** Waits for a state of the fleet; false when it does not come in time, or the fleet ends. */
@@ -75,16 +75,16 @@ export function becomes(fleet: FleetContext, state: () => boolean, withinMs: num
 export const nextLinkMs = 4000;
 
 /** After a link that broke in the middle of something. Nothing when it does not come soon, or is not wanted any more. */
-export async function nextSession(
+export async function nextLink(
   fleet: FleetContext,
-  link: BoardLink,
+  board: FleetBoard,
   {
     after,
     isWanted = () => true,
     withinMs = nextLinkMs,
-  }: { readonly after: BoardSession; readonly isWanted?: () => boolean; readonly withinMs?: number },
-): Promise<BoardSession | undefined> {
-  const isBack = () => link.readySession !== undefined && link.readySession !== after;
+  }: { readonly after: BoardLink; readonly isWanted?: () => boolean; readonly withinMs?: number },
+): Promise<BoardLink | undefined> {
+  const isBack = () => board.readyLink !== undefined && board.readyLink !== after;
   await becomes(fleet, () => isBack() || !isWanted(), withinMs);
-  return isBack() && isWanted() ? link.readySession : undefined;
+  return isBack() && isWanted() ? board.readyLink : undefined;
 }

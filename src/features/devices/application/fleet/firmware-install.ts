@@ -3,11 +3,11 @@ import { logFailure, unawaited } from '@/core/log';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import { type BleId, HttpError } from '@/platform/ports';
-import type { BoardLink } from './board-link';
-import { type BoardSession, isUnanswered } from './board-session';
+import { type BoardLink, isUnanswered } from './board-link';
 import type { Connector } from './connector';
-import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix, nextSession } from './context';
+import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix, nextLink } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
+import type { FleetBoard } from './fleet-board';
 
 const returnMs = 70_000;
 /** So soon a board that was told to restart does so. */
@@ -26,28 +26,28 @@ export async function installFirmware(
   deviceId: BleId,
   release: FirmwareRelease,
 ): Promise<boolean> {
-  const link = knownBoard(fleet, deviceId);
+  const board = knownBoard(fleet, deviceId);
   if (anyUpdating(fleet)) throw new StateError('Другое обновление прошивки уже выполняется');
-  if (!link.readySession) throw new StateError('Для обновления дождитесь подключения платы');
-  if (link.busy) throw new StateError('Дождитесь завершения команды запуска или остановки');
+  if (!board.readyLink) throw new StateError('Для обновления дождитесь подключения платы');
+  if (board.busy) throw new StateError('Дождитесь завершения команды запуска или остановки');
   const lease = fleet.options.maintenanceGate.acquire('прошивка привода');
-  const before = link.snapshot.firmwareUpdate;
+  const before = board.snapshot.firmwareUpdate;
   // Shown before the first wait: from here on no game starts and no other update begins.
-  showStage(link, release, 'downloading', 0);
+  showStage(board, release, 'downloading', 0);
   try {
-    if (!(await shelf.offers(link, release))) {
-      link.update({ firmwareUpdate: before });
+    if (!(await shelf.offers(board, release))) {
+      board.update({ firmwareUpdate: before });
       throw new StateError('Эта прошивка не подходит выбранной плате');
     }
-    const isInstalled = await install(fleet, connector, link, release);
-    if (isInstalled) showInstalled(fleet, shelf, link, release.version);
-    else link.update({ firmwareUpdate: { phase: 'handedOver', resultVersion: release.version } });
+    const isInstalled = await install(fleet, connector, board, release);
+    if (isInstalled) showInstalled(fleet, shelf, board, release.version);
+    else board.update({ firmwareUpdate: { phase: 'handedOver', resultVersion: release.version } });
     return isInstalled;
   } catch (error) {
-    if (error instanceof StateError && link.snapshot.firmwareUpdate === before) throw error;
+    if (error instanceof StateError && board.snapshot.firmwareUpdate === before) throw error;
     logFailure(`install firmware on ${deviceId}`, error, logPrefix);
     const text = failureText(error);
-    link.update({ firmwareUpdate: { phase: 'failed', resultVersion: release.version, error: text } });
+    board.update({ firmwareUpdate: { phase: 'failed', resultVersion: release.version, error: text } });
     throw new StateError(text);
   } finally {
     lease.release();
@@ -55,107 +55,102 @@ export async function installFirmware(
 }
 
 function showStage(
-  link: BoardLink,
+  board: FleetBoard,
   { version }: FirmwareRelease,
   phase: 'downloading' | 'transferring' | 'installing',
   progress: number,
 ): void {
-  link.update({ firmwareUpdate: { phase, targetVersion: version, resultVersion: version, progress } });
+  board.update({ firmwareUpdate: { phase, targetVersion: version, resultVersion: version, progress } });
 }
 
 async function install(
   fleet: FleetContext,
   connector: Connector,
-  link: BoardLink,
+  board: FleetBoard,
   release: FirmwareRelease,
 ): Promise<boolean> {
   const image = await fleet.options.firmwareCatalog.download(release, (fraction) =>
-    showStage(link, release, 'downloading', fraction),
+    showStage(board, release, 'downloading', fraction),
   );
-  if (!link.readySession) throw new StateError('Плата отключилась во время загрузки прошивки');
-  showStage(link, release, 'transferring', 0);
-  let session = await upload(fleet, link, image, (fraction) => showStage(link, release, 'transferring', fraction));
-  showStage(link, release, 'installing', 1);
+  if (!board.readyLink) throw new StateError('Плата отключилась во время загрузки прошивки');
+  showStage(board, release, 'transferring', 0);
+  let link = await upload(fleet, board, image, (fraction) => showStage(board, release, 'transferring', fraction));
+  showStage(board, release, 'installing', 1);
   for (let restarts = 1; ; restarts += 1) {
-    const isToldSo = await activate(session);
-    await callBack(fleet, connector, link, session);
-    const next = await nextSession(fleet, link, { after: session, withinMs: returnMs });
+    const isToldSo = await activate(link);
+    await callBack(fleet, connector, board, link);
+    const next = await nextLink(fleet, board, { after: link, withinMs: returnMs });
     if (!next) return false;
-    if (runs(link, release.version)) return true;
+    if (runs(board, release.version)) return true;
     if (isToldSo || restarts === mostRestarts) throw new StateError(notTakenText);
-    session = next;
+    link = next;
   }
 }
 
 /** The board keeps what it has when the link breaks, and goes on there. */
 async function upload(
   fleet: FleetContext,
-  link: BoardLink,
+  board: FleetBoard,
   image: Uint8Array,
   progress: (fraction: number) => void,
-): Promise<BoardSession> {
-  for (let links = 1, session = link.readySession; ; links += 1) {
-    if (!session) throw new StateError('Плата отключилась во время обновления');
+): Promise<BoardLink> {
+  for (let links = 1, link = board.readyLink; ; links += 1) {
+    if (!link) throw new StateError('Плата отключилась во время обновления');
     try {
-      await session.besides((connection) => connection.uploadFirmware(image, progress));
-      return session;
+      await link.besides((connection) => connection.uploadFirmware(image, progress));
+      return link;
     } catch (error) {
-      if (!isBroken(session, error) || links === mostLinks) throw error;
-      session.hangUp();
-      session = await nextSession(fleet, link, { after: session, withinMs: nextLinkMs });
+      if (!isBroken(link, error) || links === mostLinks) throw error;
+      link.hangUp();
+      link = await nextLink(fleet, board, { after: link, withinMs: nextLinkMs });
     }
   }
 }
 
 /** False: nobody knows whether the board has heard it. */
-async function activate(session: BoardSession): Promise<boolean> {
+async function activate(link: BoardLink): Promise<boolean> {
   try {
-    await session.run((connection) => connection.activateFirmware());
+    await link.run((connection) => connection.activateFirmware());
     return true;
   } catch (error) {
-    if (!isBroken(session, error)) throw error;
+    if (!isBroken(link, error)) throw error;
     return false;
   }
 }
 
-function isBroken(session: BoardSession, error: unknown): boolean {
-  return !session.open || isUnanswered(error);
+function isBroken(link: BoardLink, error: unknown): boolean {
+  return !link.open || isUnanswered(error);
 }
 
 /** The radio takes seconds to notice that the board has gone, and other consoles hear it when it comes back. */
-async function callBack(
-  fleet: FleetContext,
-  connector: Connector,
-  link: BoardLink,
-  session: BoardSession,
-): Promise<void> {
+async function callBack(fleet: FleetContext, connector: Connector, board: FleetBoard, link: BoardLink): Promise<void> {
   await fleet.schedule.pause(restartMs);
-  session.hangUp();
-  if (await becomes(fleet, () => link.session !== session, returnMs)) connector.want(link);
+  link.hangUp();
+  if (await becomes(fleet, () => board.link !== link, returnMs)) connector.want(board);
 }
 
-function runs({ snapshot: { firmwareVersion } }: BoardLink, version: string): boolean {
+function runs({ snapshot: { firmwareVersion } }: FleetBoard, version: string): boolean {
   return firmwareVersion !== undefined && compareFirmwareVersions(firmwareVersion, version) === 0;
 }
 
 /** For a board that has just told what runs on it: it may have come back late, and another console was faster. */
-export function settleInstallation(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink): void {
-  const { phase, resultVersion } = link.snapshot.firmwareUpdate;
+export function settleInstallation(fleet: FleetContext, shelf: FirmwareShelf, board: FleetBoard): void {
+  const { phase, resultVersion } = board.snapshot.firmwareUpdate;
   if ((phase !== 'failed' && phase !== 'handedOver') || !resultVersion) return;
-  if (runs(link, resultVersion)) showInstalled(fleet, shelf, link, resultVersion);
+  if (runs(board, resultVersion)) showInstalled(fleet, shelf, board, resultVersion);
   else if (phase === 'handedOver')
-    link.update({ firmwareUpdate: { phase: 'failed', resultVersion, error: notTakenText } });
+    board.update({ firmwareUpdate: { phase: 'failed', resultVersion, error: notTakenText } });
 }
 
-function showInstalled(fleet: FleetContext, shelf: FirmwareShelf, link: BoardLink, resultVersion: string): void {
-  link.update({ firmwareUpdate: { phase: 'success', resultVersion } });
-  fleet.schedule.after(successMs, () => lookForMore(shelf, link));
+function showInstalled(fleet: FleetContext, shelf: FirmwareShelf, board: FleetBoard, resultVersion: string): void {
+  board.update({ firmwareUpdate: { phase: 'success', resultVersion } });
+  fleet.schedule.after(successMs, () => lookForMore(shelf, board));
 }
 
-function lookForMore(shelf: FirmwareShelf, link: BoardLink): void {
-  if (link.snapshot.firmwareUpdate.phase !== 'success') return;
-  link.update({ firmwareUpdate: { phase: 'idle' } });
-  unawaited(shelf.checkQuietly(link), `check the firmware of ${link.id}`, logPrefix);
+function lookForMore(shelf: FirmwareShelf, board: FleetBoard): void {
+  if (board.snapshot.firmwareUpdate.phase !== 'success') return;
+  board.update({ firmwareUpdate: { phase: 'idle' } });
+  unawaited(shelf.checkQuietly(board), `check the firmware of ${board.id}`, logPrefix);
 }
 
 function failureText(error: unknown): string {

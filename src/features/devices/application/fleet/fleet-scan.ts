@@ -4,10 +4,10 @@ import type { Unsubscribe } from '@/core/state';
 import { instantFromUs } from '@/core/time/instant';
 import { KeloDeviceFilter, KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { BleAdapter, BleAdvertisement, BleId } from '@/platform/ports';
-import { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
+import { FleetBoard } from './fleet-board';
 import type { LaneNumbers } from './settings/lane-numbers';
 
 /** Android silently gives nothing to an application that starts five scans within 30 s. */
@@ -64,10 +64,10 @@ export class FleetScan {
   /** Only from a tap. */
   async choose(): Promise<BleId | undefined> {
     const id = await this.fleet.options.ble.chooseDevice('board');
-    const link = id && this.fleet.links.get(id);
-    if (link) {
-      link.usedAtUs = this.fleet.options.clock.monotonicUs();
-      this.connector.want(link);
+    const board = id && this.fleet.boards.get(id);
+    if (board) {
+      board.usedAtUs = this.fleet.options.clock.monotonicUs();
+      this.connector.want(board);
     }
     return id;
   }
@@ -140,19 +140,19 @@ export class FleetScan {
   }
 
   private hear(advertisement: BleAdvertisement): void {
-    const link = this.fleet.links.get(advertisement.id) ?? this.discover(advertisement);
-    if (!link) return;
+    const board = this.fleet.boards.get(advertisement.id) ?? this.discover(advertisement);
+    if (!board) return;
     const nowUs = this.fleet.options.clock.monotonicUs();
-    const name = shownName(link, advertisement);
-    if (name !== link.snapshot.name || nowUs - link.presence.heardAtUs >= signalEveryUs) {
-      link.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
+    const name = shownName(board, advertisement);
+    if (name !== board.snapshot.name || nowUs - board.presence.heardAtUs >= signalEveryUs) {
+      board.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
     const { isAssumed = false, connectable } = advertisement;
-    const wasGone = link.presence.hear(nowUs, isAssumed);
-    if (connectable) this.connector.heard(link, wasGone);
+    const wasGone = board.presence.hear(nowUs, isAssumed);
+    if (connectable) this.connector.heard(board, wasGone);
   }
 
-  private discover(advertisement: BleAdvertisement): BoardLink | undefined {
+  private discover(advertisement: BleAdvertisement): FleetBoard | undefined {
     const { armedBoards, boardClocks } = this.fleet.options;
     if (!KeloDeviceFilter.acceptsAdvertisement(advertisement)) return undefined;
     const now = this.now();
@@ -167,10 +167,10 @@ export class FleetScan {
     });
     const boardClock = boardClocks.of(snapshot.id);
     const changed = () => this.fleet.changed();
-    const link = new BoardLink({ snapshot, clock: boardClock, armedBoards, changed });
-    this.fleet.links.set(link.id, link);
-    this.lanes.adopt(link);
-    return link;
+    const board = new FleetBoard({ snapshot, clock: boardClock, armedBoards, changed });
+    this.fleet.boards.set(board.id, board);
+    this.lanes.adopt(board);
+    return board;
   }
 
   private now() {
@@ -182,9 +182,9 @@ function advertisedName({ names }: BleAdvertisement): string {
   return names.find((name) => name.trim() !== '')?.trim() ?? '';
 }
 
-function shownName(link: BoardLink, advertisement: BleAdvertisement): string {
+function shownName(board: FleetBoard, advertisement: BleAdvertisement): string {
   const name = advertisedName(advertisement);
-  if (name === '' || name === link.outdatedName) return link.snapshot.name;
-  link.outdatedName = undefined;
+  if (name === '' || name === board.outdatedName) return board.snapshot.name;
+  board.outdatedName = undefined;
   return name;
 }

@@ -2,9 +2,9 @@ import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { blockedLimits, isBlocked, playedElsewhereText, serialKey, showsZero } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
+import type { FleetBoard } from './fleet-board';
 import { isAtHand, isNeeded, reasonFor } from './reasons';
 import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 
@@ -13,15 +13,15 @@ const lookMs = 1000;
 const reachMs = 12_000;
 
 /** Completes when the gun has a link. Fails when another console has been faster. */
-export async function reach(fleet: FleetContext, connector: Connector, link: BoardLink): Promise<void> {
-  if (!isAtHand(fleet, link)) return;
-  link.usedAtUs = fleet.options.clock.monotonicUs();
-  await link.reaching.run(async () => {
-    connector.want(link);
-    await becomes(fleet, () => link.readySession !== undefined || !link.snapshot.limits, reachMs);
-    if (link.readySession) return;
-    link.update({ limits: undefined });
-    const isPlayed = link.snapshot.playedElsewhere;
+export async function reach(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<void> {
+  if (!isAtHand(fleet, board)) return;
+  board.usedAtUs = fleet.options.clock.monotonicUs();
+  await board.reaching.run(async () => {
+    connector.want(board);
+    await becomes(fleet, () => board.readyLink !== undefined || !board.snapshot.limits, reachMs);
+    if (board.readyLink) return;
+    board.update({ limits: undefined });
+    const isPlayed = board.snapshot.playedElsewhere;
     throw new StateError(isPlayed ? playedElsewhereText : 'Плата выключена или на связи с другим планшетом');
   });
 }
@@ -30,55 +30,55 @@ export async function reach(fleet: FleetContext, connector: Connector, link: Boa
  * Whether it still stands as this console has left it: then it is nobody else's, nothing more has to be read, and hardly
  * anybody notices the look.
  */
-export async function isAsBefore(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  const { knownSession } = link;
-  const { shots } = session.connection;
-  if (!isAtHand(fleet, link)) return false;
-  const { limits } = await session.run((board) => link.limits.read(board));
-  if (shots) await readMemoryStatus(fleet, link, session, shots);
-  if (!isBlocked(limits) || link.isSessionOpen || link.knownSession !== knownSession) return false;
-  link.readAtUs = fleet.options.clock.monotonicUs();
-  link.vainLooks += 1;
+export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
+  const { knownSession } = board;
+  const { shots } = link.connection;
+  if (!isAtHand(fleet, board)) return false;
+  const { limits } = await link.run((connection) => board.limits.read(connection));
+  if (shots) await readMemoryStatus(fleet, board, link, shots);
+  if (!isBlocked(limits) || board.isSessionOpen || board.knownSession !== knownSession) return false;
+  board.readAtUs = fleet.options.clock.monotonicUs();
+  board.vainLooks += 1;
   return true;
 }
 
 /** Nobody can say any more what a gun does that somebody else may have armed since it was looked at. */
 export function doubtResting(fleet: FleetContext): void {
   const nowUs = fleet.options.clock.monotonicUs();
-  for (const link of fleet.links.values()) {
-    if (!isAtHand(fleet, link) || link.session) continue;
-    if (link.presence.isTouched(nowUs) || link.mayHaveBeenArmed) link.update({ limits: undefined });
+  for (const board of fleet.boards.values()) {
+    if (!isAtHand(fleet, board) || board.link) continue;
+    if (board.presence.isTouched(nowUs) || board.mayHaveBeenArmed) board.update({ limits: undefined });
   }
 }
 
 /** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */
-export async function lookAfterIdle(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  while (session.open) {
-    await session.schedule.pause(lookMs);
-    if (!session.open || !link.readySession) continue;
+export async function lookAfterIdle(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  while (link.open) {
+    await link.schedule.pause(lookMs);
+    if (!link.open || !board.readyLink) continue;
     try {
-      await settleOpening(fleet, link, session);
-      await markPaused(fleet, link, session);
+      await settleOpening(fleet, board, link);
+      await markPaused(fleet, board, link);
     } catch (error) {
-      if (session.open) logFailure(`mark ${link.id} as free or taken`, error, logPrefix);
+      if (link.open) logFailure(`mark ${board.id} as free or taken`, error, logPrefix);
     }
-    if (isNeeded(fleet, link)) link.usedAtUs = fleet.options.clock.monotonicUs();
-    if (!reasonFor(fleet, link) && session.isAcquainted && session.isIdle) session.hangUp();
+    if (isNeeded(fleet, board)) board.usedAtUs = fleet.options.clock.monotonicUs();
+    if (!reasonFor(fleet, board) && link.isAcquainted && link.isIdle) link.hangUp();
   }
 }
 
 /** Whoever has failed to open a session there must not take the next one, of another console, for his own. */
-async function settleOpening({ options }: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+async function settleOpening({ options }: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
   const { armedBoards } = options;
-  const { shots } = session.connection;
+  const { shots } = link.connection;
   const isLeft = () => {
-    const { isOpening, state } = armedBoards.of(link.snapshot) ?? {};
-    return isOpening === true && state === 'blocked' && !link.busy && !link.journal.isOpen;
+    const { isOpening, state } = armedBoards.of(board.snapshot) ?? {};
+    return isOpening === true && state === 'blocked' && !board.busy && !board.journal.isOpen;
   };
-  if (!shots || link.reading.pending > 0 || !isLeft()) return;
-  await link.reading.run(async () => {
-    const memory = await session.ask(() => shots.status());
-    if (isLeft()) armedBoards.opened(link.snapshot, sessionOf(memory) ?? null);
+  if (!shots || board.reading.pending > 0 || !isLeft()) return;
+  await board.reading.run(async () => {
+    const memory = await link.ask(() => shots.status());
+    if (isLeft()) armedBoards.opened(board.snapshot, sessionOf(memory) ?? null);
   });
 }
 
@@ -86,26 +86,26 @@ async function settleOpening({ options }: FleetContext, link: BoardLink, session
  * The gun of a paused game stands blocked in a shot session that is open: that tells every console that somebody comes
  * back for it. Once nobody does the session is ended.
  */
-async function markPaused(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  const { shots } = session.connection;
-  if (!shots || !isMarkedWrongly(fleet, link)) return;
-  await link.reading.run(async () => {
+async function markPaused(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  const { shots } = link.connection;
+  if (!shots || !isMarkedWrongly(fleet, board)) return;
+  await board.reading.run(async () => {
     // A game may have begun since.
-    if (!isMarkedWrongly(fleet, link)) return;
-    const isFree = link.isSessionOpen;
-    if (isFree) await session.run((board) => board.writeLimits(blockedLimits, false));
+    if (!isMarkedWrongly(fleet, board)) return;
+    const isFree = board.isSessionOpen;
+    if (isFree) await link.run((connection) => connection.writeLimits(blockedLimits, false));
     else {
-      await link.opening();
-      await session.ask(() => shots.openSession());
+      await board.opening();
+      await link.ask(() => shots.openSession());
     }
-    await readMemoryStatus(fleet, link, session, shots);
-    if (!isFree) link.held();
+    await readMemoryStatus(fleet, board, link, shots);
+    if (!isFree) board.held();
   });
 }
 
-function isMarkedWrongly({ use }: FleetContext, link: BoardLink): boolean {
-  const { journal, snapshot, knownSession, isSessionOpen } = link;
-  if (!use.inPlay || link.busy || journal.isOpen || snapshot.requiresSafetyStop || !showsZero(snapshot)) return false;
+function isMarkedWrongly({ use }: FleetContext, board: FleetBoard): boolean {
+  const { journal, snapshot, knownSession, isSessionOpen } = board;
+  if (!use.inPlay || board.busy || journal.isOpen || snapshot.requiresSafetyStop || !showsZero(snapshot)) return false;
   const serial = serialKey(snapshot.serialNumber);
   if (isSessionOpen) return !use.inPlay.all.has(serial);
   // Never before the last shots are stored: a new session forgets them.

@@ -12,10 +12,10 @@ import {
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoard } from '../../data/armed-boards';
-import type { BoardLink } from './board-link';
-import { type BoardSession, isLinkLost, isUnfit } from './board-session';
+import { type BoardLink, isLinkLost, isUnfit } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
+import type { FleetBoard } from './fleet-board';
 import { requireSafetyStop } from './limits/safety-stop';
 import { sessionOf } from './shots/shot-reading';
 
@@ -29,42 +29,42 @@ type Claim = 'played' | 'paused' | 'updated';
 const leftAloneMs: Readonly<Record<Claim, number>> = { played: playedMs, paused: playedMs, updated: missedMs };
 
 /** Whoever kept the board would cut off the game of another console. */
-export async function belongsElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  if (session.connection.limitsAccess === 'readWrite' && !link.takingOver.busy) {
-    const claim = await claimOfOthers(fleet, link, session);
-    if (claim && !link.takingOver.busy) {
-      leaveAlone(fleet, link, leftAloneMs[claim]);
+export async function belongsElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
+  if (link.connection.limitsAccess === 'readWrite' && !board.takingOver.busy) {
+    const claim = await claimOfOthers(fleet, board, link);
+    if (claim && !board.takingOver.busy) {
+      leaveAlone(fleet, board, leftAloneMs[claim]);
       const playedElsewhere = claim !== 'updated';
       // A stop that nobody waits for any more is not due here.
       const isSettled = playedElsewhere && { requiresSafetyStop: false, limits: undefined };
-      link.update({ playedElsewhere, pausedElsewhere: claim === 'paused', ...isSettled });
+      board.update({ playedElsewhere, pausedElsewhere: claim === 'paused', ...isSettled });
       return true;
     }
-    if (fleet.options.armedBoards.isAbandoned(link.snapshot)) link.update({ requiresSafetyStop: true });
+    if (fleet.options.armedBoards.isAbandoned(board.snapshot)) board.update({ requiresSafetyStop: true });
   }
-  link.update({ playedElsewhere: false });
+  board.update({ playedElsewhere: false });
   return false;
 }
 
-function leaveAlone({ options }: FleetContext, link: BoardLink, forMs: number): void {
-  link.notBeforeUs = options.clock.monotonicUs() + forMs * 1000;
+function leaveAlone({ options }: FleetContext, board: FleetBoard, forMs: number): void {
+  board.notBeforeUs = options.clock.monotonicUs() + forMs * 1000;
 }
 
 /** Nothing when this console may have it. */
-async function claimOfOthers(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<Claim | undefined> {
-  const memory = await readMemory(session);
+async function claimOfOthers(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<Claim | undefined> {
+  const memory = await readMemory(link);
   // Somebody may have asked for its stop meanwhile.
-  if (link.takingOver.busy) return undefined;
-  const armed = fleet.options.armedBoards.of(link.snapshot);
-  const player = playerOf(armed, memory, link.isArmedHere);
+  if (board.takingOver.busy) return undefined;
+  const armed = fleet.options.armedBoards.of(board.snapshot);
+  const player = playerOf(armed, memory, board.isArmedHere);
   if (player === 'here') return undefined;
-  if (player === 'elsewhere') link.leaveToOthers();
-  const limits = await session.run((board) => board.readLimits());
+  if (player === 'elsewhere') board.leaveToOthers();
+  const limits = await link.run((connection) => connection.readLimits());
   if (player === 'nobody' && armed?.isOpening && isBlocked(limits)) return undefined;
   if (memory ? memory.active : isArmed(limits)) return isBlocked(limits) ? 'paused' : 'played';
   // It has restarted with the firmware that it got here, and is not to go by whoever had it before.
-  if (isUpdating(link.snapshot)) return undefined;
-  return (await isUpdatedElsewhere(fleet, link, session)) ? 'updated' : undefined;
+  if (isUpdating(board.snapshot)) return undefined;
+  return (await isUpdatedElsewhere(fleet, board, link)) ? 'updated' : undefined;
 }
 
 /** By the shot session in which the gun stands: that of the console that has opened it. */
@@ -88,31 +88,31 @@ function isArmed(limits: Awaited<ReturnType<BoardConnection['readLimits']>>): bo
 }
 
 /** Nothing where the board keeps no shots, or cannot tell: it is known by what this console remembers of it alone. */
-async function readMemory(session: BoardSession): Promise<ShotMemoryState | undefined> {
-  const { shots } = session.connection;
+async function readMemory(link: BoardLink): Promise<ShotMemoryState | undefined> {
+  const { shots } = link.connection;
   try {
-    return shots ? await session.ask(() => shots.status()) : undefined;
+    return shots ? await link.ask(() => shots.status()) : undefined;
   } catch (error) {
-    if (!session.open || isLinkLost(error) || isUnfit(error)) throw error;
-    logFailure(`read the shot session of ${session.connection.id}`, error, logPrefix);
+    if (!link.open || isLinkLost(error) || isUnfit(error)) throw error;
+    logFailure(`read the shot session of ${link.connection.id}`, error, logPrefix);
     return undefined;
   }
 }
 
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
-async function isUpdatedElsewhere(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
-  if (hasWaited(fleet, link)) return false;
+async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
+  if (hasWaited(fleet, board)) return false;
   try {
-    return await session.run((board) => board.isFirmwareOnTrial());
+    return await link.run((connection) => connection.isFirmwareOnTrial());
   } catch (error) {
-    if (!session.open || isLinkLost(error) || isUnfit(error)) throw error;
-    logFailure(`read the firmware's state of ${link.id}`, error, logPrefix);
+    if (!link.open || isLinkLost(error) || isUnfit(error)) throw error;
+    logFailure(`read the firmware's state of ${board.id}`, error, logPrefix);
     return false;
   }
 }
 
-function hasWaited({ options }: FleetContext, link: BoardLink): boolean {
-  const { notBeforeUs, presence } = link;
+function hasWaited({ options }: FleetContext, board: FleetBoard): boolean {
+  const { notBeforeUs, presence } = board;
   return notBeforeUs > presence.freeSinceUs && options.clock.monotonicUs() - notBeforeUs < missedMs * 1000;
 }
 
@@ -121,17 +121,17 @@ function hasWaited({ options }: FleetContext, link: BoardLink): boolean {
  * Whoever asks meanwhile shares the attempt.
  */
 export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<boolean> {
-  const link = knownBoard(fleet, deviceId);
-  return link.takingOver.run(() => takeOverNow(fleet, connector, link));
+  const board = knownBoard(fleet, deviceId);
+  return board.takingOver.run(() => takeOverNow(fleet, connector, board));
 }
 
-async function takeOverNow(fleet: FleetContext, connector: Connector, link: BoardLink): Promise<boolean> {
-  const wasDue = link.snapshot.requiresSafetyStop;
-  requireSafetyStop(link);
-  connector.want(link);
-  if (await becomes(fleet, () => isConfirmedStopped(link.snapshot), takeOverMs)) return giveBack(fleet, link);
+async function takeOverNow(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<boolean> {
+  const wasDue = board.snapshot.requiresSafetyStop;
+  requireSafetyStop(board);
+  connector.want(board);
+  if (await becomes(fleet, () => isConfirmedStopped(board.snapshot), takeOverMs)) return giveBack(fleet, board);
   // Later it would end a game that nobody wanted to end.
-  if (link.session?.connection.limitsAccess !== 'readWrite') link.update({ requiresSafetyStop: wasDue });
+  if (board.link?.connection.limitsAccess !== 'readWrite') board.update({ requiresSafetyStop: wasDue });
   throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
 }
 
@@ -139,16 +139,16 @@ async function takeOverNow(fleet: FleetContext, connector: Connector, link: Boar
  * Blocked, as it was to be: the console of its player comes first, for the shots that he has fired and those that are
  * left. Gives whether he has fired.
  */
-async function giveBack(fleet: FleetContext, link: BoardLink): Promise<boolean> {
-  const { session } = link;
-  const memory = session && (await readMemory(session).catch(() => undefined));
+async function giveBack(fleet: FleetContext, board: FleetBoard): Promise<boolean> {
+  const { link } = board;
+  const memory = link && (await readMemory(link).catch(() => undefined));
   const found = memory && sessionOf(memory);
   const { armedBoards } = fleet.options;
-  if (!session || found === undefined || found === armedBoards.of(link.snapshot)?.session) return false;
-  armedBoards.leave(link.snapshot);
-  leaveAlone(fleet, link, missedMs);
-  session.hangUp();
-  await becomes(fleet, () => !isConnected(link.snapshot), takeOverMs);
-  link.update({ statusText: givenBackText });
+  if (!link || found === undefined || found === armedBoards.of(board.snapshot)?.session) return false;
+  armedBoards.leave(board.snapshot);
+  leaveAlone(fleet, board, missedMs);
+  link.hangUp();
+  await becomes(fleet, () => !isConnected(board.snapshot), takeOverMs);
+  board.update({ statusText: givenBackText });
   return memory !== undefined && memory.newestSequence > 0;
 }

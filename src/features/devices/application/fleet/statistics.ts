@@ -1,17 +1,17 @@
 import type { BoardLink } from './board-link';
-import type { BoardSession } from './board-session';
+import type { FleetBoard } from './fleet-board';
 
 /**
  * Reads the counters once more. A report may overtake the answer: an odometer that seems to step back would
  * be counted as shots again.
  */
-export function refreshStatistics(link: BoardLink, session: BoardSession): Promise<void> {
-  return session.run(async (connection) => {
-    const reportsBefore = link.statisticsReports;
+export function refreshStatistics(board: FleetBoard, link: BoardLink): Promise<void> {
+  return link.run(async (connection) => {
+    const reportsBefore = board.statisticsReports;
     const answer = await connection.readStatistics();
-    const shown = link.snapshot.statistics;
-    const overtaken = link.statisticsReports !== reportsBefore && shown !== undefined;
-    if (answer && !(overtaken && isBehind(answer.totalShots, shown.totalShots))) link.update({ statistics: answer });
+    const shown = board.snapshot.statistics;
+    const overtaken = board.statisticsReports !== reportsBefore && shown !== undefined;
+    if (answer && !(overtaken && isBehind(answer.totalShots, shown.totalShots))) board.update({ statistics: answer });
   });
 }
 

@@ -10,8 +10,8 @@ import {
 } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
-import type { BoardSession } from '../board-session';
-import { anyUpdating, becomes, type FleetContext, knownBoard, nextLinkMs, nextSession } from '../context';
+import { anyUpdating, becomes, type FleetContext, knownBoard, nextLink, nextLinkMs } from '../context';
+import type { FleetBoard } from '../fleet-board';
 import { confirms } from './limit-allowance';
 import { endsLink, limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
 import { blockBoard, requireSafetyStop } from './safety-stop';
@@ -41,29 +41,29 @@ const stopFailures = {
 
 export async function startGame(fleet: FleetContext, request: StartGameRequest): Promise<void> {
   const wanted = startLimits(request);
-  const link = knownBoard(fleet, request.deviceId);
-  const session = sessionForStart(fleet, link);
+  const board = knownBoard(fleet, request.deviceId);
+  const link = sessionForStart(fleet, board);
   const { semiAutomaticOnly, mayBeginLater } = request;
-  const write = async (over: BoardSession) => {
-    const before = link.snapshot.limits;
-    const limits = await writeLimits(link, over, { limits: wanted, semiAutomaticOnly });
-    link.update({ limits });
+  const write = async (over: BoardLink) => {
+    const before = board.snapshot.limits;
+    const limits = await writeLimits(board, over, { limits: wanted, semiAutomaticOnly });
+    board.update({ limits });
     if (!confirmsStart(wanted, limits, before)) throw new UnconfirmedLimitsError('other limits', true);
   };
-  await link.arm(async (isWanted) => {
-    const { knownSession } = link;
+  await board.arm(async (isWanted) => {
+    const { knownSession } = board;
     const sentUs = fleet.options.clock.monotonicUs();
     try {
-      await write(session).catch(async (error) => {
+      await write(link).catch(async (error) => {
         // The command was lost with its link, or only its answer: the board tells over the next one.
-        const next = endsLink(error) && (await nextSession(fleet, link, { after: session, isWanted }));
-        if (!next || link.knownSession !== knownSession) throw error;
+        const next = endsLink(error) && (await nextLink(fleet, board, { after: link, isWanted }));
+        if (!next || board.knownSession !== knownSession) throw error;
         const seconds = Math.ceil((fleet.options.clock.monotonicUs() - sentUs) / 1e6);
-        if (mayBeginLater && showsZero(link.snapshot)) await write(next);
-        else if (!link.snapshot.limits || !confirms(wanted, link.snapshot.limits, seconds)) throw error;
+        if (mayBeginLater && showsZero(board.snapshot)) await write(next);
+        else if (!board.snapshot.limits || !confirms(wanted, board.snapshot.limits, seconds)) throw error;
       });
     } catch (error) {
-      if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(link);
+      if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(board);
       throw limitsFailure(error, startFailures);
     }
   });
@@ -81,15 +81,15 @@ function startLimits({ shots, timeSeconds }: StartGameRequest): KeloLimitsSnapsh
   return { shots, timeSeconds };
 }
 
-function sessionForStart(fleet: FleetContext, link: BoardLink): BoardSession {
-  const { requiresSafetyStop, limitsSafetyCapability } = link.snapshot;
+function sessionForStart(fleet: FleetContext, board: FleetBoard): BoardLink {
+  const { requiresSafetyStop, limitsSafetyCapability } = board.snapshot;
   if (anyUpdating(fleet)) throw new StateError('Запуск недоступен во время обновления прошивки');
   if (requiresSafetyStop) throw new StateError('Сначала дождитесь подтверждения безопасной блокировки платы');
-  if (!link.readySession) throw new StateError('Для запуска дождитесь подключения платы');
+  if (!board.readyLink) throw new StateError('Для запуска дождитесь подключения платы');
   if (limitsSafetyCapability !== 'verifiedReadback') {
     throw new StateError('Для игр обновите прошивку платы: она не умеет подтверждать остановку 0/0');
   }
-  return link.readySession;
+  return board.readyLink;
 }
 
 /** The first shot may fall, and the first second pass, before the board is read. */
@@ -104,23 +104,23 @@ function confirmsStart(
 }
 
 export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const link = knownBoard(fleet, deviceId);
-  await link.stop(async () => {
-    if (!isConnected(link.snapshot)) {
-      if (hasConfirmedStop(link)) return;
-      if (link.isLinked) {
-        requireSafetyStop(link);
-        if (await becomesBlocked(fleet, link)) return;
+  const board = knownBoard(fleet, deviceId);
+  await board.stop(async () => {
+    if (!isConnected(board.snapshot)) {
+      if (hasConfirmedStop(board)) return;
+      if (board.isLinked) {
+        requireSafetyStop(board);
+        if (await becomesBlocked(fleet, board)) return;
       }
-      link.isStopOwed = true;
+      board.isStopOwed = true;
       throw new StateError('Для остановки дождитесь подключения платы');
     }
-    const session = sessionForStop(link);
+    const link = sessionForStop(board);
     try {
-      await blockBoard(link, session);
+      await blockBoard(board, link);
     } catch (error) {
-      requireSafetyStop(link);
-      if (!endsLink(error) || !(await becomesBlocked(fleet, link))) throw limitsFailure(error, stopFailures);
+      requireSafetyStop(board);
+      if (!endsLink(error) || !(await becomesBlocked(fleet, board))) throw limitsFailure(error, stopFailures);
     }
   });
 }
@@ -129,24 +129,24 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
  * The command was lost with its link, and the fleet blocks the board over the next one. As long as that stands, however
  * slowly the board answers, nobody can say that its stop has failed.
  */
-async function becomesBlocked(fleet: FleetContext, link: BoardLink): Promise<boolean> {
+async function becomesBlocked(fleet: FleetContext, board: FleetBoard): Promise<boolean> {
   for (let waitedMs = 0; waitedMs < longestStopMs; waitedMs += nextLinkMs) {
-    if (await becomes(fleet, () => hasConfirmedStop(link), nextLinkMs)) return true;
-    if (!link.isLinked) return false;
+    if (await becomes(fleet, () => hasConfirmedStop(board), nextLinkMs)) return true;
+    if (!board.isLinked) return false;
   }
   return false;
 }
 
 /** Over the link that it has now, and nobody has armed it since. */
-function hasConfirmedStop({ snapshot, isStoppedFirst }: BoardLink): boolean {
+function hasConfirmedStop({ snapshot, isStoppedFirst }: FleetBoard): boolean {
   return (isStoppedFirst || isConnected(snapshot)) && isConfirmedZero(snapshot);
 }
 
 /** Also of a board that is still being read: nobody else plays with it, and a live gun does not wait for the rest. */
-function sessionForStop({ session }: BoardLink): BoardSession {
-  if (!session) throw new StateError(stopFailures.linkLost);
-  if (session.connection.limitsAccess !== 'readWrite') {
+function sessionForStop({ link }: FleetBoard): BoardLink {
+  if (!link) throw new StateError(stopFailures.linkLost);
+  if (link.connection.limitsAccess !== 'readWrite') {
     throw new StateError('Плата не поддерживает подтверждаемую команду остановки');
   }
-  return session;
+  return link;
 }

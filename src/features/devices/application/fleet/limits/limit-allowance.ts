@@ -27,28 +27,28 @@ export async function addLimitAllowance(
   deviceId: BleId,
   change: KeloLimitAllowanceChange,
 ): Promise<KeloLimitAllowanceAdjustmentResult> {
-  const link = knownBoard(fleet, deviceId);
-  const session = link.readySession;
-  const { requiresSafetyStop, limitsSafetyCapability } = link.snapshot;
-  if (!session) throw new StateError('Для изменения лимитов подключите плату.');
+  const board = knownBoard(fleet, deviceId);
+  const link = board.readyLink;
+  const { requiresSafetyStop, limitsSafetyCapability } = board.snapshot;
+  if (!link) throw new StateError('Для изменения лимитов подключите плату.');
   if (requiresSafetyStop) throw new StateError('Сначала дождитесь подтверждения безопасной блокировки платы');
   if (limitsSafetyCapability !== 'verifiedReadback') throw new StateError('Плата не подтверждает изменение лимитов');
-  return link.arm(async () => {
+  return board.arm(async () => {
     const { clock } = fleet.options;
     const startedUs = clock.monotonicUs();
     let result: KeloLimitAllowanceAdjustmentResult | undefined;
     try {
-      const read = await writeLimits(link, session, (before) => {
+      const read = await writeLimits(board, link, (before) => {
         result = { before, change, after: raised(before, change) };
         return { limits: result.after };
       });
-      link.update({ limits: read });
+      board.update({ limits: read });
       const seconds = Math.ceil((clock.monotonicUs() - startedUs) / 1e6) + 1;
       if (!result || !confirms(result.after, read, seconds)) throw new UnconfirmedLimitsError('other limits', true);
       // What ran down during the exchange belongs to the game, not to the correction.
       return result;
     } catch (error) {
-      if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(link);
+      if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(board);
       throw limitsFailure(error, failures);
     }
   });

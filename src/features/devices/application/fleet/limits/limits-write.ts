@@ -2,9 +2,9 @@ import { messageOf, StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { isBlocked, type KeloLimitsSnapshot } from '@/features/devices/domain';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
-import type { BoardLink } from '../board-link';
-import { type BoardSession, isLinkLost, isUnanswered } from '../board-session';
+import { type BoardLink, isLinkLost, isUnanswered } from '../board-link';
 import { logPrefix } from '../context';
+import type { FleetBoard } from '../fleet-board';
 
 /** Written limits that the board did not confirm. */
 export class UnconfirmedLimitsError extends Error {
@@ -30,26 +30,26 @@ export interface LimitsWrite {
  * the same turn as the write, so that nothing comes in between.
  */
 export async function writeLimits(
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
   plan: LimitsWrite | ((present: KeloLimitsSnapshot) => LimitsWrite),
 ): Promise<KeloLimitsSnapshot> {
   const progress = { arming: false, sent: false, answered: false };
   try {
-    return await session.run(async (connection) => {
-      link.limits.writing = true;
+    return await link.run(async (connection) => {
+      board.limits.writing = true;
       const { limits, semiAutomaticOnly = false } =
-        typeof plan === 'function' ? plan((await link.limits.read(connection)).limits) : plan;
+        typeof plan === 'function' ? plan((await board.limits.read(connection)).limits) : plan;
       progress.arming = !isBlocked(limits);
-      requireNobodyStops(link, progress);
-      if (!progress.arming) await noteUnheard(link, connection);
+      requireNobodyStops(board, progress);
+      if (!progress.arming) await noteUnheard(board, connection);
       progress.sent = true;
       await connection.writeLimits(limits, semiAutomaticOnly);
       progress.answered = true;
       // The stop waits for this turn to end, with a gun that may shoot.
-      requireNobodyStops(link, progress);
-      const read = await link.limits.read(connection, 2 * connection.patienceMs);
-      requireNobodyStops(link, progress);
+      requireNobodyStops(board, progress);
+      const read = await board.limits.read(connection, 2 * connection.patienceMs);
+      requireNobodyStops(board, progress);
       return read.limits;
     });
   } catch (error) {
@@ -58,22 +58,22 @@ export async function writeLimits(
     const refused = error instanceof BoardLinkError && error.kind === 'rejected';
     throw new UnconfirmedLimitsError(error, answered || (sent && !refused));
   } finally {
-    link.limits.writing = false;
+    board.limits.writing = false;
   }
 }
 
 /** Its player has so much left when he goes on. Without an answer the stop is sent all the same. */
-async function noteUnheard(link: BoardLink, connection: BoardConnection): Promise<void> {
+async function noteUnheard(board: FleetBoard, connection: BoardConnection): Promise<void> {
   try {
-    const limits = await link.limits.readUnheard(connection);
-    if (limits) link.update({ limits });
+    const limits = await board.limits.readUnheard(connection);
+    if (limits) board.update({ limits });
   } catch (error) {
-    logFailure(`read what ${link.id} has left`, error, logPrefix);
+    logFailure(`read what ${board.id} has left`, error, logPrefix);
   }
 }
 
-function requireNobodyStops(link: BoardLink, { arming }: { readonly arming: boolean }): void {
-  if (arming && link.blocking.busy) throw new BoardLinkError('rejected', 'The board is being stopped.');
+function requireNobodyStops(board: FleetBoard, { arming }: { readonly arming: boolean }): void {
+  if (arming && board.blocking.busy) throw new BoardLinkError('rejected', 'The board is being stopped.');
 }
 
 export interface FailureTexts {

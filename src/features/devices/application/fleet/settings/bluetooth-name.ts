@@ -3,8 +3,8 @@ import { FormatError, StateError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import { KeloDeviceFilter, nameOfOtherEquipment } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import type { BoardSession } from '../board-session';
-import { isLinkLost, isUnanswered } from '../board-session';
+import type { BoardLink } from '../board-link';
+import { isLinkLost, isUnanswered } from '../board-link';
 import { anyUpdating, type FleetContext, knownBoard } from '../context';
 
 const longestSuffix = 14;
@@ -12,17 +12,17 @@ const longestNameBytes = 20;
 const linkLost = 'Плата отключилась во время переименования';
 
 export async function renameBluetoothDevice(fleet: FleetContext, deviceId: BleId, suffix: string): Promise<void> {
-  const link = knownBoard(fleet, deviceId);
+  const board = knownBoard(fleet, deviceId);
   if (anyUpdating(fleet)) throw new StateError('Переименование недоступно во время обновления прошивки');
-  const session = link.readySession;
-  if (!session) throw new StateError('Для переименования дождитесь подключения платы');
+  const link = board.readyLink;
+  if (!link) throw new StateError('Для переименования дождитесь подключения платы');
   const name = fullName(suffix);
-  requireNameAccess(session);
-  await writeName(session, deviceId, name);
+  requireNameAccess(link);
+  await writeName(link, deviceId, name);
   // Renamed twice, it still advertises the first name.
-  const advertised = link.outdatedName ?? link.snapshot.name;
-  link.outdatedName = advertised === name ? undefined : advertised;
-  link.update({ name });
+  const advertised = board.outdatedName ?? board.snapshot.name;
+  board.outdatedName = advertised === name ? undefined : advertised;
+  board.update({ name });
 }
 
 /** "Kelo " and what the operator typed, with or without the brand. */
@@ -48,17 +48,17 @@ function isControl(character: string): boolean {
   return code <= 31 || (code >= 127 && code <= 159);
 }
 
-function requireNameAccess({ connection }: BoardSession): void {
+function requireNameAccess({ connection }: BoardLink): void {
   const { present, read, write } = connection.nameAccess;
   if (!present) throw new StateError('Плата не поддерживает изменение имени Bluetooth');
   if (!write) throw new StateError('Имя Bluetooth этой платы недоступно для записи');
   if (!read) throw new StateError('Плата не позволяет подтвердить новое имя Bluetooth');
 }
 
-async function writeName(session: BoardSession, deviceId: BleId, name: string): Promise<void> {
+async function writeName(link: BoardLink, deviceId: BleId, name: string): Promise<void> {
   try {
-    await session.run((connection) => connection.writeName(utf8(name)));
-    const read = textOfUtf8(await session.run((connection) => connection.readName()));
+    await link.run((connection) => connection.writeName(utf8(name)));
+    const read = textOfUtf8(await link.run((connection) => connection.readName()));
     if (read.replaceAll('\0', '').trim() !== name) throw new StateError('Плата не подтвердила новое имя Bluetooth');
   } catch (error) {
     if (error instanceof StateError) throw error;

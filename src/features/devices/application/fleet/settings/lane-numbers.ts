@@ -3,8 +3,8 @@ import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import { type BoardPreferences, isLaneNumber } from '../../../data/board-preferences';
-import type { BoardLink } from '../board-link';
 import { type FleetContext, knownBoard } from '../context';
+import type { FleetBoard } from '../fleet-board';
 
 /** Lane numbers as the operator gave them on this console. */
 export class LaneNumbers {
@@ -19,30 +19,30 @@ export class LaneNumbers {
   async load(): Promise<void> {
     if (this.preferences.loaded) return;
     await this.preferences.load();
-    for (const link of this.fleet.links.values()) this.adopt(link);
+    for (const board of this.fleet.boards.values()) this.adopt(board);
   }
 
   /** A board is known by its serial number too: another phone's Bluetooth id may differ. */
-  adopt(link: BoardLink): void {
-    const laneNumber = this.preferences.laneOf(link.snapshot);
-    if (laneNumber !== undefined && laneNumber !== link.snapshot.laneNumber) link.update({ laneNumber });
+  adopt(board: FleetBoard): void {
+    const laneNumber = this.preferences.laneOf(board.snapshot);
+    if (laneNumber !== undefined && laneNumber !== board.snapshot.laneNumber) board.update({ laneNumber });
   }
 
   async set(deviceId: BleId, laneNumber: number | undefined): Promise<void> {
     if (laneNumber !== undefined && !isLaneNumber(laneNumber)) {
       throw new StateError('Номер рубежа должен быть от 1 до 999');
     }
-    const link = knownBoard(this.fleet, deviceId);
-    const before = link.snapshot.laneNumber;
+    const board = knownBoard(this.fleet, deviceId);
+    const before = board.snapshot.laneNumber;
     try {
       await this.load();
-      if (this.preferences.laneOf(link.snapshot) === laneNumber) return;
-      link.update({ laneNumber, lanePending: true });
-      await this.preferences.setLane(link.snapshot, laneNumber);
-      link.update({ lanePending: false });
+      if (this.preferences.laneOf(board.snapshot) === laneNumber) return;
+      board.update({ laneNumber, lanePending: true });
+      await this.preferences.setLane(board.snapshot, laneNumber);
+      board.update({ lanePending: false });
     } catch (error) {
       logFailure(`persist lane number for ${deviceId}`, error);
-      link.update({ laneNumber: before, lanePending: false });
+      board.update({ laneNumber: before, lanePending: false });
       throw new StateError('Не удалось сохранить номер рубежа');
     }
   }
@@ -50,12 +50,12 @@ export class LaneNumbers {
   async clearSerial(serialNumber: string): Promise<void> {
     const serial = serialKey(serialNumber);
     if (serial === null) throw new ArgumentError('A non-empty serial number is required.', 'serialNumber');
-    const links = [...this.fleet.links.values()].filter((link) => serialKey(link.snapshot.serialNumber) === serial);
+    const links = [...this.fleet.boards.values()].filter((board) => serialKey(board.snapshot.serialNumber) === serial);
     await this.preferences.clearSerial(
       serial,
-      links.map((link) => link.id),
+      links.map((board) => board.id),
     );
-    for (const link of links) link.update({ laneNumber: undefined });
+    for (const board of links) board.update({ laneNumber: undefined });
     if (links.length === 0) this.fleet.changed();
   }
 }

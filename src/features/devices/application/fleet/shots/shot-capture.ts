@@ -3,9 +3,9 @@ import { ArgumentError, StateError } from '@/core/errors';
 import { logLine, unawaited } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import type { BoardLink } from '../board-link';
-import { type BoardSession, isLinkLost } from '../board-session';
-import { becomes, type FleetContext, knownBoard, logPrefix, nextLinkMs, nextSession } from '../context';
+import { type BoardLink, isLinkLost } from '../board-link';
+import { becomes, type FleetContext, knownBoard, logPrefix, nextLink, nextLinkMs } from '../context';
+import type { FleetBoard } from '../fleet-board';
 import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
@@ -29,32 +29,32 @@ const settling = { everyMs: 500, reads: 8, withinMs: 15_000 };
 /** Opens a new shot session, or goes on with exactly the expected one. False: the board keeps no shots. */
 export async function prepareCapture(fleet: FleetContext, request: PrepareSourceShotCaptureRequest): Promise<boolean> {
   const { deviceId, resumeExistingSession = false, expectedCapture } = request;
-  const link = knownBoard(fleet, deviceId);
+  const board = knownBoard(fleet, deviceId);
   // Its link may have broken since the start was allowed.
-  if (!expectedCapture) await becomes(fleet, () => link.readySession !== undefined, nextLinkMs);
-  const session = sessionForShots(link);
+  if (!expectedCapture) await becomes(fleet, () => board.readyLink !== undefined, nextLinkMs);
+  const link = sessionForShots(board);
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
   }
-  if (!session.connection.shots) {
-    await link.arming();
+  if (!link.connection.shots) {
+    await board.arming();
     return false;
   }
   // A shot without a time could never be recorded.
   if (!fleet.serverTime.known) throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
-  if (expectedCapture) await link.reading.run(() => resumeSession(fleet, link, session, expectedCapture));
-  else await openOverNextLink(fleet, link, session);
+  if (expectedCapture) await board.reading.run(() => resumeSession(fleet, board, link, expectedCapture));
+  else await openOverNextLink(fleet, board, link);
   // A resumed game plays on, whatever the storage says.
-  if (expectedCapture) unawaited(link.arming(), `remember the session of ${link.id}`, logPrefix);
-  else await link.arming();
+  if (expectedCapture) unawaited(board.arming(), `remember the session of ${board.id}`, logPrefix);
+  else await board.arming();
   fleet.changed();
   return true;
 }
 
 /** Whoever has paid waits for it: one broken link is no reason to send him away. */
-async function openOverNextLink(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
+async function openOverNextLink(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
   try {
-    await onceMore(fleet, link, session, (over) => link.reading.run(() => openSession(fleet, link, over)));
+    await onceMore(fleet, board, link, (over) => board.reading.run(() => openSession(fleet, board, over)));
   } catch (error) {
     throw isLinkLost(error) ? new StateError('Плата отключилась во время запуска игры') : error;
   }
@@ -63,127 +63,122 @@ async function openOverNextLink(fleet: FleetContext, link: BoardLink, session: B
 /** For a board that stands blocked: what its link did not live to see is done over the next one. */
 async function onceMore(
   fleet: FleetContext,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
-  work: (over: BoardSession) => Promise<void>,
+  work: (over: BoardLink) => Promise<void>,
 ): Promise<void> {
   try {
-    await work(session);
+    await work(link);
   } catch (error) {
-    const next = isLinkLost(error) && (await nextSession(fleet, link, { after: session }));
+    const next = isLinkLost(error) && (await nextLink(fleet, board, { after: link }));
     if (!next) throw error;
     await work(next);
   }
 }
 
-async function openSession(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  const { shots } = session.connection;
-  const deviceIdentity = chipIdOf(link);
+async function openSession(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  const { shots } = link.connection;
+  const deviceIdentity = chipIdOf(board);
   if (!shots) return;
-  await Promise.all([keepLeftShots(fleet, link, session, shots), link.opening()]);
-  forget(link);
-  await session.ask(() => shots.openSession());
-  const { bootId, sessionId } = await readMemoryStatus(fleet, link, session, shots);
+  await Promise.all([keepLeftShots(fleet, board, link, shots), board.opening()]);
+  forget(board);
+  await link.ask(() => shots.openSession());
+  const { bootId, sessionId } = await readMemoryStatus(fleet, board, link, shots);
   if (sessionId === null) throw new KeloSourceShotSessionLostException('noSession');
-  link.journal.open(new KeloSourceShotCapture({ deviceIdentity, bootId, sessionId, nextSequence: 1 }));
+  board.journal.open(new KeloSourceShotCapture({ deviceIdentity, bootId, sessionId, nextSequence: 1 }));
 }
 
 async function resumeSession(
   fleet: FleetContext,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
   expected: KeloSourceShotCapture,
 ): Promise<void> {
-  link.journal.open(expected);
+  board.journal.open(expected);
   try {
-    await readOpenSession(fleet, link, session);
+    await readOpenSession(fleet, board, link);
   } catch (error) {
-    if (error instanceof KeloSourceShotSessionLostException) await publishLeftShots(fleet, link, expected);
-    link.journal.drop();
-    await findMemoryAgain(fleet, link, session, error);
+    if (error instanceof KeloSourceShotSessionLostException) await publishLeftShots(fleet, board, expected);
+    board.journal.drop();
+    await findMemoryAgain(fleet, board, link, error);
     throw error;
   }
 }
 
 /** Only the session is lost: the board can take the next one at once. */
-async function findMemoryAgain(
-  fleet: FleetContext,
-  link: BoardLink,
-  session: BoardSession,
-  error: unknown,
-): Promise<void> {
+async function findMemoryAgain(fleet: FleetContext, board: FleetBoard, link: BoardLink, error: unknown): Promise<void> {
   if (!(error instanceof KeloSourceShotSessionLostException)) return;
-  await probeShotMemory(fleet, link, session).catch(() => undefined);
+  await probeShotMemory(fleet, board, link).catch(() => undefined);
 }
 
-function forget(link: BoardLink): void {
-  const { pending } = link.journal;
-  if (pending.length > 0) logLine(`${logPrefix}${pending.length} shots of ${link.id} were read and never stored.`);
-  link.journal.forget();
+function forget(board: FleetBoard): void {
+  const { pending } = board.journal;
+  if (pending.length > 0) logLine(`${logPrefix}${pending.length} shots of ${board.id} were read and never stored.`);
+  board.journal.forget();
 }
 
-function sessionForShots(link: BoardLink): BoardSession {
-  if (!link.readySession) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
-  return link.readySession;
+function sessionForShots(board: FleetBoard): BoardLink {
+  if (!board.readyLink) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
+  return board.readyLink;
 }
 
-function chipIdOf(link: BoardLink): string {
-  if (!link.chipId) throw new StateError('Плата не сообщила свой идентификатор');
-  return link.chipId;
+function chipIdOf(board: FleetBoard): string {
+  if (!board.chipId) throw new StateError('Плата не сообщила свой идентификатор');
+  return board.chipId;
 }
 
-export function currentCapture(link: BoardLink | undefined): KeloSourceShotCapture | undefined {
-  const capture = link?.journal.capture;
-  if (!capture && link?.session?.connection.shots) chipIdOf(link);
+export function currentCapture(board: FleetBoard | undefined): KeloSourceShotCapture | undefined {
+  const capture = board?.journal.capture;
+  if (!capture && board?.link?.connection.shots) chipIdOf(board);
   return capture;
 }
 
 export async function drainCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const link = knownBoard(fleet, deviceId);
-  if (link.journal.isOpen) await readNewShots(fleet, link, sessionForShots(link));
+  const board = knownBoard(fleet, deviceId);
+  if (board.journal.isOpen) await readNewShots(fleet, board, sessionForShots(board));
 }
 
 /** Reads the last shots of a stopped board and ends the session. */
 export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const link = knownBoard(fleet, deviceId);
-  if (!link.journal.isOpen) return;
+  const board = knownBoard(fleet, deviceId);
+  if (!board.journal.isOpen) return;
   // It takes its stop while it is still being read.
-  if (!link.readySession) await becomes(fleet, () => !link.isLinked || link.readySession !== undefined, readWithinMs);
-  const session = sessionForShots(link);
-  link.isFinishing = true;
+  if (!board.readyLink) await becomes(fleet, () => !board.isLinked || board.readyLink !== undefined, readWithinMs);
+  const link = sessionForShots(board);
+  board.isFinishing = true;
   try {
-    const reading = onceMore(fleet, link, session, (over) => readToTheEnd(fleet, link, over));
+    const reading = onceMore(fleet, board, link, (over) => readToTheEnd(fleet, board, over));
     // Over a slow link each of its answers takes seconds.
-    const withinMs = Math.max(settling.withinMs, settling.reads * session.connection.patienceMs);
+    const withinMs = Math.max(settling.withinMs, settling.reads * link.connection.patienceMs);
     await withTimeout(reading, withinMs, 'Плата слишком долго передаёт выстрелы');
-    link.journal.finish();
+    board.journal.finish();
   } catch (error) {
     // Told once: what the board has forgotten must not keep its game from ever ending.
-    if (error instanceof KeloSourceShotSessionLostException) link.journal.closeLost();
-    await findMemoryAgain(fleet, link, session, error);
+    if (error instanceof KeloSourceShotSessionLostException) board.journal.closeLost();
+    await findMemoryAgain(fleet, board, link, error);
     throw error;
   } finally {
-    link.isFinishing = false;
+    board.isFinishing = false;
     fleet.changed();
   }
 }
 
-async function readToTheEnd(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  const finished = link.journal.capture?.sessionKey;
+async function readToTheEnd(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  const finished = board.journal.capture?.sessionKey;
   let newest: number | undefined;
   let stoppedAgain = false;
   for (let read = 0; read < settling.reads; read += 1) {
     if (read > 0) await sleep(settling.everyMs);
-    const status = await readNewShots(fleet, link, session);
+    const status = await readNewShots(fleet, board, link);
     // Whoever waited may have given up since, and begun the next game.
-    if (!status || link.journal.capture?.sessionKey !== finished) return;
+    if (!status || board.journal.capture?.sessionKey !== finished) return;
     if (status.newestSequence === newest) {
       if (!status.active) return;
-      if (stoppedAgain || !showsZero(link.snapshot)) {
+      if (stoppedAgain || !showsZero(board.snapshot)) {
         throw new StateError('Плата продолжает запись выстрелов после остановки');
       }
       // The session was opened on a blocked board that was never armed after it: only the next stop ends it.
-      await blockBoard(link, session);
+      await blockBoard(board, link);
       stoppedAgain = true;
     }
     newest = status.newestSequence;
@@ -191,12 +186,12 @@ async function readToTheEnd(fleet: FleetContext, link: BoardLink, session: Board
   throw new StateError('Плата продолжает передавать новые выстрелы');
 }
 
-export function abandonCapture(fleet: FleetContext, link: BoardLink): void {
-  forget(link);
+export function abandonCapture(fleet: FleetContext, board: FleetBoard): void {
+  forget(board);
   fleet.changed();
 }
 
-export function confirmShot(fleet: FleetContext, link: BoardLink, captureKey: string): void {
-  link.journal.confirm(captureKey);
+export function confirmShot(fleet: FleetContext, board: FleetBoard, captureKey: string): void {
+  board.journal.confirm(captureKey);
   fleet.changed();
 }

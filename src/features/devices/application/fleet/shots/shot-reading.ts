@@ -12,10 +12,10 @@ import {
   shotSourceFromWire,
 } from '@/features/devices/domain';
 import { BoardLinkError, type BufferedShot, type ShotBuffer, type ShotMemoryState } from '@/platform/board-connection';
-import type { BoardLink } from '../board-link';
-import { type BoardSession, isUnfit } from '../board-session';
+import { type BoardLink, isUnfit } from '../board-link';
 import type { FleetContext } from '../context';
 import { logPrefix } from '../context';
+import type { FleetBoard } from '../fleet-board';
 
 const pollMs = 500;
 /** So that the questions do not always leave right after a tick of the radio. */
@@ -27,23 +27,23 @@ const failuresUntilError = 3;
 /** Asks for the state of the board's shot memory, which also tells its clock. `pauseMs`: so long after the last answer. */
 export function readMemoryStatus(
   fleet: FleetContext,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
   buffer: ShotBuffer,
   pauseMs = 0,
 ): Promise<ShotMemoryState & { readonly askedUs: number }> {
   const { runningClock } = fleet.options;
-  return session.ask(async () => {
-    if (pauseMs > 0) await session.schedule.pause(pauseMs);
+  return link.ask(async () => {
+    if (pauseMs > 0) await link.schedule.pause(pauseMs);
     const askedUs = runningClock.nowUs;
     const status = await buffer.status();
     const { ticks, tickHz } = status;
     const bootId = normalizeKeloBootId(status.bootId);
     const question = { askedUs, answeredUs: runningClock.nowUs };
-    const checked = runningClock.check(question, link.clock.locate(bootId, ticks)?.between);
-    if (checked) link.clock.observe({ bootId, ticks, tickHz, ...checked });
-    link.knownSession = sessionOf(status);
-    link.isSessionOpen = status.active;
+    const checked = runningClock.check(question, board.clock.locate(bootId, ticks)?.between);
+    if (checked) board.clock.observe({ bootId, ticks, tickHz, ...checked });
+    board.knownSession = sessionOf(status);
+    board.isSessionOpen = status.active;
     return { ...status, bootId, askedUs };
   });
 }
@@ -59,32 +59,32 @@ export function sessionOf({ bootId, sessionId }: Pick<ShotMemoryState, 'bootId' 
  */
 export async function keepLeftShots(
   fleet: FleetContext,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
   buffer: ShotBuffer,
 ): Promise<void> {
-  const { settledSession } = link.journal;
-  if (!link.knownSession || (settledSession && sessionOf(settledSession) === link.knownSession)) return;
-  const { bootId, sessionId, oldestSequence, newestSequence } = await readMemoryStatus(fleet, link, session, buffer);
-  if (sessionId === null || newestSequence === 0 || !link.chipId) return;
-  const left = new KeloSourceShotCapture({ deviceIdentity: link.chipId, bootId, sessionId, nextSequence: 1 });
+  const { settledSession } = board.journal;
+  if (!board.knownSession || (settledSession && sessionOf(settledSession) === board.knownSession)) return;
+  const { bootId, sessionId, oldestSequence, newestSequence } = await readMemoryStatus(fleet, board, link, buffer);
+  if (sessionId === null || newestSequence === 0 || !board.chipId) return;
+  const left = new KeloSourceShotCapture({ deviceIdentity: board.chipId, bootId, sessionId, nextSequence: 1 });
   const shots: BufferedShot[] = [];
   let next = oldestSequence;
   while (next <= newestSequence) {
-    const read = await session.ask(() => buffer.read(sessionId, next));
+    const read = await link.ask(() => buffer.read(sessionId, next));
     const last = read.at(-1);
     // A board that gives less than it has announced must not keep everybody from playing.
     if (!last) break;
     shots.push(...read);
     next = last.sequence + 1;
   }
-  await fleet.leftShots.keep(shots.map((shot) => eventOf(fleet, link, left, shot)));
+  await fleet.leftShots.keep(shots.map((shot) => eventOf(fleet, board, left, shot)));
 }
 
 /** The board has begun another game since: what it had left then is on this tablet. */
 export async function publishLeftShots(
   fleet: FleetContext,
-  { id, journal }: BoardLink,
+  { id, journal }: FleetBoard,
   capture: KeloSourceShotCapture,
 ): Promise<void> {
   for (const shot of await fleet.leftShots.of(capture)) {
@@ -99,90 +99,90 @@ export async function publishLeftShots(
 /** What a gun has fired beyond `capture`, in a session that no game reads any more. Fails while it may still fire there. */
 export async function readLeftShots(
   fleet: FleetContext,
-  link: BoardLink,
+  board: FleetBoard,
   capture: KeloSourceShotCapture,
 ): Promise<readonly KeloSourceShotEvent[]> {
   // Another console has begun its own game there, and the gun has forgotten the one before.
-  if (!link.snapshot.takenElsewhere) await keepLeftSession(fleet, link, capture);
+  if (!board.snapshot.takenElsewhere) await keepLeftSession(fleet, board, capture);
   let next = capture.nextSequence;
   return (await fleet.leftShots.of(capture)).flatMap((shot) => {
     if (shot.sequence < next) return [];
     const missedBefore = shot.sequence - next || undefined;
     next = shot.sequence + 1;
-    return new KeloSourceShotEvent({ ...shot, transportDeviceId: link.id, missedBefore });
+    return new KeloSourceShotEvent({ ...shot, transportDeviceId: board.id, missedBefore });
   });
 }
 
-async function keepLeftSession(fleet: FleetContext, link: BoardLink, capture: KeloSourceShotCapture): Promise<void> {
-  const { readySession: session } = link;
-  const buffer = session?.connection.shots;
-  if (!session || !buffer) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
-  await link.reading.run(async () => {
-    const memory = await readMemoryStatus(fleet, link, session, buffer);
+async function keepLeftSession(fleet: FleetContext, board: FleetBoard, capture: KeloSourceShotCapture): Promise<void> {
+  const { readyLink: link } = board;
+  const buffer = link?.connection.shots;
+  if (!link || !buffer) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
+  await board.reading.run(async () => {
+    const memory = await readMemoryStatus(fleet, board, link, buffer);
     if (sessionOf(memory) !== sessionOf(capture)) return;
     if (memory.active) throw new StateError('Плата ещё записывает выстрелы');
-    await keepLeftShots(fleet, link, session, buffer);
+    await keepLeftShots(fleet, board, link, buffer);
   });
 }
 
 /** Reads every shot that the board holds beyond those already read. Calls run one after another. */
 export function readNewShots(
   fleet: FleetContext,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
 ): Promise<ShotMemoryState | undefined> {
-  return link.reading.run(() => readOpenSession(fleet, link, session));
+  return board.reading.run(() => readOpenSession(fleet, board, link));
 }
 
 /** The board has just told of a shot: it is asked for at once, not whether there is one. */
-export function readReportedShots(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  return link.reading.run(async () => {
-    const { journal } = link;
+export function readReportedShots(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  return board.reading.run(async () => {
+    const { journal } = board;
     const { capture, nextUnread } = journal;
-    const buffer = session.connection.shots;
+    const buffer = link.connection.shots;
     if (!buffer || !capture || !journal.isOpen || journal.loss) return;
-    const shots = await session.ask(() => buffer.read(capture.sessionId, nextUnread));
+    const shots = await link.ask(() => buffer.read(capture.sessionId, nextUnread));
     const isSameRun = shots.every(({ bootId }) => normalizeKeloBootId(bootId) === capture.bootId);
     // Whatever else has happened shows when the memory is asked for its state.
     const isExpected = isSameRun && shots[0]?.sequence === nextUnread;
-    if (isExpected && journal.capture?.sessionKey === capture.sessionKey) publish(fleet, link, capture, shots);
+    if (isExpected && journal.capture?.sessionKey === capture.sessionKey) publish(fleet, board, capture, shots);
   });
 }
 
 /** For work that already holds the turn in `link.reading`. */
 export async function readOpenSession(
   fleet: FleetContext,
+  board: FleetBoard,
   link: BoardLink,
-  session: BoardSession,
 ): Promise<ShotMemoryState | undefined> {
-  const { journal } = link;
-  const buffer = session.connection.shots;
+  const { journal } = board;
+  const buffer = link.connection.shots;
   const capture = journal.capture;
   if (!buffer || !capture || !journal.isOpen) return undefined;
   if (journal.loss) throw journal.loss;
   const isCurrent = () => journal.capture?.sessionKey === capture.sessionKey;
   try {
-    if (!link.chipId) await readChipId(link, session);
-    const status = await readMemoryStatus(fleet, link, session, buffer);
-    if (isCurrent()) requireSession(link, capture, status);
+    if (!board.chipId) await readChipId(board, link);
+    const status = await readMemoryStatus(fleet, board, link, buffer);
+    if (isCurrent()) requireSession(board, capture, status);
     while (isCurrent() && journal.nextUnread <= status.newestSequence) {
       const from = Math.max(journal.nextUnread, status.oldestSequence);
-      const shots = await session.ask(() => buffer.read(capture.sessionId, from));
-      if (isCurrent()) publish(fleet, link, capture, shots);
+      const shots = await link.ask(() => buffer.read(capture.sessionId, from));
+      if (isCurrent()) publish(fleet, board, capture, shots);
     }
     if (isCurrent()) journal.readUntil(status.askedUs);
     return status;
   } catch (error) {
     if (isCurrent() && error instanceof KeloSourceShotSessionLostException) {
       journal.loss = error;
-      show(link, 'error');
+      show(board, 'error');
     }
     throw error;
   }
 }
 
-function requireSession(link: BoardLink, capture: KeloSourceShotCapture, status: ShotMemoryState): void {
-  if (link.chipId?.toUpperCase() !== capture.deviceIdentity) {
+function requireSession(board: FleetBoard, capture: KeloSourceShotCapture, status: ShotMemoryState): void {
+  if (board.chipId?.toUpperCase() !== capture.deviceIdentity) {
     throw new KeloSourceShotSessionLostException('physicalIdentityMismatch');
   }
   if (status.sessionId === null) throw new KeloSourceShotSessionLostException('noSession');
@@ -193,36 +193,36 @@ function requireSession(link: BoardLink, capture: KeloSourceShotCapture, status:
 
 function publish(
   fleet: FleetContext,
-  link: BoardLink,
+  board: FleetBoard,
   capture: KeloSourceShotCapture,
   shots: readonly BufferedShot[],
 ): void {
   const unread = shots
-    .filter(({ sequence }) => sequence >= link.journal.nextUnread)
+    .filter(({ sequence }) => sequence >= board.journal.nextUnread)
     .sort((a, b) => a.sequence - b.sequence);
   if (unread.length === 0)
     throw new BoardLinkError('malformed', 'The board gives none of the shots that it announced.');
   for (const shot of unread) {
-    link.clock.observeShot(capture.bootId, shot);
-    const missedBefore = shot.sequence - link.journal.nextUnread || undefined;
-    const event = eventOf(fleet, link, capture, { ...shot, missedBefore });
-    link.journal.add(event);
+    board.clock.observeShot(capture.bootId, shot);
+    const missedBefore = shot.sequence - board.journal.nextUnread || undefined;
+    const event = eventOf(fleet, board, capture, { ...shot, missedBefore });
+    board.journal.add(event);
     fleet.sourceShotEvents.emit(event);
   }
 }
 
 function eventOf(
   fleet: FleetContext,
-  link: BoardLink,
+  board: FleetBoard,
   capture: KeloSourceShotCapture,
   shot: BufferedShot & { readonly missedBefore?: number | undefined },
 ): KeloSourceShotEvent {
-  const fired = link.clock.locate(capture.bootId, shot.ticks);
+  const fired = board.clock.locate(capture.bootId, shot.ticks);
   const occurred = fired && fleet.serverTime.at(middleOf(fired.between));
   const received = fleet.serverTime.at(fleet.options.runningClock.nowUs);
   if (!fired || !occurred || !received) throw new StateError('Время сервера ещё не известно');
   return new KeloSourceShotEvent({
-    transportDeviceId: link.id,
+    transportDeviceId: board.id,
     deviceIdentity: capture.deviceIdentity,
     bootId: capture.bootId,
     sessionId: capture.sessionId,
@@ -242,71 +242,71 @@ function eventOf(
 }
 
 /** Finds out whether the board keeps its shots. Only a lost link is a failure here, and a board that does not fit. */
-export async function probeShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  const buffer = session.connection.shots;
-  if (!buffer) return link.update({ sourceShotCapability: 'absent' });
+export async function probeShotMemory(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  const buffer = link.connection.shots;
+  if (!buffer) return board.update({ sourceShotCapability: 'absent' });
   try {
-    await readMemoryStatus(fleet, link, session, buffer);
-    if (!link.chipId) await readChipId(link, session);
-    link.update({ sourceShotCapability: 'available' });
+    await readMemoryStatus(fleet, board, link, buffer);
+    if (!board.chipId) await readChipId(board, link);
+    board.update({ sourceShotCapability: 'available' });
   } catch (error) {
-    if (!session.open || isUnfit(error)) throw error;
-    logFailure(`read the shot memory of ${link.id}`, error, logPrefix);
-    link.update({ sourceShotCapability: 'error' });
+    if (!link.open || isUnfit(error)) throw error;
+    logFailure(`read the shot memory of ${board.id}`, error, logPrefix);
+    board.update({ sourceShotCapability: 'error' });
   }
 }
 
 /** Without it nobody can say whose shots these are. */
-async function readChipId(link: BoardLink, session: BoardSession): Promise<void> {
-  const { chipId } = await session.run((connection) => connection.readIdentity());
-  link.chipId = chipId?.trim() || undefined;
-  if (!link.chipId) throw new BoardLinkError('malformed', 'The board does not identify itself.');
+async function readChipId(board: FleetBoard, link: BoardLink): Promise<void> {
+  const { chipId } = await link.run((connection) => connection.readIdentity());
+  board.chipId = chipId?.trim() || undefined;
+  if (!board.chipId) throw new BoardLinkError('malformed', 'The board does not identify itself.');
 }
 
 /** A game may end soon after the console has found its board again, and its shots need their times. */
-async function learnClock(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  const { shots } = session.connection;
+async function learnClock(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  const { shots } = link.connection;
   // Over a slow link the answers tell less than is known, and keep back the last shots of a game.
-  if (!shots || link.isStoppedFirst) return;
+  if (!shots || board.isStoppedFirst) return;
   const ask = async (pauseMs: number) => {
-    const { askedUs } = await readMemoryStatus(fleet, link, session, shots, pauseMs);
+    const { askedUs } = await readMemoryStatus(fleet, board, link, shots, pauseMs);
     return (fleet.options.runningClock.nowUs - askedUs) / 1000;
   };
   await askBetweenTicks(ask).catch(() => undefined);
 }
 
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
-export async function watchShotMemory(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<void> {
-  await learnClock(fleet, link, session);
-  session.isAcquainted = true;
+export async function watchShotMemory(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+  await learnClock(fleet, board, link);
+  link.isAcquainted = true;
   let failures = 0;
-  for (let reads = 0; session.open && session.connection.shots; reads += 1) {
-    const { journal, snapshot, isFinishing } = link;
+  for (let reads = 0; link.open && link.connection.shots; reads += 1) {
+    const { journal, snapshot, isFinishing } = board;
     if (isFinishing) {
       // Its last shots are being read already.
     } else if (journal.isOpen && !journal.loss) {
-      failures = (await readQuietly(fleet, link, session)) ? 0 : failures + 1;
-      if (failures >= failuresUntilError) show(link, 'error');
-      if (failures === 0) show(link, 'available');
+      failures = (await readQuietly(fleet, board, link)) ? 0 : failures + 1;
+      if (failures >= failuresUntilError) show(board, 'error');
+      if (failures === 0) show(board, 'available');
     } else if (snapshot.sourceShotCapability === 'error') {
       failures = 0;
-      await session.schedule.pause(probeMs);
-      if (session.open) await probeShotMemory(fleet, link, session);
+      await link.schedule.pause(probeMs);
+      if (link.open) await probeShotMemory(fleet, board, link);
     }
-    await session.schedule.pause(pollMs + pollStepMs * (reads % pollSteps));
+    await link.schedule.pause(pollMs + pollStepMs * (reads % pollSteps));
   }
 }
 
-async function readQuietly(fleet: FleetContext, link: BoardLink, session: BoardSession): Promise<boolean> {
+async function readQuietly(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
   try {
-    await readNewShots(fleet, link, session);
+    await readNewShots(fleet, board, link);
     return true;
   } catch (error) {
-    if (session.open) logFailure(`read the shots of ${link.id}`, error, logPrefix);
+    if (link.open) logFailure(`read the shots of ${board.id}`, error, logPrefix);
     return false;
   }
 }
 
-function show(link: BoardLink, sourceShotCapability: KeloSourceShotCapabilityState): void {
-  if (link.snapshot.sourceShotCapability !== sourceShotCapability) link.update({ sourceShotCapability });
+function show(board: FleetBoard, sourceShotCapability: KeloSourceShotCapabilityState): void {
+  if (board.snapshot.sourceShotCapability !== sourceShotCapability) board.update({ sourceShotCapability });
 }

@@ -1,0 +1,222 @@
+import { SerialQueue, SingleFlight } from '@/core/async';
+import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
+import { StateError } from '@/core/errors';
+import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import type { BleId } from '@/platform/ports';
+import type { ArmedBoards } from '../../data/armed-boards';
+import type { BoardLink } from './board-link';
+import { LimitsFollower } from './limits/limits-follower';
+import { Presence } from './presence';
+import type { BoardClock } from './shots/board-clock';
+import { ShotJournal } from './shots/shot-journal';
+
+/** Everything that the fleet holds of one board, also while it is away. */
+export class FleetBoard {
+  link: BoardLink | undefined;
+  /** The board's hardware, as it names itself. */
+  chipId: string | undefined;
+  pairingIssue: BlePairingRecoveryIssue | undefined;
+  connectFailures = 0;
+  readonly presence = new Presence();
+  /** It is not linked earlier, whatever for: it has just failed, or another console comes first. */
+  notBeforeUs = 0;
+  /** Since when the radio has a link to it, whatever has been read over that yet. */
+  linkedSinceUs: number | undefined;
+  /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
+  isStoppedFirst = false;
+  /** Somebody wanted it stopped while it had no link. */
+  isStopOwed = false;
+  /** The last shots of its game are being read. */
+  isFinishing = false;
+  /** Its Bluetooth is not to go off by itself. */
+  isKeptAvailable = false;
+  /** When somebody here has last done something with it. */
+  usedAtUs = Number.NEGATIVE_INFINITY;
+  /** When everything about it was read last. */
+  readAtUs = Number.NEGATIVE_INFINITY;
+  /** So often in a row it was found as it had been left. */
+  vainLooks = 0;
+  /** When a link of this console ended over which it was found to be nobody else's. */
+  oursUntilUs = Number.NEGATIVE_INFINITY;
+  /** The last shot session that was seen on it over a link of this console. */
+  knownSession: string | undefined;
+  /** Nobody has ended it by blocking the board, for all that is known. */
+  isSessionOpen = false;
+  /** After a rename the board goes on advertising this name until it is switched off. */
+  outdatedName: string | undefined;
+  /** How often the board told its statistics by itself. */
+  statisticsReports = 0;
+  readonly limits = new LimitsFollower();
+  readonly journal = new ShotJournal();
+  readonly clock: BoardClock;
+  /** Reads of the shot memory, one after another. */
+  readonly reading = new SerialQueue();
+  readonly blocking = new SingleFlight<void>();
+  readonly takingOver = new SingleFlight<boolean>();
+  /** Somebody wants something of it, and it has no link yet. */
+  readonly reaching = new SingleFlight<void>();
+  private readonly armedBoards: ArmedBoards;
+  private readonly changed: () => void;
+  /** Counts the stops, wanted or done. */
+  private stops = 0;
+  private view: KeloDeviceSnapshot;
+  private isCommanded = false;
+
+  constructor({
+    snapshot,
+    clock,
+    armedBoards,
+    changed,
+  }: {
+    readonly snapshot: KeloDeviceSnapshot;
+    readonly clock: BoardClock;
+    readonly armedBoards: ArmedBoards;
+    readonly changed: () => void;
+  }) {
+    this.view = snapshot;
+    this.clock = clock;
+    this.armedBoards = armedBoards;
+    this.changed = changed;
+  }
+
+  get id(): BleId {
+    return this.view.id;
+  }
+
+  get snapshot(): KeloDeviceSnapshot {
+    return this.view;
+  }
+
+  /** Everything about it was read once. */
+  get isKnown(): boolean {
+    return this.readAtUs > Number.NEGATIVE_INFINITY;
+  }
+
+  /** By somebody else since it was read last. */
+  get mayHaveBeenArmed(): boolean {
+    return Math.max(this.presence.freeSinceUs, this.presence.touchedAtUs) > this.readAtUs;
+  }
+
+  /** The link, once everything about the board is known. */
+  get readyLink(): BoardLink | undefined {
+    return this.view.phase === 'ready' ? this.link : undefined;
+  }
+
+  /** Another console has played with it since, and has it: nothing is due here. */
+  get isWithOthers(): boolean {
+    return this.view.takenElsewhere && !this.link;
+  }
+
+  get busy(): boolean {
+    return this.isCommanded || this.blocking.busy;
+  }
+
+  /** By what was last read of it; before that, by what this console remembers from before its restart. */
+  get mayBeArmed(): boolean {
+    const { requiresSafetyStop, isArming, limits } = this.view;
+    return requiresSafetyStop || isArming || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
+  }
+
+  get isLinked(): boolean {
+    return this.linkedSinceUs !== undefined;
+  }
+
+  linked(nowUs: number): void {
+    this.linkedSinceUs = nowUs;
+    this.isStoppedFirst = false;
+  }
+
+  unlinked(): void {
+    this.linkedSinceUs = undefined;
+    this.isStoppedFirst = false;
+  }
+
+  /** Whoever has armed it looks after it. One that unlocks itself when it is switched on is free for all that. */
+  get isArmedHere(): boolean {
+    return this.view.requiresSafetyStop || this.armedBoards.isArmed(this.view);
+  }
+
+  /** Limits that let it fire will be written. Completes when this is stored, so that a restart finds its own board. */
+  arming(): Promise<void> {
+    return this.armedBoards.arm(this.view, this.knownSession ?? null);
+  }
+
+  /** It has read back 0/0. */
+  blocked(): void {
+    this.stops += 1;
+    this.armedBoards.block(this.view);
+    this.update({ requiresSafetyStop: false });
+  }
+
+  /** Before a new shot session is opened on the blocked board. Completes when it is stored. */
+  opening(): Promise<void> {
+    return this.armedBoards.opening(this.view);
+  }
+
+  /** It stands blocked in a session of its own, for whoever comes back for it. */
+  held(): void {
+    if (this.knownSession !== undefined) this.armedBoards.opened(this.view, this.knownSession);
+  }
+
+  /** Nobody here plays with it any more: it is blocked as soon as it can be reached. */
+  abandon(): void {
+    this.armedBoards.abandon(this.view, this.knownSession);
+  }
+
+  /** It was seen blocked after its game: whatever it allows when it is switched on from now on is meant so. */
+  settle(): void {
+    if (this.armedBoards.isAbandoned(this.view)) this.armedBoards.block(this.view);
+  }
+
+  /** Another console has begun a game of its own on it: whatever was due here is settled. */
+  leaveToOthers(): void {
+    this.armedBoards.leave(this.view);
+    this.update({ requiresSafetyStop: false });
+  }
+
+  update(changes: Partial<KeloDeviceSnapshotFields>): void {
+    const view = this.view.copyWith(changes);
+    const takenElsewhere = this.armedBoards.isElsewhere(view);
+    this.view = takenElsewhere === view.takenElsewhere ? view : view.copyWith({ takenElsewhere });
+    this.changed();
+  }
+
+  /** One command that changes limits at a time; a second one is refused, not queued. Only a stop passes it. */
+  async command<T>(work: () => Promise<T>): Promise<T> {
+    if (this.isCommanded) throw commandRunning();
+    this.isCommanded = true;
+    try {
+      return await work();
+    } finally {
+      this.isCommanded = false;
+    }
+  }
+
+  /** A command after which the board may shoot. A stop does not wait for its end: from then on it is not wanted any more. */
+  async arm<T>(work: (isWanted: () => boolean) => Promise<T>): Promise<T> {
+    if (this.blocking.busy) throw commandRunning();
+    return this.command(async () => {
+      this.update({ isArming: true });
+      try {
+        const { stops } = this;
+        const isWanted = () => this.stops === stops && !this.blocking.busy && !this.view.requiresSafetyStop;
+        // Mostly it is on disk already. A stop that comes while the tablet still writes is the last word.
+        await this.arming();
+        if (!isWanted()) throw commandRunning();
+        return await work(isWanted);
+      } finally {
+        this.update({ isArming: false });
+      }
+    });
+  }
+
+  /** Nothing refuses it, and whoever else wants it shares the one that runs. Without a link it ends what arms the board. */
+  async stop<T>(work: () => Promise<T>): Promise<T> {
+    this.stops += 1;
+    return this.isCommanded ? work() : this.command(work);
+  }
+}
+
+function commandRunning(): StateError {
+  return new StateError('Команда для этой платы уже выполняется');
+}
