@@ -160,6 +160,11 @@ export class Recovery {
     return this.stoppingFor !== undefined;
   }
 
+  /** The game is being stopped, or taken back, without anybody's command. */
+  get isAtWork(): boolean {
+    return this.stops.busy || this.restores.busy || this.retries.busy;
+  }
+
   /** Resuming and live input are off until the boards are safe. It is tried again as long as it waits. */
   wait(reason: StopReason, restoredEnd?: RestoredEnd): void {
     this.pending = { reason, restoredEnd };

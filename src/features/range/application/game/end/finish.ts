@@ -44,8 +44,9 @@ export function finishAutomatically(game: GameRuntime, reason: string): Promise<
 }
 
 async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promise<void> {
-  const { played } = game;
-  const { isArming } = played;
+  const { played, recovery } = game;
+  // Nobody is sent away because of what the console does with the game by itself.
+  const waits = played.isArming || (isOperator(by) && recovery.isAtWork);
   if (isOperator(by)) {
     const wasLaunching = played.isLaunching;
     blockAtOnce(game);
@@ -53,8 +54,9 @@ async function scheduleEnd(game: GameRuntime, end: GameEnd, by: EndedBy): Promis
     game.ends.allowAutomatic();
   }
   try {
-    // A resume that is just letting the guns go gives way.
-    await played.stoppingInput(() => game.commands.schedule(() => endGame(game, end, by), { waits: isArming }));
+    await played.stoppingInput(() =>
+      game.commands.schedule(async () => (waits && played.isOver ? undefined : endGame(game, end, by)), { waits }),
+    );
   } catch (error) {
     if (isOperator(by)) restAfterFailedStop(game);
     // Nobody may be there to press anything: it is tried until it succeeds.

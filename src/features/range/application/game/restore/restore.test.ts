@@ -3,6 +3,7 @@ import { MultiKeloFleetController } from '@/features/devices/application/fleet-c
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { GameStage } from '@/features/range/testing/game-stage';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { weathers } from '@/platform/sim/weather';
 
 const on = GameStage.forEachTest();
 const blocked = { shots: 0, timeSeconds: 0 };
@@ -190,6 +191,21 @@ describe('a restart', () => {
     await on.becomes('running');
     await done(on.game.finish());
     expect(on.storedShots).toBe(8);
+  });
+
+  it.each([0, 300])('ends it for whoever stops it %i ms after its gun is back', async (ms) => {
+    await on.startLocal();
+    await on.shoot(1, 3);
+    on.board(1).moveInRange(false);
+    await on.restart();
+    on.console_.tablet.world.usualWeather = weathers.ordinary;
+    on.board(1).moveInRange(true);
+    const { boards } = on.console_;
+    await until(() => boards.isReady(1), 'the gun');
+    await passTime(ms);
+    const failure = await failureOf(on.game.finish());
+    await on.becomes('finished');
+    expect([failure, on.board(1).limits]).toEqual([undefined, blocked]);
   });
 
   it('reads the last shots of a board though all lanes are stopped before the game was taken back', async () => {
