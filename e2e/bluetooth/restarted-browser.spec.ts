@@ -161,3 +161,23 @@ tabletTest(
     await breakLink();
   },
 );
+
+tabletTest('Bluetooth is switched off and on in the middle of a game', async ({ tablet, range }) => {
+  await tablet.bluetooth.show(first, 'Kelo 1');
+  await tablet.open();
+  await range.at(tablet.page).signIn('operator');
+  await tablet.showBoards();
+  await tablet.page.getByTestId('choose-board').click();
+  const lane = card(tablet.page, 1);
+  await tap(lane.getByTestId('start-game-button'));
+  const isLive = async () => (await range.board(1)).shots > 0;
+  await expect.poll(isLive, slow).toBe(true);
+
+  await tablet.bluetooth.switch(false);
+  await range.board(1, { dropLink: true });
+  await expect(tablet.page.getByText('Включите Bluetooth')).toBeVisible(slow);
+  await tablet.bluetooth.switch(true);
+  await expect.poll(isLive, slow).toBe(false);
+  await tap(lane.getByTestId('resume-game-button'));
+  await expect.poll(isLive, slow).toBe(true);
+});

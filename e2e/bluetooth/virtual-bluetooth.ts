@@ -47,6 +47,11 @@ export class VirtualBluetooth {
     return peripheral;
   }
 
+  /** Somebody switches the tablet's Bluetooth off or on. The range ends the links. */
+  async switch(isOn: boolean): Promise<void> {
+    await this.send('setSimulatedCentralState', { state: isOn ? 'powered-on' : 'absent' });
+  }
+
   /** The person will choose it. */
   async show(id: string, name: string): Promise<void> {
     await this.bringNear(id).list(name);

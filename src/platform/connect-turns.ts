@@ -46,9 +46,10 @@ export class ConnectTurns {
 
   /** Nobody wants the links any more that were still to be opened to the device. */
   callOff(device: object): void {
+    if (this.running?.device === device) this.running.life.end(calledOff());
     for (const turn of this.waiting.filter((one) => one.device === device)) {
       this.waiting.splice(this.waiting.indexOf(turn), 1);
-      turn.callOff(new StateError('The connect was called off.'));
+      turn.callOff(calledOff());
     }
   }
 
@@ -78,4 +79,8 @@ export class ConnectTurns {
       this.next();
     });
   }
+}
+
+function calledOff(): StateError {
+  return new StateError('The connect was called off.');
 }

@@ -1,75 +1,161 @@
-import type { BrowserAdvertisement, BrowserDevice } from './browser-bluetooth';
+import { pollUntil } from '@/core/async';
+import { StateError } from '@/core/errors';
+import { type BrowserAdvertisement, type BrowserDevice, isNamed } from './browser-bluetooth';
 
-const tryAgainMs = 10_000;
+/** Android lets an application find nothing once it has begun five searches within half a minute. */
+const searchEveryMs = 10_000;
 /** Whoever is there is heard more often than that. */
 const silenceMs = 3000;
+/** A device that has just lost its link is heard again by then. */
+const backMs = 1000;
 
-/** Hears which of the chosen devices are there. */
+export interface WatchListener {
+  heard(device: BrowserDevice, advertisement: BrowserAdvertisement): void;
+  /** Bluetooth was switched on or off. */
+  switched(): void;
+}
+
+interface Known {
+  /** When it was heard, chosen, or lost its link. */
+  thereAtMs: number;
+  /** The browser does not listen for it. */
+  isRefused: boolean;
+}
+
+/**
+ * Hears which of the chosen devices are there. The browser says nothing when Bluetooth is switched off, and when it ends
+ * a watch; all that it tells is whether it begins a new one.
+ */
 export class AdvertisementWatch {
-  private readonly heard: (device: BrowserDevice, advertisement: BrowserAdvertisement) => void;
-  private readonly devices = new Set<BrowserDevice>();
-  private readonly watched = new Set<BrowserDevice>();
+  /** No watch was begun: a device that is called now may stay out of reach until the browser is started anew. */
+  isOff = false;
+  private readonly listener: WatchListener;
+  private readonly devices = new Map<BrowserDevice, Known>();
   private watching: AbortController | undefined;
-  private begunAtMs = 0;
+  /** The browser has ended the watch, and it is too early for the next one. */
+  private deafSinceMs: number | undefined;
+  private isListOpen = false;
+  private searchedAtMs = Number.NEGATIVE_INFINITY;
   private heardAtMs = Number.NEGATIVE_INFINITY;
+  /** Since when the browser listens anew, and hears nobody all the same. */
+  private unheardSinceMs: number | undefined;
+  /** A link is lost, as all are when Bluetooth is switched off, and there was no sign since that it is on. */
+  private inDoubtSinceMs: number | undefined;
 
-  constructor(heard: (device: BrowserDevice, advertisement: BrowserAdvertisement) => void) {
-    this.heard = heard;
+  constructor(listener: WatchListener) {
+    this.listener = listener;
   }
 
   add(device: BrowserDevice): void {
     if (!device.watchAdvertisements) return;
-    this.devices.add(device);
+    const known: Known = { thereAtMs: Number.NEGATIVE_INFINITY, isRefused: false };
+    this.devices.set(device, known);
     device.addEventListener('advertisementreceived', (event) => {
       if (!this.watching) return;
+      this.seen(device);
       this.heardAtMs = performance.now();
-      this.heard(device, event as BrowserAdvertisement);
+      this.unheardSinceMs = undefined;
+      this.inDoubtSinceMs = undefined;
+      this.listener.heard(device, event as BrowserAdvertisement);
     });
-    this.watch(device);
+    if (this.watching && this.deafSinceMs === undefined) this.watch(device, known, this.watching);
   }
 
   get isPossible(): boolean {
-    return this.watched.size > 0;
+    return this.devices.size > 0;
   }
 
-  /** Others are heard just now: a device that is silent is not there. */
-  hears(device: BrowserDevice): boolean {
-    return this.watched.has(device) && performance.now() - this.heardAtMs < silenceMs;
+  /** Whether a device is there that is not heard. */
+  guess(device: BrowserDevice): 'there' | 'absent' | 'unknown' {
+    const known = this.devices.get(device);
+    if (!known || known.isRefused) return 'unknown';
+    if (this.deafSinceMs !== undefined) return known.thereAtMs > this.deafSinceMs - silenceMs ? 'there' : 'absent';
+    const nowMs = performance.now();
+    return nowMs - (this.unheardSinceMs ?? nowMs) >= silenceMs ? 'unknown' : 'absent';
+  }
+
+  get isSilent(): boolean {
+    return performance.now() - this.heardAtMs >= silenceMs;
   }
 
   begin(): void {
-    this.end();
-    this.watching = new AbortController();
-    this.begunAtMs = performance.now();
-    for (const device of this.devices) this.watch(device);
-  }
-
-  /**
-   * A browser ends every watch, without a word, when its page loses the focus to a chooser, another tab or another
-   * application, and begins none anew before the old one was aborted.
-   */
-  renew(): void {
-    if (this.watching) this.begin();
-  }
-
-  /** Nobody is heard who might be there: the watch may have ended unnoticed. */
-  renewIfSilent(): void {
-    if (performance.now() - Math.max(this.begunAtMs, this.heardAtMs) >= tryAgainMs) this.renew();
+    this.watching?.abort();
+    const watching = new AbortController();
+    this.watching = watching;
+    this.deafSinceMs = undefined;
+    this.searchedAtMs = performance.now();
+    this.unheardSinceMs ??= this.searchedAtMs;
+    for (const [device, known] of this.devices) this.watch(device, known, watching);
   }
 
   end(): void {
     this.watching?.abort();
     this.watching = undefined;
-    this.watched.clear();
-    this.heardAtMs = Number.NEGATIVE_INFINITY;
+    this.know(false);
   }
 
-  private watch(device: BrowserDevice): void {
-    const { watching } = this;
-    if (!watching) return;
-    const begun = () => {
-      if (watching === this.watching) this.watched.add(device);
+  /** Listens anew where nobody is heard any more. Once a second while devices are away. */
+  look(): void {
+    if (!this.watching || this.isListOpen) return;
+    const nowMs = performance.now();
+    const isInDoubt = nowMs - (this.inDoubtSinceMs ?? nowMs) >= backMs;
+    const isDue = (this.deafSinceMs !== undefined || this.isSilent) && nowMs - this.searchedAtMs >= searchEveryMs;
+    if (this.isOff || isInDoubt || isDue) this.begin();
+  }
+
+  /** The browser has ended it, as always when its page loses the focus. */
+  ended(): void {
+    this.deafSinceMs ??= performance.now();
+    this.look();
+  }
+
+  /** The browser's own list takes the focus, and searches itself. */
+  async besides<T>(choice: () => Promise<T>): Promise<T> {
+    this.searchedAtMs = performance.now();
+    this.deafSinceMs ??= this.searchedAtMs;
+    this.isListOpen = true;
+    try {
+      return await choice();
+    } finally {
+      this.isListOpen = false;
+      this.look();
+    }
+  }
+
+  linkLost(device: BrowserDevice): void {
+    this.seen(device);
+    if (this.watching && this.devices.has(device)) this.inDoubtSinceMs ??= performance.now();
+  }
+
+  seen(device: BrowserDevice): void {
+    const known = this.devices.get(device);
+    if (known) known.thereAtMs = performance.now();
+  }
+
+  /** Completes when a device may be called. */
+  async on(): Promise<void> {
+    const isClear = () => this.inDoubtSinceMs === undefined || this.isOff || undefined;
+    await pollUntil(isClear, { everyMs: 50, withinMs: silenceMs }).catch(() => undefined);
+    if (this.isOff) throw new StateError('Bluetooth is off.');
+  }
+
+  private watch(device: BrowserDevice, known: Known, watching: AbortController): void {
+    const settle = (isRefused: boolean, isOff: boolean) => {
+      if (watching !== this.watching) return;
+      known.isRefused = isRefused;
+      this.know(isOff);
     };
-    device.watchAdvertisements?.({ signal: watching.signal }).then(begun, () => undefined);
+    device.watchAdvertisements?.({ signal: watching.signal }).then(
+      () => settle(false, false),
+      (error) => settle(true, isNamed(error, 'NotFoundError')),
+    );
+  }
+
+  private know(isOff: boolean): void {
+    this.inDoubtSinceMs = undefined;
+    if (this.isOff === isOff) return;
+    this.isOff = isOff;
+    this.unheardSinceMs = performance.now();
+    this.listener.switched();
   }
 }

@@ -3,7 +3,7 @@ import type { VirtualBoard } from '@sim/boards/virtual-board';
 import { seedHub } from '@sim/hub/seed-hub';
 import { RangeAir } from '@sim/radio/range-air';
 import { boardImage } from '@sim/server/updates/board-image';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { messageOf, StateError, TimeoutError } from '@/core/errors';
 import { boardsOnDemand } from '@/platform/boards/boards-on-demand';
 import { bleDeviceContract } from '@/platform/contracts/ble-device';
@@ -16,11 +16,6 @@ import type { BrowserBluetooth, BrowserCharacteristic, BrowserDevice } from './b
 import { WebCentral } from './web-central';
 
 const longMs = 60_000;
-
-interface RememberedDevice extends EventTarget {
-  watch?: AbortSignal;
-  isHeard?: boolean;
-}
 
 /** As browsers do it: one operation at a time, and a value that was read is told of like a reported one. */
 class ShownCharacteristic extends EventTarget implements BrowserCharacteristic {
@@ -256,79 +251,5 @@ describe("a browser's Bluetooth", () => {
     bluetooth.available = false;
     bluetooth.dispatchEvent(new Event('availabilitychanged'));
     await vi.waitFor(() => expect(changes).toHaveBeenCalledWith('off'));
-  });
-
-  describe('that was started anew', () => {
-    const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-    let loseFocus = () => {};
-    beforeEach(() => {
-      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'] });
-      const listeners: (() => void)[] = [];
-      vi.stubGlobal('addEventListener', (_: string, listener: () => void) => listeners.push(listener));
-      loseFocus = () => {
-        for (const listener of listeners) listener();
-      };
-    });
-    afterEach(() => {
-      vi.useRealTimers();
-      vi.unstubAllGlobals();
-    });
-
-    /** Two devices that the browser remembers; its watches end with the focus, without a word. */
-    async function start() {
-      const devices = ['one', 'other'].map((id) => {
-        const device = new EventTarget() as RememberedDevice;
-        const watch = async ({ signal }: { signal: AbortSignal }) => {
-          if (device.watch?.aborted === false) return;
-          device.watch = signal;
-          device.isHeard = true;
-        };
-        const advertise = () => {
-          if (device.isHeard) device.dispatchEvent(Object.assign(new Event('advertisementreceived'), { rssi: -50 }));
-        };
-        return Object.assign(device, { id, name: 'Kelo', gatt: {}, watchAdvertisements: watch, advertise });
-      });
-      const endWatches = () => {
-        for (const device of devices) device.isHeard = false;
-      };
-      const bluetooth = Object.assign(new EventTarget(), {
-        getAvailability: async () => true,
-        getDevices: async () => devices,
-      });
-      const central = new WebCentral(bluetooth as unknown as BrowserBluetooth);
-      const told: string[] = [];
-      central.onAdvertisement(({ id, isAssumed }) => told.push(isAssumed ? `${id}?` : id));
-      const toldIn = async (ms: number) => {
-        told.length = 0;
-        await pass(ms);
-        return [...new Set(told)].sort();
-      };
-      await central.startScan();
-      await pass(0);
-      return { central, devices, endWatches, toldIn };
-    }
-
-    it('hears who is there of those that were chosen before; while it hears nobody it tells of all', async () => {
-      const { devices, toldIn } = await start();
-      expect(await toldIn(2000)).toEqual(['one?', 'other?']);
-      const sounds = setInterval(() => devices[0]?.advertise(), 500);
-      await pass(500);
-      expect(await toldIn(5000)).toEqual(['one']);
-      clearInterval(sounds);
-      expect(await toldIn(5000)).toEqual(['one?', 'other?']);
-    });
-
-    it.each([
-      ['another application had the focus', true, 600],
-      ['a watch has ended unnoticed', false, 11_000],
-    ])('listens anew when %s', async (_, isNoticed, withinMs) => {
-      const { devices, endWatches, toldIn } = await start();
-      setInterval(() => devices[0]?.advertise(), 500);
-      await pass(1000);
-      endWatches();
-      if (isNoticed) loseFocus();
-      await pass(withinMs);
-      expect(await toldIn(3000)).toEqual(['one']);
-    });
   });
 });

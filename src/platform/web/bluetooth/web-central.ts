@@ -40,12 +40,15 @@ export class WebCentral implements BleCentral {
   private readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly devices = new Map<string, WebDevice>();
   private readonly turns = new ConnectTurns();
-  private readonly watch = new AdvertisementWatch((native, { name, rssi }) => {
-    const device = this.devices.get(native.id);
-    if (device && this.scan) this.tell(device, { name, rssi });
+  private readonly watch = new AdvertisementWatch({
+    heard: (native, { name, rssi }) => {
+      const device = this.devices.get(native.id);
+      if (device) this.tell(device, { name, rssi });
+    },
+    switched: () => this.showAdapter(),
   });
+  private isAvailable = true;
   private state: BleAdapter;
-  private isChoosing = false;
   private scan: ReturnType<typeof setInterval> | undefined;
   /** Before it nobody can say that nothing was chosen. */
   private recalled: Promise<void> | undefined;
@@ -56,7 +59,7 @@ export class WebCentral implements BleCentral {
     bluetooth?.addEventListener('availabilitychanged', () => void this.look(bluetooth));
     if (!bluetooth) return;
     void this.look(bluetooth);
-    globalThis.addEventListener?.('blur', () => this.isChoosing || this.watch.renew());
+    globalThis.addEventListener?.('blur', () => this.watch.ended());
   }
 
   get hears(): boolean {
@@ -72,7 +75,12 @@ export class WebCentral implements BleCentral {
   }
 
   private async look(bluetooth: BrowserBluetooth): Promise<void> {
-    const adapter = (await bluetooth.getAvailability().catch(() => false)) ? 'on' : 'off';
+    this.isAvailable = await bluetooth.getAvailability().catch(() => false);
+    this.showAdapter();
+  }
+
+  private showAdapter(): void {
+    const adapter = this.isAvailable && !this.watch.isOff ? 'on' : 'off';
     if (adapter === this.state) return;
     this.state = adapter;
     this.adapters.emit(adapter);
@@ -81,28 +89,19 @@ export class WebCentral implements BleCentral {
   async requestAccess(): Promise<void> {}
 
   async chooseDevice(kind: keyof typeof choices): Promise<BleId | undefined> {
-    if (!this.bluetooth) return undefined;
+    const { bluetooth } = this;
+    if (!bluetooth) return undefined;
     try {
-      const native = await this.choose(this.bluetooth, kind);
+      const native = await this.watch.besides(() => bluetooth.requestDevice(choices[kind]));
       const device = this.adopt(native);
+      this.watch.seen(native);
       if (!nameOf(native)) rememberName({ id: native.id, name: kindNames[kind] });
-      if (this.scan) this.tell(device, {});
+      this.tell(device);
       return device.id;
     } catch (error) {
       // Nothing was chosen, or nobody has tapped.
       if (!isNamed(error, 'NotFoundError') && !isNamed(error, 'SecurityError')) throw error;
       return undefined;
-    }
-  }
-
-  /** The browser's list takes the focus. */
-  private async choose(bluetooth: BrowserBluetooth, kind: keyof typeof choices): Promise<BrowserDevice> {
-    this.isChoosing = true;
-    try {
-      return await bluetooth.requestDevice(choices[kind]);
-    } finally {
-      this.isChoosing = false;
-      this.watch.renew();
     }
   }
 
@@ -113,7 +112,7 @@ export class WebCentral implements BleCentral {
   async startScan(): Promise<void> {
     if (!this.bluetooth) throw noRadio();
     if (!this.scan) {
-      this.scan = setInterval(() => this.assume(), TELL_EVERY_MS);
+      this.scan = setInterval(() => this.lookAround(), TELL_EVERY_MS);
       this.watch.begin();
       this.recalled = this.recall(this.bluetooth);
     }
@@ -156,30 +155,29 @@ export class WebCentral implements BleCentral {
     const known = this.devices.get(native.id);
     if (known) return known;
     if (this.bluetooth?.getDevices) rememberName(native);
-    const device = new WebDevice(native, this.turns);
+    const device = new WebDevice(native, this.turns, this.watch);
     this.devices.set(native.id, device);
     // Whoever may be live is wanted back at once.
-    device.onDisconnected(() => setTimeout(() => this.scan && this.assumeAway([device]), 0));
+    device.onDisconnected(() => setTimeout(() => this.watch.isSilent && this.tell(device), 0));
+    device.onLinkedLate(() => this.tell(device));
     this.watch.add(native);
     return device;
   }
 
-  /** Those that would not be heard if they were there. */
-  private assume(): void {
+  private lookAround(): void {
     const away = [...this.devices.values()].filter(({ connected }) => !connected);
-    if (away.length > 0) this.watch.renewIfSilent();
-    this.assumeAway(away);
+    if (away.length > 0) this.watch.look();
+    for (const device of away) {
+      const guess = this.watch.guess(device.native);
+      if (guess !== 'absent') this.tell(device, { isAssumed: guess === 'unknown' });
+    }
   }
 
-  private assumeAway(devices: readonly WebDevice[]): void {
-    for (const device of devices) if (!this.watch.hears(device.native)) this.tell(device, { isAssumed: true });
-  }
-
-  private tell(device: WebDevice, heard: { name?: string; rssi?: number; isAssumed?: boolean }): void {
+  private tell(device: WebDevice, heard: { name?: string; rssi?: number; isAssumed?: boolean } = {}): void {
     const { id, connected } = device;
     const name = device.name || heard.name;
     // Without a name nobody knows whether it is a board or a hub.
-    if (connected || !name) return;
+    if (!this.scan || this.state !== 'on' || connected || !name) return;
     const services = boardName.test(name) ? [] : [hubGatt.service];
     const { rssi, isAssumed } = heard;
     this.advertisements.emit({ id, names: [name], services, rssi, isAssumed, connectable: true });

@@ -11,23 +11,30 @@ import {
   GattError,
 } from '@/platform/ports';
 import { RadioLink, SMALLEST_MTU } from '@/platform/radio-link';
+import type { AdvertisementWatch } from './advertisement-watch';
 import { type BrowserDevice, isNamed } from './browser-bluetooth';
 import { nameOf } from './known-names';
 import { WebCharacteristic } from './web-characteristic';
+
+/** Whoever wants a link that has opened late has taken it by then. */
+const lateMs = 3000;
 
 /** A device that a person once chose for this console. */
 export class WebDevice implements BleDevice {
   readonly id: BleId;
   readonly native: BrowserDevice;
   private readonly turns: ConnectTurns;
+  private readonly watch: AdvertisementWatch;
   private readonly disconnections = new Broadcast<void>();
+  private readonly lateLinks = new Broadcast<void>();
   private link: RadioLink | undefined;
   private knownServices: readonly string[] | null = null;
 
-  constructor(native: BrowserDevice, turns: ConnectTurns) {
+  constructor(native: BrowserDevice, turns: ConnectTurns, watch: AdvertisementWatch) {
     this.id = bleId(native.id);
     this.native = native;
     this.turns = turns;
+    this.watch = watch;
     native.addEventListener('gattserverdisconnected', () => this.lose());
   }
 
@@ -51,39 +58,64 @@ export class WebDevice implements BleDevice {
     return this.disconnections.listen(listener);
   }
 
+  /** Nobody waited for it any more. Whoever wants the device has to take it now: with a link it is not heard. */
+  onLinkedLate(listener: () => void): Unsubscribe {
+    return this.lateLinks.listen(listener);
+  }
+
   connect(timeoutMs: number, isUrgent?: boolean): Promise<void> {
     const begin = async (life: Lifetime) => {
       if (this.link) return;
-      try {
-        await life.run(() => withTimeout(this.native.gatt.connect(), timeoutMs));
-      } catch (error) {
-        if (error instanceof DOMException) throw new StateError(messageOf(error));
-        this.native.gatt.disconnect();
-        throw error;
-      }
+      await life.run(() => this.watch.on());
+      await this.call(life, timeoutMs);
       if (!this.native.gatt.connected) throw new StateError('The link was lost at once.');
       // Whoever has given it up may be connecting anew by then.
-      const link = new RadioLink(() => link === this.link && this.hangUp());
+      const link = new RadioLink(() => link === this.link && this.lose());
       this.link = link;
     };
     return this.turns.take(this, begin, isUrgent);
   }
 
-  /** Also calls off a connect that waits for its turn. */
+  /** The browser goes on calling when nobody waits any more, and its next call joins the one that still runs. */
+  private async call(life: Lifetime, timeoutMs: number): Promise<void> {
+    const answer = this.native.gatt.connect();
+    try {
+      await life.run(() => withTimeout(answer, timeoutMs));
+    } catch (error) {
+      if (error instanceof DOMException) throw new StateError(messageOf(error));
+      answer.then(
+        () => this.offerLateLink(),
+        () => undefined,
+      );
+      throw error;
+    }
+  }
+
+  private offerLateLink(): void {
+    this.lateLinks.emit();
+    setTimeout(() => {
+      if (!this.link && this.native.gatt.connected) this.native.gatt.disconnect();
+    }, lateMs);
+  }
+
+  /** Also calls off a connect. */
   async disconnect(): Promise<void> {
     this.turns.callOff(this);
     this.hangUp();
   }
 
-  private hangUp(): void {
-    this.native.gatt.disconnect();
-    this.lose();
+  /** It has broken, or does not answer any more. */
+  private lose(): void {
+    if (!this.link) return;
+    this.watch.linkLost(this.native);
+    this.hangUp();
   }
 
-  private lose(): void {
+  private hangUp(): void {
     const { link } = this;
     if (!link) return;
     this.link = undefined;
+    this.native.gatt.disconnect();
     link.end();
     this.disconnections.emit();
   }
