@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { weathers } from '@/platform/sim/weather';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
@@ -92,4 +92,18 @@ it('of two people who want a gun at the same moment one gets it, and the other o
   );
   await passTime(20_000);
   expect((await Promise.all(outcomes)).toSorted()).toEqual(['done', 'Плата выключена или на связи с другим планшетом']);
+});
+
+it('a counter that heard nobody for a while leaves the guns to the others again', async () => {
+  const dark = new SimulatedFleet({ yard: counter.yard, weather: () => weathers.ordinary });
+  let isAssumed = true;
+  const scan = dark.air.scan.bind(dark.air);
+  vi.spyOn(dark.air, 'scan').mockImplementation((listener) => scan((heard) => listener({ ...heard, isAssumed })));
+  await open(dark);
+  await until(() => boards.every((number) => dark.board(number).connected), 'all guns at one counter');
+  isAssumed = false;
+  await passTime(60_000);
+  for (const console_ of [counter, phone, dark]) await hasAll(console_);
+  await stayAtHand([counter, phone, dark], 60_000);
+  dark.fleet.dispose();
 });

@@ -18,6 +18,8 @@ const askAgainUs = 5e6;
 const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
 const signalEveryUs = 1e6;
+/** A machine that hears nobody may hear again: it finds out when it lets go the boards that it has linked meanwhile. */
+const deafMs = 60_000;
 
 const adapterProblems: Readonly<Record<BleAdapter, string | undefined>> = {
   on: undefined,
@@ -107,6 +109,12 @@ export class FleetScan {
       ble.onAdvertisement((advertisement) => this.hear(advertisement)),
     ];
     this.connector.watch();
+    this.listenAgain();
+  }
+
+  private listenAgain(): void {
+    for (const { presence, link } of this.fleet.boards.values()) if (link) presence.isAssumed = false;
+    this.fleet.schedule.after(deafMs, () => this.listenAgain());
   }
 
   private async scan(): Promise<void> {
@@ -148,8 +156,9 @@ export class FleetScan {
       board.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
     }
     const { isAssumed = false, connectable } = advertisement;
-    const wasGone = board.presence.hear(nowUs, isAssumed);
-    if (connectable) this.connector.heard(board, wasGone);
+    // That nobody can tell whether it is there is no sign that it has come back.
+    const isBack = board.presence.hear(nowUs, isAssumed) && !isAssumed;
+    if (connectable) this.connector.heard(board, isBack);
   }
 
   private discover(advertisement: BleAdvertisement): FleetBoard | undefined {
