@@ -41,6 +41,7 @@ interface PanelTexts {
 export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
   const { orchestrator, operations } = duels;
   const { activeGame, isScoreOld } = useNotifier(orchestrator);
+  useNotifier(operations);
   useNotifier(duels.hits);
   useScoreboard(orchestrator, isScoreOld);
   const texts =
@@ -97,13 +98,17 @@ function inPlay({ orchestrator }: DuelControllers, { lanes }: RangeGameDetail): 
 }
 
 /** Nobody waits for that of a game that was cancelled. */
-function unreadResult({ orchestrator, hits }: DuelControllers, detail: RangeGameDetail): PanelTexts | undefined {
+function unreadResult(
+  { orchestrator, hits, operations }: DuelControllers,
+  detail: RangeGameDetail,
+): PanelTexts | undefined {
   const { game, lanes } = detail;
   const { result } = resultOf(detail, hits, orchestrator.isScoreOld);
   const isRead = orchestrator.resultReadAs !== undefined && orchestrator.resultReadAs === duelOutcome(lanes, result);
   if (game.status !== 'finished' || isRead) return undefined;
+  const waitsForServer = result.kind === 'counting' && !operations.mayBeOnline;
   return {
-    title: duelHeadline(lanes, result),
+    title: waitsForServer ? 'Победитель — когда вернётся связь' : duelHeadline(lanes, result),
     detail: priceText(game),
     ...(result.kind === 'won' && { winner: result.winner.deviceId }),
   };

@@ -81,8 +81,9 @@ function scoreText(lanes: readonly RangeServerGameLane[]): string {
 
 /** The same in short, with the score of both. */
 export function duelHeadline(lanes: readonly RangeServerGameLane[], result: DuelResult): string {
-  if (result.kind === 'won') return `${laneName(result.winner)} победил · ${scoreText(lanes)}`;
-  if (result.kind === 'drawn') return `Ничья · ${scoreText(lanes)}`;
+  const score = scoreText(lanes).replaceAll(' ', '\u00A0');
+  if (result.kind === 'won') return `${laneName(result.winner)} победил · ${score}`;
+  if (result.kind === 'drawn') return `Ничья · ${score}`;
   return duelOutcome(lanes, result) ?? 'Попадания ещё считаются';
 }
 
