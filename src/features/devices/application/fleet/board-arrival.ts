@@ -18,7 +18,7 @@ import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { FleetBoard } from './fleet-board';
 import { isAsBefore, lookAfterIdle } from './idle-boards';
-import { recoverSafety } from './limits/safety-stop';
+import { hurryForStops, recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
 import { isAtHand, reasonFor } from './reasons';
 import { switchAutoOffOff } from './settings/auto-off';
@@ -62,6 +62,7 @@ export function welcomeBoard(
     if (!fleet.disposed) parts.connector.lost(board);
   });
   unawaited(arrive(fleet, parts, board, link), `read ${board.id}`, logPrefix);
+  unawaited(hurryForStops(board, link), `hurry for the stops of ${board.id}`, logPrefix);
 }
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
@@ -83,7 +84,9 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, board: FleetBoar
     keepWatch(fleet, parts, board, link);
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read ${board.id}`, error, logPrefix);
-    if (isUnfit(error)) board.update({ phase: 'failed', statusText: unfitText });
+    // One answer may be cut off right after the link, and one that may be live is never given up.
+    const isGivenUp = isUnfit(error) && board.connectFailures > 0 && !reasonFor(fleet, board)?.isUrgent;
+    if (isGivenUp) board.update({ phase: 'failed', statusText: unfitText });
     link.hangUp();
   }
 }

@@ -14,7 +14,8 @@ export class BoardLink {
   private readonly gate = new SerialQueue();
   private readonly questions = new SerialQueue();
   private readonly callers = new Set<(error: Error) => void>();
-  private answers = 0;
+  /** Since when somebody waits without any answer. */
+  private quietSinceMs = performance.now();
   private over = false;
 
   constructor(connection: BoardConnection) {
@@ -32,6 +33,7 @@ export class BoardLink {
 
   /** One operation at a time, in the order of the calls. Fails at once when the link is lost. */
   run<T>(work: (connection: BoardConnection) => Promise<T>): Promise<T> {
+    if (this.gate.pending === 0) this.quietSinceMs = performance.now();
     return this.gate.run(() => this.besides(work));
   }
 
@@ -40,13 +42,14 @@ export class BoardLink {
    * radio carries one thing at a time, and a stop that got no answer is sent again.
    */
   ask<T>(question: () => Promise<T>): Promise<T> {
+    if (this.isIdle) this.quietSinceMs = performance.now();
     return this.questions.run(async () => {
       while (this.gate.pending > 0) await this.gate.idle();
       return this.besides(question);
     });
   }
 
-  /** For transfers that take minutes: other operations go in between. */
+  /** For what takes minutes, or waits for a person: other operations go in between. */
   async besides<T>(work: (connection: BoardConnection) => Promise<T>): Promise<T> {
     if (this.over) throw linkLost();
     return new Promise((resolve, reject) => {
@@ -54,23 +57,16 @@ export class BoardLink {
       work(this.connection)
         .then(resolve, reject)
         .finally(() => {
-          this.answers += 1;
+          this.quietSinceMs = performance.now();
           this.callers.delete(reject);
         });
     });
   }
 
-  /** Somebody wants a stop: an answer that does not come may not keep it back, so the link is given up for the next one. */
-  async hurry(): Promise<void> {
-    let isFree = false;
-    void this.gate.idle().then(() => {
-      isFree = true;
-    });
-    while (this.open && !isFree) {
-      const { answers } = this;
-      await this.schedule.pause(this.connection.patienceMs);
-      if (this.open && !isFree && this.answers === answers) this.hangUp();
-    }
+  /** So long nothing was heard of the board that is waited for. */
+  get silentForMs(): number {
+    const isAwaited = this.gate.pending > 0 || this.questions.pending > 0;
+    return isAwaited ? performance.now() - this.quietSinceMs : 0;
   }
 
   /** The link is lost, or given up. */

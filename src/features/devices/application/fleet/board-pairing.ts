@@ -37,13 +37,19 @@ export async function secureBoard(fleet: FleetContext, board: FleetBoard, link: 
 }
 
 function shakeHands(fleet: FleetContext, board: FleetBoard, link: BoardLink, pairing: PairingAccess): Promise<boolean> {
+  let isKnownToBoard = false;
   return runBlePairingHandshake({
     remoteId: board.id,
-    createBond: () => link.run(() => pairing.createBond()),
+    createBond: () => link.besides(() => pairing.createBond()),
     removeBond: () => link.run(() => pairing.removeBond()),
     readBondState: () => link.run(() => pairing.bondState()),
-    readStatus: () => link.run(async () => statusOf(await pairing.readStatus())),
-    triggerSecurity: (timeoutMs) => link.run(() => pairing.triggerSecurity(timeoutMs)),
+    readStatus: async () => {
+      const status = statusOf(await link.run(() => pairing.readStatus()));
+      isKnownToBoard = status.bonded;
+      return status;
+    },
+    // Of one that is new here the phone may ask a person first, and nobody hurries him.
+    triggerSecurity: (timeoutMs) => link[isKnownToBoard ? 'run' : 'besides'](() => pairing.triggerSecurity(timeoutMs)),
     checkActive: () => {
       if (!link.open) throw new BoardLinkError('disconnected', 'The link was lost while pairing.');
     },

@@ -8,11 +8,24 @@ import { refreshStatistics } from '../statistics';
 import { UnconfirmedLimitsError, writeLimits } from './limits-write';
 
 const retryMs = 2000;
+const lookMs = 100;
+
+/**
+ * While somebody wants the gun stopped, an answer that does not come may not keep that back, also where the link is just
+ * being secured or read: it is given up for the next one. That has more time, or it would never get over what is slow.
+ */
+export async function hurryForStops(board: FleetBoard, link: BoardLink): Promise<void> {
+  while (link.open) {
+    const leftMs = link.connection.patienceMs * (1 + board.connectFailures) - link.silentForMs;
+    const isWanted = board.blocking.busy || board.isStopOwed || board.snapshot.requiresSafetyStop;
+    if (leftMs <= 0 && isWanted) link.hangUp();
+    await link.schedule.pause(Math.max(leftMs, lookMs));
+  }
+}
 
 /** Writes 0/0 and has it confirmed. Whoever asks meanwhile shares the attempt. */
 export function blockBoard(board: FleetBoard, link: BoardLink): Promise<void> {
   return board.blocking.run(async () => {
-    unawaited(link.hurry(), `hurry for the stop of ${board.id}`, logPrefix);
     const limits = await writeLimits(board, link, { limits: blockedLimits });
     board.update({ limits });
     if (!isBlocked(limits)) {

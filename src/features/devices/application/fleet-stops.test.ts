@@ -1,0 +1,56 @@
+import { TabletLink } from '@sim/radio/tablet-link';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { boardGatt } from '@/platform/board-wire';
+import type { AirRequest } from '@/platform/sim/radio-air';
+import { withFakeTime } from '../testing/fake-time';
+import { passTime, type SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
+
+withFakeTime();
+let range: SimulatedFleet;
+beforeEach(async () => {
+  range = await startSimulatedFleet();
+  await range.fleet.prepareSourceShotCapture({ deviceId: range.id(1) });
+  await range.fleet.startGame({ deviceId: range.id(1), semiAutomaticOnly: false, shots: 20, timeSeconds: 255 });
+});
+afterEach(() => range.fleet.dispose());
+
+const isLive = () => range.board(1).limits.shots > 0;
+
+function loseAnswer(isIt: (request: AirRequest) => boolean): void {
+  const { ask } = TabletLink.prototype;
+  let isLost = false;
+  vi.spyOn(TabletLink.prototype, 'ask').mockImplementation(function (this: TabletLink, request) {
+    if (isLost || !isIt(request) || !range.board(1).connected) return ask.call(this, request);
+    isLost = true;
+    return new Promise(() => {});
+  });
+}
+
+it.each([
+  ['is being secured', boardGatt.control.settings],
+  ['tells how it is paired', boardGatt.control.pairingStatus],
+  ['tells whose it is', boardGatt.shots.request],
+  ['tells what it has left', boardGatt.control.limits],
+])('a stop reaches a live gun soon though an answer is lost while it %s', async (_, characteristic) => {
+  range.board(1).dropLink();
+  await until(() => range.device(1).phase !== 'ready');
+  loseAnswer((request) => (request.do === 'read' || request.do === 'write') && request.handle.endsWith(characteristic));
+  await passTime(2000);
+  void range.fleet.stopGame(range.id(1)).catch(() => range.fleet.blockWhenReached(range.id(1)));
+  await passTime(2500);
+  expect(isLive()).toBe(false);
+});
+
+it('a live gun is never given up, however many of its answers are cut off', async () => {
+  const { radio } = range.board(1);
+  const report = radio.report.bind(radio);
+  const cutting = vi.spyOn(radio, 'report').mockImplementation((characteristic, value) => {
+    report(characteristic, characteristic.uuid === boardGatt.shots.answer ? value.slice(0, 20) : value);
+  });
+  range.board(1).dropLink();
+  await passTime(20_000);
+  expect(range.device(1).phase).not.toBe('failed');
+  cutting.mockRestore();
+  range.fleet.blockWhenReached(range.id(1));
+  await until(() => !isLive(), 'the stop');
+});
