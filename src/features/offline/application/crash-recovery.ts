@@ -46,7 +46,8 @@ export async function recoverLocalGames(
   };
   const recovered: RangeOfflineLocalGameDetail[] = [];
   for (const { clientGameId } of await store.unended(scope)) {
-    const detail = await store.change(clientGameId, { change: settle });
+    await store.change(clientGameId, { change: settle });
+    const detail = await store.load(clientGameId);
     if (detail && !hasEnded(detail.game)) recovered.push(detail);
   }
   return recovered;

@@ -2,6 +2,7 @@ import { StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import {
   armed,
+  detailOf,
   deviceMayNotStart,
   ended,
   knownFromServer,
@@ -10,7 +11,7 @@ import {
   noOfflineAccess,
   offlineStartBlockedReason,
   paused,
-  type RangeOfflineLocalGameDetail,
+  type RangeOfflineLocalGame,
   type RangeOfflineScope,
   resumed,
   running,
@@ -73,7 +74,7 @@ export class LocalGames implements RangeOfflineGameGateway {
 
   async armGame({ game, at }: Call<'armGame'>): Promise<RangeGameDetail> {
     const monotonicUs = this.context.clock.monotonicUs();
-    return serverDetail(await this.change(game.game.id, { change: (local) => armed(local, at, monotonicUs) }));
+    return detailOf(game, await this.change(game.game.id, { change: (local) => armed(local, at, monotonicUs) }));
   }
 
   async markRunning(gameId: string): Promise<void> {
@@ -94,7 +95,8 @@ export class LocalGames implements RangeOfflineGameGateway {
 
   async finishGame({ game, at, reason, status }: Call<'finishGame'>): Promise<RangeGameDetail> {
     const end = { at, reason, status };
-    return serverDetail(await this.change(game.game.id, { change: (local) => ended(local, end), countShots: true }));
+    await this.change(game.game.id, { change: (local) => ended(local, end), countShots: true });
+    return serverDetail(required(await this.context.store.load(game.game.id)));
   }
 
   async keepEnded(ended: RangeGameDetail): Promise<void> {
@@ -128,10 +130,8 @@ export class LocalGames implements RangeOfflineGameGateway {
     return game.state === 'stopping';
   }
 
-  private async change(gameId: string, change: GameChange): Promise<RangeOfflineLocalGameDetail> {
-    const detail = await this.context.store.change(gameId, change);
-    if (!detail) throw new StateError('Локальная игра не найдена.');
-    return detail;
+  private async change(gameId: string, change: GameChange): Promise<RangeOfflineLocalGame> {
+    return required(await this.context.store.change(gameId, change));
   }
 
   private blockedReason(deviceId: string, at: Instant): string | undefined {
@@ -145,6 +145,11 @@ export class LocalGames implements RangeOfflineGameGateway {
       at,
     });
   }
+}
+
+function required<T>(game: T | undefined): T {
+  if (!game) throw new StateError('Локальная игра не найдена.');
+  return game;
 }
 
 /** Cards may be drawn while their location is being closed. */

@@ -43,7 +43,7 @@ export class LocalGameStore {
   }
 
   /** Gives the game as it is then; nothing when there is no such game. */
-  async change(gameId: string, { change, countShots }: GameChange): Promise<RangeOfflineLocalGameDetail | undefined> {
+  async change(gameId: string, { change, countShots }: GameChange): Promise<RangeOfflineLocalGame | undefined> {
     return this.database.transaction(async (tx) => {
       const [before] = await readGames(tx, byId(gameId));
       if (!before) return undefined;
@@ -53,7 +53,7 @@ export class LocalGameStore {
         await update(tx, 'range_offline_games', { client_game_id: gameId }, columns);
         if (countShots) await storeResults(tx, gameId);
       }
-      return (await readDetails(tx, byId(gameId)))[0];
+      return after;
     });
   }
 

@@ -36,6 +36,14 @@ export function serverDetail(detail: RangeOfflineLocalGameDetail): RangeGameDeta
   return detail.adjustments.reduce((given, adjustment) => given.withLimitAllowanceAdjustment(adjustment), plain);
 }
 
+/** The same lanes, of the game as it is now. */
+export function detailOf({ lanes: before }: RangeGameDetail, game: RangeOfflineLocalGame): RangeGameDetail {
+  const { startedAt } = game;
+  const status = laneStatus(statuses[game.state]);
+  const lanes = before.map((lane) => new RangeServerGameLane({ ...lane, status, startedAt }));
+  return new RangeGameDetail({ game: serverGame(game, lanes), lanes });
+}
+
 /** What the shots of one lane come to. */
 export function resultsOf(laneId: string, shots: readonly ShotEvent[]): LocalLaneResults {
   const own = shots.filter((shot) => shot.gameLaneId === laneId);
