@@ -86,7 +86,7 @@ export class GameRuntime {
     const boards = new GameBoards({ fleet, played, stored });
     const records = new GameRecords(collaborators, outbox, now);
     const captures = new ShotCaptures({ fleet, boards, records });
-    const counters = new ArmedCounters({ played, boards, captures, stored, now });
+    const counters = new ArmedCounters({ played, boards, captures, stored });
     const remainders = new Remainders({ played, boards, stored, counters, captures, clock: this.clock });
     const refused = () => {
       if (played.phase === 'running' && !this.recovery.isStopping) background.emergencyStop('local_statistics_failure');

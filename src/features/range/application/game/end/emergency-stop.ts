@@ -60,7 +60,6 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
   const isUnbegun = leaves === 'cancelled' || game.stored.isLaunchOpen;
   // Whether its gun was in reach when everybody's games were ended makes no difference.
   const isWantedOver = leaves === 'over' && detail.game.finishRule !== 'manual';
-  const wasInDoubt = game.recovery.isPending || !game.boards.areConfirmedStopped;
   try {
     await closeBoards(game, detail);
     await flushShotTelemetry(game);
@@ -72,7 +71,7 @@ async function stopNow(game: GameRuntime, reason: StopReason): Promise<void> {
     throw error;
   }
   try {
-    await leaveStopped(game, { detail, reason, isUnbegun, isWantedOver, wasInDoubt });
+    await leaveStopped(game, { detail, reason, isUnbegun, isWantedOver });
     game.recovery.done();
   } catch (error) {
     // A full tablet has room again, and nobody may be there to press anything.
@@ -86,14 +85,10 @@ interface Stopped {
   readonly reason: StopReason;
   readonly isUnbegun: boolean;
   readonly isWantedOver: boolean;
-  readonly wasInDoubt: boolean;
 }
 
 /** Its guns rest and its shots are stored. */
-async function leaveStopped(
-  game: GameRuntime,
-  { detail, reason, isUnbegun, isWantedOver, wasInDoubt }: Stopped,
-): Promise<void> {
+async function leaveStopped(game: GameRuntime, { detail, reason, isUnbegun, isWantedOver }: Stopped): Promise<void> {
   // To be asked now: a correction that was cut off may have given a lane that had run out some more.
   const isComplete = storedLimitsCompleteGame(game, detail);
   if (GameStatus.isTerminal(detail.game.status)) await leaveGame(game, detail);
@@ -103,7 +98,7 @@ async function leaveStopped(
   else if (isComplete || isWantedOver || game.stored.isLaunchOpen || GameStatus.isBeforeStart(detail.game.status)) {
     const { endedAs = 'recovered_limit' } = stopRule(reason);
     await endGame(game, { status: 'finished', reason: isComplete ? 'recovered_limit' : endedAs });
-  } else await pauseStoppedGame(game, reason, wasInDoubt);
+  } else await pauseStoppedGame(game, reason);
 }
 
 /** Then it was a game, though nobody has confirmed that it began. */
@@ -130,13 +125,11 @@ function remaindersAreKnown({ recovery, remainders }: GameRuntime, { lanes }: Ra
   return lanes.every(({ deviceId }) => shown.has(deviceId) || stored?.has(deviceId));
 }
 
-async function pauseStoppedGame(game: GameRuntime, reason: StopReason, wasInDoubt: boolean): Promise<void> {
+async function pauseStoppedGame(game: GameRuntime, reason: StopReason): Promise<void> {
   const detail = game.played.require();
   if (detail.game.status !== 'paused') await recordPause(game, detail, reason);
   const { leaves, stoppedText } = stopRule(reason);
   if (leaves === 'over') game.played.fail(stoppedText);
-  // That a gun could not be blocked is true no longer.
-  else if (reason === 'stop_failed' && !wasInDoubt) game.played.rest();
   else game.played.pause(undefined, stoppedText);
 }
 

@@ -1,9 +1,8 @@
 import { sleep } from '@/core/async';
-import { messageOf, StateError } from '@/core/errors';
+import { messageOf } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { isHalfExhausted } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
-import type { BleId } from '@/platform/ports';
 import { closeWithoutBoards, endGame } from '../end/finish';
 import { leaveGame } from '../end/leave-game';
 import type { GameRuntime } from '../game-runtime';
@@ -75,12 +74,12 @@ async function leaveWithoutBoards(game: GameRuntime): Promise<void> {
 export async function settle(game: GameRuntime, detail: RangeGameDetail, end: RestoredEnd): Promise<void> {
   game.boards.follow();
   await loadRestoredSourceShotState(game, detail, { exact: false });
-  const boards = boardIds(game, detail);
+  const boards = [...requireExactRestoredHardware(game, detail).values()];
   const proven = sourceShotExhaustionProven(game, detail);
-  const ranOut = end.action === 'pause' && boards.every((bleId) => isHalfExhausted(game.boards.board(bleId)));
+  const ranOut = end.action === 'pause' && boards.every(isHalfExhausted);
   const wanted = ranOut ? 'finish' : end.action;
   if (wanted !== 'pause' || !game.boards.areConfirmedStopped) {
-    await closeBoards(game, detail, { action: wanted, proven, boards });
+    await closeBoards(game, detail, { action: wanted, proven });
   }
   await settleCorrection(game);
   // To be asked now: a correction that was cut off may have given a lane that had run out some more.
@@ -103,16 +102,13 @@ function pausedGameRanOut({ remainders: { stored } }: GameRuntime, { lanes }: Ra
 interface BoardWork {
   readonly action: RestoredEnd['action'];
   readonly proven: boolean;
-  /** Bluetooth ids of the boards that are beyond doubt those of the game. */
-  readonly boards: readonly BleId[];
 }
 
 /** None of these games may be shot on, so the boards are blocked even when their last shots cannot be read. */
 async function closeBoards(game: GameRuntime, detail: RangeGameDetail, work: BoardWork): Promise<void> {
   try {
-    await recoveringTail(game, work.proven, () => readAndBlock(game, detail, work));
+    await recoveringTail(game, work.proven, () => readAndBlock(game, detail));
   } catch (error) {
-    requireSameBoards(game, detail, work.boards);
     await game.boards.ensureLocked();
     if (!isForgotten(error)) throw error;
     // The shots of a paused game were read when it was paused. One that has ended elsewhere gets no more of them. Those
@@ -123,26 +119,16 @@ async function closeBoards(game: GameRuntime, detail: RangeGameDetail, work: Boa
   }
 }
 
-async function readAndBlock(game: GameRuntime, detail: RangeGameDetail, { boards }: BoardWork): Promise<void> {
+async function readAndBlock(game: GameRuntime, detail: RangeGameDetail): Promise<void> {
   if (game.captures.readMemory) {
     await loadRestoredSourceShotState(game, detail, { exact: true });
     await prepareRestoredSourceShotCaptures(game);
   }
   await game.stored.saveSnapshot(detail);
   await flushShotTelemetry(game);
-  requireSameBoards(game, detail, boards);
   await game.boards.ensureLocked();
   await game.intake.finish();
   await flushShotTelemetry(game);
-}
-
-function requireSameBoards(game: GameRuntime, detail: RangeGameDetail, boards: readonly BleId[]): void {
-  if (boardIds(game, detail).join() === boards.join()) return;
-  throw new StateError('Физическая плата изменилась во время восстановления игры.');
-}
-
-function boardIds(game: GameRuntime, detail: RangeGameDetail): BleId[] {
-  return [...requireExactRestoredHardware(game, detail).values()].map(({ id }) => id);
 }
 
 async function stayPaused(game: GameRuntime): Promise<void> {

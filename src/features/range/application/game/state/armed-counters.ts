@@ -1,4 +1,3 @@
-import { addMs, type Instant } from '@/core/time/instant';
 import { isConnected, type KeloLimitsSnapshot, showsZero, unlimited } from '@/features/devices/domain';
 import { RangeActiveGameDeviceRuntimeState } from '@/features/range/domain';
 import type { ShotCaptures } from '../shots/shot-captures';
@@ -14,7 +13,6 @@ interface Sources {
   readonly boards: GameBoards;
   readonly captures: ShotCaptures;
   readonly stored: StoredGame;
-  readonly now: () => Instant;
 }
 
 /** What an armed board showed last. */
@@ -174,18 +172,8 @@ export class ArmedCounters {
       const known = this.sources.stored.state?.devices.get(deviceId);
       if (!known || !showsZero(this.sources.boards.of(deviceId))) return false;
       const { remainingShots, remainingTimeSeconds } = this.lessFired(deviceId, known);
-      const remembers = this.sources.captures.modeOf(deviceId) === 'sourceRamV2';
-      const isCertain = remembers || remainingTimeSeconds === unlimited || this.hasTimeLeft(remainingTimeSeconds);
-      if (remainingTimeSeconds === 0) return false;
-      return remainingShots === unlimited || (remainingShots > 0 && isCertain);
+      return remainingShots > 0 && remainingTimeSeconds > 0;
     });
-  }
-
-  /** Even if they had run since the game began. */
-  private hasTimeLeft(seconds: number): boolean {
-    const { played, now } = this.sources;
-    const startedAt = played.detail?.game.startedAt;
-    return startedAt !== undefined && addMs(startedAt, seconds * 1000) > now();
   }
 
   /** What the boards were seen to fire and have forgotten before it was stored. */

@@ -203,11 +203,6 @@ export class PlayedGame {
     this.change({ phase: 'paused', detail, errorMessage });
   }
 
-  /** Whoever wanted it stopped has read why that failed, and reads it on. */
-  rest(): void {
-    this.change({ phase: 'paused' });
-  }
-
   /** It waits for its boards or for the operator. */
   fail(errorMessage = this.shown.errorMessage): void {
     this.change({ phase: 'error', errorMessage });
