@@ -141,6 +141,24 @@ it('free guns are ready at both counters, also for a duel', async () => {
   expect([1, 2, 3].map((number) => first.board(number).limits.shots)).toEqual([10, 10, 20]);
 });
 
+it('what the slower counter was told of a sold gun does not stay beside a Play that works again', async () => {
+  await openSecond();
+  await second.seen(1);
+  await passTime(10_000);
+  const { laneGames, gameProfiles } = second.location;
+  const { defaultProfile } = gameProfiles;
+  const selling = first.playOn(1);
+  await passTime(500);
+  const refusal = defaultProfile && failureOf(laneGames.start(await second.seen(1), defaultProfile));
+  await selling;
+  expect(await done(Promise.resolve(refusal))).toMatchObject({ message: expect.stringContaining('планшет') });
+  expect(laneGames.errorForDevice(atSecond(1) as KeloDeviceSnapshot)).toBeDefined();
+  await first.shoot(1);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await until(() => second.buttonOf(1)?.isEnabled === true, 'the free lane');
+  expect(laneGames.errorForDevice(atSecond(1) as KeloDeviceSnapshot)).toBeUndefined();
+});
+
 it('a gun whose battery is changed in mid-game goes back to its player, whoever else looks at the lanes', async () => {
   await openSecond();
   await passTime(10_000);

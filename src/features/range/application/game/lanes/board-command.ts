@@ -8,10 +8,12 @@ import { GunsInDoubt } from '../state/game-boards';
 import { laneErrorText } from './lane-errors';
 import { isRunning } from './lane-state';
 import type { LanesContext } from './lanes-context';
+import { gameStartBlockedReason } from './start-blocked-reason';
 
 interface CommandOptions {
   /** Only what blocks a board may run while the commands are halted. */
   readonly evenWhileHalted?: boolean;
+  readonly isStart?: boolean;
 }
 
 /** One command per board at a time. Its failure, also the refusal of a second one, shows on the board. */
@@ -70,12 +72,18 @@ function showFailure(lanes: LanesContext, boardId: BleId, error: unknown, option
   if (isRefusedDuringStop(error)) lanes.boardErrors.set(boardId, { text, isOver: () => !lanes.halted });
   else if (options?.evenWhileHalted || error instanceof GunsInDoubt)
     lanes.boardErrors.set(boardId, { text, isOver: () => isStopped(lanes, boardId) });
-  else lanes.boardErrors.set(boardId, { text, isHeldElsewhere: isDeviceBusy(error) });
+  else if (isDeviceBusy(error)) lanes.boardErrors.set(boardId, { text, isHeldElsewhere: true });
+  else lanes.boardErrors.set(boardId, options?.isStart ? { text, isOver: () => mayStart(lanes, boardId) } : { text });
   lanes.notify();
 }
 
 function isDeviceBusy(error: unknown): boolean {
   return error instanceof RangeApiException && error.code === 'device_busy';
+}
+
+function mayStart(lanes: LanesContext, boardId: BleId): boolean {
+  const board = lanes.board(boardId);
+  return board !== undefined && gameStartBlockedReason(lanes, board) === undefined;
 }
 
 /** The fleet goes on with a stop that failed. What is still to be said of the game then, that says itself. */

@@ -184,7 +184,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   errorForDevice(board: KeloDeviceSnapshot): string | undefined {
     const error = this.lanes.boardErrors.get(board.id);
-    return error && !error.isOver?.() ? error.text : this.lanes.gameOf(board)?.errorMessage;
+    if (error && !error.isOver?.()) return error.text;
+    const game = this.lanes.gameOf(board);
+    // Why a game did not begin was said; beside a Play that works again it would only confuse.
+    const isFailedStart = game?.phase === 'error' && !game.activeGame;
+    return isFailedStart && !this.gameStartBlockedReason(board) ? undefined : game?.errorMessage;
   }
 
   hasLaunchedOrRecoverableGameForDevice(board: KeloDeviceSnapshot): boolean {

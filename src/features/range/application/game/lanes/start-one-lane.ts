@@ -15,7 +15,7 @@ import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start
 
 /** Ends when the board is armed and the game runs. */
 export function startLane(lanes: LanesContext, boardId: BleId, profile: GameProfile): Promise<void> {
-  const start = commandBoard(lanes, boardId, () => startNow(lanes, boardId, profile));
+  const start = commandBoard(lanes, boardId, () => startNow(lanes, boardId, profile), { isStart: true });
   const ended: Promise<void> = start
     .catch(() => undefined)
     .then(() => {
