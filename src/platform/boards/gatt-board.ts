@@ -55,7 +55,7 @@ export class GattBoard implements BoardConnection {
     this.nameAccess = { present: name !== undefined, read: name?.read ?? false, write: name?.write ?? false };
     this.pairing = services.find(control.service, control.pairingStatus) ? this.pairingAccess() : null;
     const request = services.find(shots.service, shots.request);
-    this.shots = request ? new GattShotBuffer(request) : null;
+    this.shots = request ? new GattShotBuffer(request, patience) : null;
     const packets = services.find(management.service, management.packets);
     this.management = packets && new BoardManagement(device, packets);
     this.stopWatching = device.onDisconnected(() => this.end());

@@ -5,6 +5,7 @@ import type { GattCharacteristic } from '@/platform/ports';
 import { Answers } from './answers';
 import { onBoard } from './board-errors';
 import { answerMs } from './board-services';
+import type { Patience } from './patience';
 
 /** Whoever agrees on no more than every device does sends so much at once, and the rest of an answer is lost. */
 const shortestPacket = 20;
@@ -20,12 +21,14 @@ type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
 /** Asks for the shots that a board keeps. */
 export class GattShotBuffer implements ShotBuffer {
   private readonly request: GattCharacteristic;
+  private readonly patience: Patience;
   private longest = 0;
   private silences = 0;
   private readonly answers = new Answers<ShotAnswer>(({ number }) => number, 0x10000);
 
-  constructor(request: GattCharacteristic) {
+  constructor(request: GattCharacteristic, patience: Patience) {
     this.request = request;
+    this.patience = patience;
   }
 
   /** A damaged report is dropped: what it told is asked for again. */
@@ -72,7 +75,7 @@ export class GattShotBuffer implements ShotBuffer {
     const send = (number: number) =>
       this.request.write(ShotRequest.encode({ ...question, number } as ShotRequest), false, answerMs);
     const ask = (withinMs: number) => this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last, withinMs);
-    const asking = ask(soonMs).catch(again(ask));
+    const asking = this.patience.measure(ask(Math.max(soonMs, this.patience.ms)).catch(again(ask)));
     const answers = await onBoard(asking.catch((error) => this.noteSilence(error)));
     if (answers.some(({ is }) => is === 'refused')) {
       throw new BoardLinkError('rejected', 'The board does not keep this session.');

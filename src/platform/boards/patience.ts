@@ -1,5 +1,5 @@
 const leastMs = 500;
-const remembered = 3;
+const remembered = 2;
 
 /**
  * How long a board may be silent while its gun is to be stopped, before its link is taken for dead. A weak link is slow for

@@ -24,7 +24,7 @@ import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import type { FleetBoard } from './fleet/fleet-board';
 import { FleetScan } from './fleet/fleet-scan';
-import { doubtResting, reach } from './fleet/idle-boards';
+import { doubtResting, keepAfterUse, reach, reachAhead } from './fleet/idle-boards';
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
@@ -209,6 +209,12 @@ export class MultiKeloFleetController extends KeloFleetController {
     if (board) await reach(this.context, this.parts.connector, board);
   }
 
+  /** Whoever is about to choose it does not wait for its link then. Nobody hears when that fails. */
+  reachAhead(deviceId: BleId): void {
+    const board = this.boards.get(deviceId);
+    if (board) reachAhead(this.context, this.parts.connector, board);
+  }
+
   /** Nothing else is done with such a gun before. */
   private reached<T>(deviceId: BleId, work: () => Promise<T>): Promise<T> {
     const board = this.boards.get(deviceId);
@@ -377,7 +383,7 @@ export class MultiKeloFleetController extends KeloFleetController {
     await this.resume();
     if (board.link) return;
     board.update({ phase: 'discovered', statusText: undefined });
-    board.usedAtUs = this.context.options.clock.monotonicUs();
+    keepAfterUse(this.context, board);
     this.parts.connector.want(board);
   }
 }

@@ -219,7 +219,7 @@ function keepWatch(
   unawaited(doTheRest(fleet, parts, board, link, isToRead), `do the rest for ${board.id}`, logPrefix);
 }
 
-/** Nobody waits for it. A game that begins, or ends over a slow link, comes first. */
+/** Nobody waits for it. Whoever has chosen the gun begins first, and a game that ends over a slow link goes on before. */
 async function doTheRest(
   fleet: FleetContext,
   parts: ArrivalParts,
@@ -227,10 +227,13 @@ async function doTheRest(
   link: BoardLink,
   isToRead: boolean,
 ): Promise<void> {
-  if (isToRead) {
-    const isWaiting = () => !link.isAcquainted || (board.journal.isOpen && showsZero(board.snapshot));
-    while (isWaiting() && link.open) await link.schedule.pause(lookMs);
+  if (isToRead || board.reaching.busy) {
+    const { journal, reading } = board;
+    do await link.schedule.pause(lookMs);
+    while (link.open && (board.busy || reading.pending > 0 || (journal.isOpen && showsZero(board.snapshot))));
     if (!link.open) return;
+  }
+  if (isToRead) {
     await whereOffered(refreshStatistics(board, link));
     await whereOffered(link.run((connection) => connection.readBattery()));
   }

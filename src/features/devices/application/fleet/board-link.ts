@@ -9,8 +9,6 @@ export class BoardLink {
   readonly schedule = new Schedule();
   /** A due safety stop is being carried out. */
   recovering = false;
-  /** Everything about the board is known, also its clock. */
-  isAcquainted = false;
   private readonly gate = new SerialQueue();
   private readonly questions = new SerialQueue();
   private readonly callers = new Set<(error: Error) => void>();

@@ -30,8 +30,8 @@ export class FleetBoard {
   isFinishing = false;
   /** Its Bluetooth is not to go off by itself. */
   isKeptAvailable = false;
-  /** When somebody here has last done something with it. */
-  usedAtUs = Number.NEGATIVE_INFINITY;
+  /** Somebody here has just done something with it, or is about to. */
+  keptUntilUs = Number.NEGATIVE_INFINITY;
   /** When everything about it was read last. */
   readAtUs = Number.NEGATIVE_INFINITY;
   /** So often in a row it was found as it had been left. */

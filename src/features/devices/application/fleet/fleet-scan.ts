@@ -8,6 +8,7 @@ import type { Connector } from './connector';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
 import { FleetBoard } from './fleet-board';
+import { keepAfterUse } from './idle-boards';
 import type { LaneNumbers } from './settings/lane-numbers';
 
 /** Android silently gives nothing to an application that starts five scans within 30 s. */
@@ -68,7 +69,7 @@ export class FleetScan {
     const id = await this.fleet.options.ble.chooseDevice('board');
     const board = id && this.fleet.boards.get(id);
     if (board) {
-      board.usedAtUs = this.fleet.options.clock.monotonicUs();
+      keepAfterUse(this.fleet, board);
       this.connector.want(board);
     }
     return id;

@@ -11,14 +11,34 @@ import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 const lookMs = 1000;
 /** Another console may just be looking at it. */
 const reachMs = 12_000;
+/** A gun at the far end of a hall answers, but each of its answers takes a second. */
+const slowMs = 30_000;
+
+/** After its last use a gun keeps its link for the next customer. */
+const keptUs = 10e6;
+/** Others take it for gone when they do not hear it for longer, and somebody may choose it there. */
+const aheadUs = 2.5e6;
+
+export function keepAfterUse(fleet: FleetContext, board: FleetBoard): void {
+  board.keptUntilUs = fleet.options.clock.monotonicUs() + keptUs;
+}
+
+/** Somebody may be about to choose the gun. If not, it soon rests again. */
+export function reachAhead(fleet: FleetContext, connector: Connector, board: FleetBoard): void {
+  if (!isAtHand(fleet, board)) return;
+  board.keptUntilUs = Math.max(board.keptUntilUs, fleet.options.clock.monotonicUs() + aheadUs);
+  connector.want(board);
+}
 
 /** Completes when the gun has a link. Fails when another console has been faster. */
 export async function reach(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<void> {
   if (!isAtHand(fleet, board)) return;
-  board.usedAtUs = fleet.options.clock.monotonicUs();
+  keepAfterUse(fleet, board);
   await board.reaching.run(async () => {
     connector.want(board);
-    await becomes(fleet, () => board.readyLink !== undefined || !board.snapshot.limits, reachMs);
+    const isDecided = () => board.readyLink !== undefined || !board.snapshot.limits;
+    await becomes(fleet, isDecided, reachMs);
+    if (board.isLinked) await becomes(fleet, () => isDecided() || !board.isLinked, slowMs);
     if (board.readyLink) return;
     board.update({ limits: undefined });
     const isPlayed = board.snapshot.playedElsewhere;
@@ -37,6 +57,7 @@ export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: B
   const { limits } = await link.run((connection) => board.limits.read(connection));
   if (shots) await readMemoryStatus(fleet, board, link, shots);
   if (!isBlocked(limits) || board.isSessionOpen || board.knownSession !== knownSession) return false;
+  board.update({ limits });
   board.readAtUs = fleet.options.clock.monotonicUs();
   board.vainLooks += 1;
   return true;
@@ -62,8 +83,8 @@ export async function lookAfterIdle(fleet: FleetContext, board: FleetBoard, link
     } catch (error) {
       if (link.open) logFailure(`mark ${board.id} as free or taken`, error, logPrefix);
     }
-    if (isNeeded(fleet, board)) board.usedAtUs = fleet.options.clock.monotonicUs();
-    if (!reasonFor(fleet, board) && link.isAcquainted && link.isIdle) link.hangUp();
+    if (isNeeded(fleet, board)) keepAfterUse(fleet, board);
+    if (!reasonFor(fleet, board) && link.isIdle) link.hangUp();
   }
 }
 

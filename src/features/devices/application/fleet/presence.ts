@@ -1,7 +1,7 @@
 /** Others only look at a board for shorter than that: one that is silent for longer has been taken, or is off. */
 const goneUs = 4e6;
-/** Boards that are there are heard several times a second. So long at least it takes another console to look at one. */
-const touchedUs = 1e6;
+/** Boards that are there are heard several times a second. So long at least it takes another console to begin a game on one. */
+const touchedUs = 600e3;
 
 /** Whether a board is there, and free for everybody: only then it advertises. */
 export class Presence {

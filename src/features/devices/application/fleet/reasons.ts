@@ -17,8 +17,6 @@ export interface Reason {
   readonly isFree?: boolean;
 }
 
-/** After its last use a gun keeps its link for the next customer. */
-const keptUs = 10e6;
 /** Its console has noticed by then that it has lost a gun, and links it again. */
 const missedUs = 5e6;
 const lookPausesMs = [5000, 10_000, 20_000, 40_000, 80_000, 160_000, 320_000, 640_000];
@@ -39,7 +37,7 @@ const reasons: readonly Reason[] = [
     name: 'somebody waits for it, or had it just now',
     isUrgent: true,
     isFree: true,
-    holds: ({ reaching, usedAtUs }, { options }) => reaching.busy || options.clock.monotonicUs() - usedAtUs < keptUs,
+    holds: ({ reaching, keptUntilUs }, { options }) => reaching.busy || options.clock.monotonicUs() < keptUntilUs,
   },
   {
     name: 'nobody has read the last shots of its game',

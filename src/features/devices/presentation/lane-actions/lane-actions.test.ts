@@ -103,6 +103,17 @@ describe('Play', () => {
     expect(told(1)).toEqual([undefined, 'Плата выключена или на другом планшете']);
   });
 
+  it.each(['before its link', 'over its link'])('sells a gun whose answers have become slow %s', async (when) => {
+    if (when === 'before its link') hardware(1).dropLink();
+    hardware(1).faults.answerDelayMs = 1000;
+    await until(() => card(1).hasCanonicalIdleLimits, 'the gun');
+    const isInDoubt = vi.fn();
+    boards.tablet.boards.fleet.listen(() => card(1).requiresSafetyStop && isInDoubt());
+    await start(1);
+    expect([told(1)[0], hardware(1).limits.shots]).toEqual(['Игра запущена · 20 выстрелов', 20]);
+    expect(isInDoubt).not.toHaveBeenCalled();
+  });
+
   it('tells a failure in the card for six seconds', async () => {
     vi.spyOn(list.laneGames, 'start').mockRejectedValue(new StateError('Плата занята.'));
     await start(1);
@@ -253,7 +264,7 @@ it.each([
 
 it('a Stop calls a start off at whatever moment it comes, and says so', async () => {
   hardware(1).faults.answerDelayMs = 40;
-  for (let moment = 0; moment < 240; moment += 20) {
+  for (let moment = 0; moment < 160; moment += 20) {
     const starting = startDefaultGame(list, card(1));
     await passTime(moment);
     const { onTap } = button(1);

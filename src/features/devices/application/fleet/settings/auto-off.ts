@@ -4,11 +4,12 @@ import type { BoardLink } from '../board-link';
 import { type FleetContext, knownBoard } from '../context';
 import { isAtHand } from '../reasons';
 
-/** Keeps a board of this location from switching its Bluetooth off by itself. One at rest is told over its next link. */
+/** Keeps a board of this location from switching its Bluetooth off by itself. Each new link tells it by itself. */
 export async function keepBluetoothAvailable(fleet: FleetContext, deviceId: BleId): Promise<void> {
   const board = knownBoard(fleet, deviceId);
+  const isTold = board.isKeptAvailable;
   board.isKeptAvailable = true;
-  if (isAtHand(fleet, board)) return;
+  if (isTold || isAtHand(fleet, board)) return;
   if (!board.readyLink) throw new StateError('Плата не подключена');
   await switchAutoOffOff(board.readyLink);
 }

@@ -10,6 +10,7 @@ import {
   maxClockUncertaintyUs,
   normalizeKeloBootId,
   shotSourceFromWire,
+  showsZero,
 } from '@/features/devices/domain';
 import { BoardLinkError, type BufferedShot, type ShotBuffer, type ShotMemoryState } from '@/platform/board-connection';
 import { type BoardLink, isUnfit } from '../board-link';
@@ -263,7 +264,7 @@ async function readChipId(board: FleetBoard, link: BoardLink): Promise<void> {
   if (!board.chipId) throw new BoardLinkError('malformed', 'The board does not identify itself.');
 }
 
-/** A game may end soon after the console has found its board again, and its shots need their times. */
+/** Only hits need the times of shots so exactly: while a game begins every question would keep its gun waiting. */
 async function learnClock(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
   const { shots } = link.connection;
   // Over a slow link the answers tell less than is known, and keep back the last shots of a game.
@@ -277,14 +278,17 @@ async function learnClock(fleet: FleetContext, board: FleetBoard, link: BoardLin
 
 /** Reads the shots of an open session as long as the link stands, and finds a failed memory again. */
 export async function watchShotMemory(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
-  await learnClock(fleet, board, link);
-  link.isAcquainted = true;
+  let isClockKnown = false;
   let failures = 0;
   for (let reads = 0; link.open && link.connection.shots; reads += 1) {
     const { journal, snapshot, isFinishing } = board;
     if (isFinishing) {
       // Its last shots are being read already.
     } else if (journal.isOpen && !journal.loss) {
+      if (!isClockKnown && !showsZero(snapshot)) {
+        await learnClock(fleet, board, link);
+        isClockKnown = true;
+      }
       failures = (await readQuietly(fleet, board, link)) ? 0 : failures + 1;
       if (failures >= failuresUntilError) show(board, 'error');
       if (failures === 0) show(board, 'available');

@@ -256,6 +256,9 @@ describe('a start that fails', () => {
 
   it('is cancelled by the next start when it was cut off and nobody has looked for it since', async () => {
     const games = on.console_.gamesOnServer.length;
+    // It has to be blocked first, which takes its time.
+    on.console_.boards.board(1).writeLimits({ shots: 3, timeSeconds: 255 }, false);
+    await passTime(100);
     on.console_.boards.board(1).faults.answerDelayMs = 2000;
     void on.game.createAndStart(on.console_.draft());
     await until(() => on.game.phase === 'blocking');

@@ -1,5 +1,5 @@
 import { refusal } from '@/core/api';
-import { type EpochMark, sleep, type Work } from '@/core/async';
+import { type EpochMark, sleep, tryAll, type Work } from '@/core/async';
 import { messageOf, StateError } from '@/core/errors';
 import type { Instant } from '@/core/time/instant';
 import { type RangeGameDetail, type RangeGameDraft, StopwatchMonotonicClock } from '@/features/range/domain';
@@ -69,15 +69,23 @@ function requireBoards({ boards, played }: GameRuntime): void {
   throw refuseStart('boardLost', { board: lane?.deviceDisplayName });
 }
 
-/** Everything that arming needs, while the boards are still blocked. */
+/** Everything that arming needs, while the boards are still blocked. `store`: what a restart has to find of the start. */
 export async function prepareArming(
   game: GameRuntime,
-  launch: LaunchConfiguration,
-  launched: EpochMark,
+  { launch, launched, store }: { launch: LaunchConfiguration; launched: EpochMark; store?: Work<void> },
 ): Promise<void> {
   requireLeave(game, launched);
-  await game.captures.open(launch);
-  await prepareShotTelemetry(game, launch);
+  const keep = async () => {
+    await store?.();
+    await prepareShotTelemetry(game, launch);
+  };
+  await sideBySide(() => game.captures.open(launch), keep);
+}
+
+/** The radio does not wait for the disk, nor the disk for it. Nothing is still under way when one of them has failed. */
+async function sideBySide(...work: readonly Work<void>[]): Promise<void> {
+  const [failure] = await tryAll(work, 'parallel');
+  if (failure !== undefined) throw failure;
 }
 
 export function requireHardwareArming(game: GameRuntime): void {

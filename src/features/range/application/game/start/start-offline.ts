@@ -3,7 +3,6 @@ import type { RangeGameDetail, RangeGameDraft } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import type { RangeOfflineGameGateway } from '../offline-game-gateway';
 import { detailWithStatus } from '../play/detail-with-status';
-import { boardsOf } from '../state/game-boards';
 import { cancelStoredStart } from './cut-off-start';
 import { armLaunch, beginLaunch, countDown, prepareArming, reachBoards, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
@@ -62,18 +61,19 @@ async function launchGame(
   played.take(prepared, draft);
   played.enter('blocking');
   game.captures.decide(launch);
-  await boards.stop(boardsOf(launch));
+  await boards.rest(launch);
   await countDown(game, draft.rules.countdownMs ?? defaultCountdownMs, launched);
 
   const startedAt = game.now();
   const armed = await gateway.armGame({ game: prepared, at: startedAt });
-  await stored.remember(armed.game.id);
   played.take(armed, draft);
   game.clock.synchronize(armed.game, startedAt);
-  await stored.saveDraft(draft);
-  await stored.saveSnapshot(armed);
-
-  await prepareArming(game, launch, launched);
+  const store = async () => {
+    await stored.remember(armed.game.id);
+    await stored.saveDraft(draft);
+    await stored.saveSnapshot(armed);
+  };
+  await prepareArming(game, { launch, launched, store });
   const running = detailWithStatus(armed, 'running');
   const note = async () => {
     await gateway.markRunning(armed.game.id);

@@ -4,7 +4,6 @@ import { StateError, TimeoutError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
 import type { GameRuntime } from '../game-runtime';
 import { detailWithStatus } from '../play/detail-with-status';
-import { boardsOf } from '../state/game-boards';
 import { cancelAskedStart, cancelStoredStart } from './cut-off-start';
 import { armLaunch, beginLaunch, countDown, prepareArming, reachBoards, runLaunchedGame } from './launch';
 import { preflight } from './preflight';
@@ -69,11 +68,11 @@ async function launchGame(
 
   played.enter('blocking');
   game.captures.decide(launch);
-  if (!allowAuthoritativeDeviceBusyCheck) await boards.stop(boardsOf(launch));
+  if (!allowAuthoritativeDeviceBusyCheck) await boards.rest(launch);
   const clientEventId = game.ids.nextEventId();
   const { startedAt } = await ask(() => operations.startGame({ gameId, clientEventId }));
   progress.serverStarted = true;
-  if (allowAuthoritativeDeviceBusyCheck) await boards.stop(boardsOf(launch));
+  if (allowAuthoritativeDeviceBusyCheck) await boards.rest(launch);
 
   const detail = await ask(() => operations.loadGameDetail(gameId));
   if (GameStatus.isTerminal(detail.game.status)) throw new StateError('Запуск игры отменён.');
@@ -84,7 +83,7 @@ async function launchGame(
   await stored.saveSnapshot(detail);
 
   await countDown(game, detail.game.countdownMs ?? defaultCountdownMs, launched);
-  await prepareArming(game, launch, launched);
+  await prepareArming(game, { launch, launched });
   const running = detail.game.status === 'running' ? detail : detailWithStatus(detail, 'running');
   const note = async () => {
     await stored.saveSnapshot(running);

@@ -157,6 +157,12 @@ export class GameBoards {
     }
   }
 
+  /** Before a start. What a gun has read back over its link it is not asked again. */
+  async rest(launch: LaunchConfiguration): Promise<void> {
+    const others = boardsOf(launch).filter((bleId) => !this.isDone(bleId));
+    if (others.length > 0) await this.stop(others);
+  }
+
   /** The fleet goes on with boards that are in doubt. */
   async tryStop(bleIds: readonly BleId[]): Promise<void> {
     await Promise.all(

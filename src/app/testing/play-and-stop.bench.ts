@@ -13,19 +13,19 @@ import { WholeConsole } from './whole-console';
 const lanes = [1, 2, 3, 4, 5, 6, 7, 8];
 const live = { shots: 200, timeSeconds: 255 };
 
-/** Each press needs a range that plays; bringing it there does not count. */
-function every(prepare: () => Promise<unknown>): BenchOptions {
+/** Each press needs a range of its own; bringing it there does not count. */
+function every(prepare: () => Promise<unknown>, times: BenchOptions = { iterations: 10, warmupIterations: 1 }) {
   const setup = (task: object) => Object.assign(task, { opts: { beforeEach: prepare } });
-  return { time: 0, iterations: 10, warmupTime: 0, warmupIterations: 1, setup: setup as never };
+  return { time: 0, warmupTime: 0, setup: setup as never, ...times };
 }
 
-function areBlocked(boards: readonly VirtualBoard[]): Promise<unknown> {
+function become(state: 'live' | 'blocked', boards: readonly VirtualBoard[]): Promise<unknown> {
   return Promise.all(
     boards.map(
       (board) =>
         new Promise<void>((resolve) => {
           const leave = board.limitsChanged.listen(({ shots }) => {
-            if (shots > 0) return;
+            if (shots > 0 !== (state === 'live')) return;
             leave();
             resolve();
           });
@@ -43,7 +43,8 @@ const radio = await listeningRadio(
   ),
 );
 const bareBoard = bareRange.boards[0] as VirtualBoard;
-const connection = await new GattBoardConnector(radio, 9).connect(bareBoard.make.radioId, 10_000);
+const connect = () => new GattBoardConnector(radio, 9).connect(bareBoard.make.radioId, 10_000);
+let connection = await connect();
 
 const tablet = await WholeConsole.signedIn();
 tablet.weather = weathers.ordinary;
@@ -69,7 +70,7 @@ describe('from the press to the blocked gun, while eight lanes play', () => {
   bench(
     'the bare command over the radio',
     async () => {
-      const blocked = areBlocked([bareBoard]);
+      const blocked = become('blocked', [bareBoard]);
       void connection.writeLimits({ shots: 0, timeSeconds: 0 }, false);
       await blocked;
     },
@@ -79,7 +80,7 @@ describe('from the press to the blocked gun, while eight lanes play', () => {
   bench(
     'Stop',
     async () => {
-      const blocked = areBlocked(boards.slice(0, 1));
+      const blocked = become('blocked', boards.slice(0, 1));
       lastStop = laneGames.stop(await tablet.seen(1));
       await blocked;
     },
@@ -89,10 +90,48 @@ describe('from the press to the blocked gun, while eight lanes play', () => {
   bench(
     'Остановить все',
     async () => {
-      const blocked = areBlocked(boards);
+      const blocked = become('blocked', boards);
       lastStop = laneGames.emergencyStopAll('operator_stop_all');
       await blocked;
     },
     every(playEverywhere),
   );
+});
+
+describe('from the tap to the live gun, which had no link', () => {
+  bench(
+    'the bare exchanges over the radio',
+    async () => {
+      const armed = become('live', [bareBoard]);
+      connection = await connect();
+      await connection.readLimits();
+      await connection.shots?.openSession();
+      await connection.shots?.status();
+      void connection.writeLimits(live, false);
+      await armed;
+    },
+    every(async () => {
+      if (bareBoard.connected) await connection.writeLimits({ shots: 0, timeSeconds: 0 }, false);
+      await connection.close();
+    }),
+  );
+
+  let next = 0;
+  bench(
+    'Play',
+    async () => {
+      const armed = become('live', boards.slice(next, next + 1));
+      next += 1;
+      void tablet.playOn(next);
+      await armed;
+    },
+    every(restEverywhere, { iterations: lanes.length, warmupIterations: 0 }),
+  );
+
+  async function restEverywhere(): Promise<void> {
+    await lastStop;
+    if (laneGames.commandsHalted) laneGames.resumeCommands();
+    const others = boards.slice(next);
+    await until(() => others.every(({ connected }) => !connected), 'guns that rest');
+  }
 });
