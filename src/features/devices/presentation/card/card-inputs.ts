@@ -52,6 +52,8 @@ export interface CompactDeviceCardProps {
   readonly allHalted?: boolean;
   /** Why the board's owner on the server keeps it out of use here. */
   readonly bindingBlockedReason?: string;
+  /** He may be about to start a game. */
+  readonly onFingerOnPlay?: Action;
   readonly onStartDefaultGame?: Action;
   readonly onChooseGame?: Action;
   readonly onStop?: Action;

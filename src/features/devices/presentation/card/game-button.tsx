@@ -49,6 +49,7 @@ export const GameButton = memo(
           aria-description={detail}
           aria-disabled={!isUsable}
           aria-busy={busyAction !== undefined}
+          onPointerDownCapture={control.onFinger}
           {...handlers}
           {...whileFocused}
           sx={hitArea}

@@ -18,6 +18,7 @@ export interface GameControl {
   readonly busyAction: CompactGameAction | undefined;
   /** The elapsed share of the time for corrections, drawn as a ring. */
   readonly correction: number | undefined;
+  readonly onFinger?: (() => void) | undefined;
   readonly onTap: (() => void) | undefined;
   readonly onLongPress: (() => void) | undefined;
   /** Nothing is behind it for a finger that stays, and that one did not mean to end the game of two people. */
@@ -58,7 +59,7 @@ function busyActionOf({ gameBusy, gameRunning, pendingAction }: CompactDeviceCar
 
 type Button = Pick<
   GameControl,
-  'testId' | 'look' | 'isEnabled' | 'correction' | 'onTap' | 'onLongPress' | 'isTapOnly' | 'finish'
+  'testId' | 'look' | 'isEnabled' | 'correction' | 'onFinger' | 'onTap' | 'onLongPress' | 'isTapOnly' | 'finish'
 >;
 
 function buttonOf(card: CompactDeviceCardProps, busyAction: CompactGameAction | undefined): Button {
@@ -103,6 +104,7 @@ function startButton(card: CompactDeviceCardProps, busyAction: CompactGameAction
     look: isStopping ? 'stop' : isIdle && !isEnabled ? 'unavailable' : 'start',
     isEnabled,
     correction: undefined,
+    onFinger: isEnabled ? card.onFingerOnPlay : undefined,
     onTap: card.onStartDefaultGame,
     onLongPress: card.onChooseGame,
     finish: undefined,

@@ -16,6 +16,7 @@ type Flow = (list: DeviceList, board: KeloDeviceSnapshot) => Promise<void>;
 
 /** What each button of a card runs. */
 const flows = {
+  onFingerOnPlay: async ({ fleet }, { id }) => fleet.reachAhead(id),
   onStartDefaultGame: startDefaultGame,
   onChooseGame: chooseAndStartGame,
   onStop: stopGame,
@@ -45,10 +46,11 @@ export class ListActions {
   /** Those that may be taken now. */
   allowed(boardId: BleId, may: CardPermissions): Partial<BoardActions> {
     const { onOpenDetails, onFirmwareUpdates, onRetryPairing, ...game } = this.of(boardId);
-    const { onStartDefaultGame, onChooseGame, onStop, onEndWithoutBoard, onTakeOver, onEditLimits, onResume } = game;
+    const { onFingerOnPlay, onStartDefaultGame, onChooseGame, onStop, onEndWithoutBoard } = game;
+    const { onTakeOver, onEditLimits, onResume } = game;
     return {
       onOpenDetails,
-      ...(may.start && { onStartDefaultGame, onChooseGame }),
+      ...(may.start && { onFingerOnPlay, onStartDefaultGame, onChooseGame }),
       ...(may.stop && { onStop }),
       ...(may.endWithoutBoard && { onEndWithoutBoard }),
       ...(may.takeOver && { onTakeOver }),

@@ -21,6 +21,7 @@ export async function chooseAndStartGame(list: DeviceList, board: KeloDeviceSnap
   if (list.laneGames.hasActiveGameForDevice(board) || isGameBusy(list, board)) return;
   const { forSale, defaultProfile } = list.gameProfiles;
   if (!defaultProfile || forSale.length === 0) return tellMissingGames(list);
+  list.fleet.reachAhead(board.id);
   const profile = await openSheet<GameProfile>((close) => (
     <GamePickerSheet
       games={list.gameProfiles}
