@@ -12,6 +12,7 @@ import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/act
 import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
 import { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
+import type { LeavingNotice } from './location/left-targets';
 import type { RunScope } from './run-scope';
 import { BoardGuard } from './user/board-guard';
 import { PairingNotices, type ShowPairingNotice } from './user/pairing-notices';
@@ -22,6 +23,7 @@ import { UserRuntime } from './user/user-runtime';
 /** What reaches the operator whatever they are doing. */
 export interface WorkNotices {
   readonly showPairingNotice: ShowPairingNotice;
+  readonly leavingNotice: LeavingNotice;
   readonly update: UpdateQuestion;
 }
 
@@ -32,7 +34,11 @@ export class RangeWork {
   private readonly run: RunScope;
   private readonly leaveWindow: Unsubscribe;
 
-  constructor(platform: Platform, session: RangeSessionController, { showPairingNotice, update }: WorkNotices) {
+  constructor(
+    platform: Platform,
+    session: RangeSessionController,
+    { showPairingNotice, leavingNotice, update }: WorkNotices,
+  ) {
     const { openPreferences } = platform;
     this.run = {
       platform,
@@ -44,6 +50,7 @@ export class RangeWork {
       armedBoards: new ArmedBoards(openPreferences),
       maintenanceGate: new EquipmentMaintenanceGate(),
       pairingNotices: new PairingNotices(showPairingNotice),
+      leavingNotice,
       pairingQuestions: new SerialQueue(),
       shotSound: new RangeShotSoundController(platform),
       updateOffers: new UpdateOffers(platform, update),

@@ -7,6 +7,7 @@ import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import type { Platform } from '@/platform/ports';
+import type { LeavingNotice } from './location/left-targets';
 import type { PairingNotices } from './user/pairing-notices';
 import type { UpdateOffers } from './user/update-offers';
 
@@ -22,6 +23,7 @@ export interface RunScope {
   readonly armedBoards: ArmedBoards;
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly pairingNotices: PairingNotices;
+  readonly leavingNotice: LeavingNotice;
   /** Boards and target hub ask the person to pair them one after another. */
   readonly pairingQuestions: SerialQueue;
   readonly shotSound: RangeShotSoundController;

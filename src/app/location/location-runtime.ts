@@ -50,7 +50,7 @@ export class LocationRuntime {
   readonly autoBinder: RangeDeviceAutoBinder;
   readonly targets: LocationTargets;
   readonly hits: HitCounting;
-  /** The console was left in the middle of a game. */
+  /** The console was left in the middle of a game, or while targets moved. */
   readonly wasLeftInPlay: boolean;
   hasFreshOfflineAccess: boolean;
   private readonly equipmentUse: EquipmentUse;

@@ -27,6 +27,7 @@ import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
 import { DuelTargets } from './duel-targets';
+import { LeftTargets } from './left-targets';
 import { OfferedHub } from './offered-hub';
 import { TargetReports } from './target-reports';
 
@@ -53,9 +54,11 @@ export class LocationTargets {
   /** Whether a game's result is final. */
   readonly hits: HitCounting;
   readonly toHit: DuelTargets;
+  readonly leaving: LeftTargets;
   /** Firmware may come from a file. */
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
+  private readonly placements: SharedPreferencesTargetPlacementStore;
   private readonly settledHits: LocationHits;
   readonly offeredHub: OfferedHub;
   private readonly reports: TargetReports;
@@ -70,12 +73,14 @@ export class LocationTargets {
     this.needs = needs;
     this.reports = new TargetReports({ ...needs, layout: () => this.management.layout });
     this.files = platform.files;
+    this.placements = new SharedPreferencesTargetPlacementStore(platform.openPreferences, locationId);
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
     this.hub = this.createHub();
+    this.leaving = new LeftTargets({ hub: this.hub, store: this.placements, notice: run.leavingNotice });
     this.offeredHub = new OfferedHub({
       link: this.hub.link,
       home: this.hub.home,
-      isAtWork: () => this.mayMove || this.games?.hasActiveGames === true,
+      isAtWork: () => this.leaving.mayMove || this.games?.hasActiveGames === true,
       doOthersPlay: () => needs.fleet.isVisitor,
     });
     this.places = new UntoldPlaces({
@@ -150,7 +155,7 @@ export class LocationTargets {
       maintenanceGate,
       firmwareCatalog: new TargetFirmwareCatalogClient(new UpdateServer(platform.http, __UPDATE_ORIGIN__)),
       targetBootWord: __TARGET_BOOT_WORD__,
-      placements: new SharedPreferencesTargetPlacementStore(platform.openPreferences, this.needs.locationId),
+      placements: this.placements,
       placeRefusal: (placement) => placeRefusal(this.management.layout, placement),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
@@ -184,13 +189,6 @@ export class LocationTargets {
     };
   }
 
-  /** Its Stop is here. */
-  private get mayMove(): boolean {
-    const { demonstration, targets } = this.hub;
-    const moves = [...targets.nodes.values()].some(({ status }) => status && status.operation !== 'none');
-    return moves || demonstration.isRunning;
-  }
-
   private hubSerials(): ReadonlySet<string> {
     const cabinets = this.management.layout?.cabinets ?? [];
     return new Set(cabinets.map((cabinet) => hubSerial(cabinet.controllerReference)).filter((serial) => serial !== ''));
@@ -209,7 +207,10 @@ export class LocationTargets {
       followDuel();
     };
     this.hub.listen(followDuel);
-    this.hub.listen(() => this.offeredHub.follow());
+    this.hub.listen(() => {
+      this.leaving.follow();
+      this.offeredHub.follow();
+    });
     for (const source of [this.management, games]) source.listen(changed);
   }
 

@@ -10,6 +10,7 @@ import { restoreOfflineActivePointers } from '@/features/offline/application/off
 import { RangeOfflineScope } from '@/features/offline/domain';
 import { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeGameDetail } from '@/features/range/domain';
+import { SharedPreferencesTargetPlacementStore } from '@/features/targets/hardware/data/target-placement-store';
 import type { RunScope } from '../run-scope';
 import type { Place } from './current-location';
 import { closedTexts, LocationClosed } from './location-closed';
@@ -35,7 +36,7 @@ export interface OpenedLocation {
   readonly hasFreshOfflineAccess: boolean;
   /** The lanes of games that still run on this tablet, by server device. */
   readonly playedBefore: readonly string[];
-  /** Also in the middle of a duel, which the server knows. */
+  /** Also in the middle of a duel, which the server knows, or while targets moved. */
   readonly wasLeftInPlay: boolean;
 }
 
@@ -60,7 +61,9 @@ export async function openLocation(opening: Opening): Promise<OpenedLocation> {
     if (mayWait && !gameProfiles.areFromServer) await unlessAborted(gameProfiles.refreshFromServer(), signal);
     signal.throwIfAborted();
     const playedBefore = games.flatMap(({ lanes }) => lanes.map(({ deviceId }) => deviceId));
-    const wasLeftInPlay = games.length > 0 || (await run.activeGameStore.load(place.key)) !== undefined;
+    const targets = new SharedPreferencesTargetPlacementStore(platform.openPreferences, place.locationId);
+    const hasDuel = async () => (await run.activeGameStore.load(place.key)) !== undefined;
+    const wasLeftInPlay = games.length > 0 || (await hasDuel()) || (await targets.readMotion());
     return { operations, gameProfiles, hasFreshOfflineAccess: access.isFresh, playedBefore, wasLeftInPlay };
   } catch (error) {
     operations.dispose();

@@ -8,7 +8,6 @@ import { openRangeLocationDevices } from '@/features/shell/presentation/location
 import type { ShellTabs } from '@/features/shell/presentation/range-app-shell';
 import { RangeSettingsScreen } from '@/features/shell/presentation/settings/range-settings-screen';
 import { StatisticsScreen } from '@/features/statistics/presentation/statistics-screen';
-import { HubLeavingNote } from '@/features/targets/presentation/hub/leaving-note';
 import type { LocationRuntime } from '../location/location-runtime';
 import type { UserRuntime } from '../user/user-runtime';
 import { EquipmentTab } from './equipment-tab';
@@ -51,12 +50,7 @@ function AccountTab({ session, user, location }: AtLocation) {
       onLogout={() => user.logout()}
       logoutInProgress={user.isLoggingOut}
       logoutAllowed={mayLogOut}
-      logoutNote={
-        <>
-          <SignOutNote waiting={user.waitingGames} />
-          <HubLeavingNote hub={location.targets.hub} />
-        </>
-      }
+      logoutNote={<SignOutNote waiting={user.waitingGames} />}
       notices={<LeftGamesCards waiting={user.waitingGames} />}
       openDevices={(operations) => void arrangeBoards(user, operations)}
     />

@@ -43,6 +43,9 @@ export class WholeConsole {
   readonly platform;
   readonly pairingNotices: string[] = [];
   readonly offeredUpdates: string[] = [];
+  /** What was read by whoever left the targets, and whether he leaves them when he is asked. */
+  readonly leavingNotices: string[] = [];
+  leavesTargets = true;
   application!: ApplicationRuntime;
   /** "Управление" is open. */
   showsEquipment = true;
@@ -260,6 +263,13 @@ export class WholeConsole {
           new RangeWork(machine, session, {
             showPairingNotice: async ({ displayName }) => {
               this.pairingNotices.push(displayName);
+            },
+            leavingNotice: {
+              ask: async (text) => {
+                this.leavingNotices.push(text);
+                return this.leavesTargets;
+              },
+              tell: (text) => void this.leavingNotices.push(text),
             },
             update: {
               ask: async ({ release }) => {

@@ -11,6 +11,7 @@ import { laneOfBoard } from '@/features/range/application/game/lanes/lanes-out-o
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
 import { hubOccupations } from '@/features/targets/hardware/domain';
+import type { LeftTargets } from '../location/left-targets';
 
 /** What may hold a gun armed. Without a location there are only boards. */
 export interface ArmedEquipment {
@@ -23,7 +24,10 @@ export interface ArmedEquipment {
           'hasActiveGames' | 'areGamesLookedFor' | 'duel' | 'emergencyStopAll' | 'lanesOutOfReach'
         >;
         readonly operations: Pick<RangeOperationsController, 'devices'>;
-        readonly targets: { readonly hub: Pick<TargetHub, 'traffic'> };
+        readonly targets: {
+          readonly hub: Pick<TargetHub, 'traffic'>;
+          readonly leaving: Pick<LeftTargets, 'requireLeave'>;
+        };
       }
     | undefined;
 }
@@ -96,12 +100,16 @@ export function gamesNotDelivered(): RangeApiException {
   return conflict('games_not_delivered', message);
 }
 
-/** Before another location is chosen: refused while anybody plays here, or the hub is at work. */
+/** Before another location is chosen: refused while anybody plays here, or the hub would be interrupted. */
 export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
   if (!location) return;
-  const { occupant } = location.targets.hub.traffic;
-  if (occupant) throw conflict('target_hub_busy', `${hubOccupations[occupant].meanwhile} Затем смените точку.`);
+  const { hub, leaving } = location.targets;
+  const { occupant } = hub.traffic;
+  if (occupant && occupant !== 'demo') {
+    throw conflict('target_hub_busy', `${hubOccupations[occupant].meanwhile} Затем смените точку.`);
+  }
   await requireNobodyPlays(location);
+  await leaving.requireLeave();
   try {
     await location.autoBinder.pauseAndDrain();
     const armed = fleet.devices.filter(mayBeArmed);

@@ -225,6 +225,7 @@ export class UserRuntime extends ChangeNotifier {
     if (needsSafetyStop(equipment)) {
       await stopSafely(equipment, reason).catch((error) => logFailure('fully stop the games of a location', error));
     }
+    location?.targets.leaving.left();
     await this.fleet.abandonArmedBoards();
     await location?.dispose();
   }
@@ -248,6 +249,7 @@ export class UserRuntime extends ChangeNotifier {
     this.notify();
     const location = this.location.runtime;
     try {
+      await location?.targets.leaving.requireLeave();
       await stopForLogout(this.equipment);
       // What does not reach the server now waits on this tablet until the same person signs in here again.
       if (await this.server.isServerThere()) {
@@ -266,6 +268,7 @@ export class UserRuntime extends ChangeNotifier {
   /** Whatever this tablet still keeps for the person is erased with the account: the server must have it before. */
   async deleteAccount(password: string): Promise<void> {
     requireNoGames(this.equipment);
+    await this.location.runtime?.targets.leaving.requireLeave();
     if (!(await this.server.handOver())) throw gamesNotDelivered();
     await this.run.session.deleteAccount(password);
   }

@@ -29,12 +29,14 @@ const keyOf = (uid: string) => `kelo.target.placement.${uid}`;
 export class SharedPreferencesTargetPlacementStore {
   private readonly open: OpenPreferences;
   private readonly demonstrationKey: string;
+  private readonly motionKey: string;
   private readonly hearingKey: string;
   private readonly ownerKey: string;
 
   constructor(open: OpenPreferences, locationId = '') {
     this.open = open;
     this.demonstrationKey = `kelo.target.demo.begun.${locationId}`;
+    this.motionKey = `kelo.target.moving.${locationId}`;
     this.hearingKey = `kelo.target.hub.heard.${locationId}`;
     this.ownerKey = `kelo.target.hub.owner.${locationId}`;
   }
@@ -180,6 +182,19 @@ export class SharedPreferencesTargetPlacementStore {
     await this.attempt('remember that a demonstration runs', async (preferences) => {
       if (demonstration === undefined) await preferences.remove(this.demonstrationKey);
       else await preferences.set(this.demonstrationKey, demonstration);
+    });
+  }
+
+  /** Whether the location's targets moved when they were last heard of. */
+  async readMotion(): Promise<boolean> {
+    const read = (preferences: Preferences) => preferences.get(this.motionKey);
+    return (await this.attempt('read whether targets were left moving', read)) === true;
+  }
+
+  async writeMotion(areMoving: boolean): Promise<void> {
+    await this.attempt('remember whether targets move', async (preferences) => {
+      if (areMoving) await preferences.set(this.motionKey, true);
+      else await preferences.remove(this.motionKey);
     });
   }
 

@@ -5,7 +5,7 @@ interface Occupation {
   readonly isAlone: boolean;
   /** Read by whoever wants to begin something else. */
   readonly meanwhile: string;
-  /** Read by whoever wants to sign out. */
+  /** Read by whoever leaves the targets. */
   readonly leaving?: string;
 }
 

@@ -56,6 +56,11 @@ export class HubTargets {
     return this.hub.nodes.ordered;
   }
 
+  /** Some of them move, as far as was last heard. */
+  get mayMove(): boolean {
+    return this.hub.nodes.mayMove;
+  }
+
   /** Of the target that is being worked with. */
   get busyAddress(): number | undefined {
     return this.hub.traffic.busyTargetAddress;

@@ -44,9 +44,10 @@ export class TargetNodes {
     return this.nodes;
   }
 
-  /** As far as was last heard. */
+  /** As far as was last heard. One that the hub itself misses has no power. */
   get mayMove(): boolean {
-    return [...this.nodes.values()].some(({ status }) => status && status.operation !== 'none');
+    const isThere = ({ online }: TargetNode) => online || !this.isWhole;
+    return [...this.nodes.values()].some((node) => node.status && node.status.operation !== 'none' && isThere(node));
   }
 
   /** In the order of their places, those without one last. */
