@@ -3,7 +3,7 @@ import type { TargetsToHit } from '@/features/range/application/targets-to-hit';
 import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
 
 interface Sources {
-  readonly hub: Pick<TargetHub, 'version' | 'listen' | 'link' | 'targets' | 'lastError'>;
+  readonly hub: Pick<TargetHub, 'version' | 'listen' | 'link' | 'targets' | 'demonstration' | 'lastError'>;
   readonly mayHaveTargets: () => boolean;
   /** While the duel was played, nothing stood that could have been hit. */
   readonly nothingToHit: (gameId: string) => void;
@@ -34,6 +34,10 @@ export class DuelTargets implements TargetsToHit {
     const targets = [...hub.targets.nodes.values()].filter(({ online }) => online);
     if (hub.link.phase !== 'ready' || targets.some(({ status }) => !status)) return undefined;
     return { standing: targets.filter(({ status }) => status?.raised).length, all: targets.length };
+  }
+
+  get areInDemo(): boolean {
+    return this.sources.hub.demonstration.isRunning;
   }
 
   get isHubAway(): boolean {

@@ -4,7 +4,7 @@ import { unawaited } from '@/core/log';
 import { ChangeNotifier, Pace, type Watchable } from '@/core/state';
 import type { TargetLayout } from '@/features/range/domain';
 import type { UntoldPlaceStore } from '../data/untold-place-store';
-import { placesOf, StructureIndex } from '../domain/structure-binding';
+import { placeRefusal, placesOf, StructureIndex } from '../domain/structure-binding';
 import { RecordedTargets } from '../hardware/application/hits/recorded-targets';
 import type { TargetHub } from '../hardware/application/target-hub';
 import type { PlacedBoard, TargetNode } from '../hardware/domain';
@@ -72,11 +72,19 @@ export class UntoldPlaces extends ChangeNotifier {
   }
 
   /** The server knows that the board hangs there: without that no hit counts. */
-  countsHits({ identity, placement }: TargetNode): boolean {
+  private countsHits({ identity, placement }: TargetNode): boolean {
     const { hub, structure } = this.init;
     const { cabinet, shelf, position } = placement ?? {};
     const place = { hubSerial: hub.link.fleetInfo?.serialNumber, targetUid: identity.uidHex, cabinet, shelf, position };
     return structure.layout !== undefined && RecordedTargets.in(structure.layout).find(place) !== undefined;
+  }
+
+  /** Why no hit of it counts, for the operator. */
+  hitsRefusal(node: TargetNode): string | undefined {
+    if (this.countsHits(node)) return undefined;
+    if (!node.placement) return 'Попадания не считаются: назначьте мишени место в её настройках';
+    const refusal = placeRefusal(this.init.structure.layout, node.placement);
+    return refusal ? `Попадания не считаются. ${refusal}` : 'Попадания пока не считаются: сервер не знает места мишени';
   }
 
   /** The board is about to hang, or to answer, elsewhere. Whoever was said to hang there does no more. */

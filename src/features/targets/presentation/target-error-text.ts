@@ -2,10 +2,12 @@ import { ArgumentError, TimeoutError } from '@/core/errors';
 import { verdictOf } from '@/core/sync/refusals';
 import { operatorText } from '@/core/ui';
 import { TargetFleetException, type TargetGatewayStatus } from '@/platform/hub-wire';
+import type { TargetHub } from '../hardware/application/target-hub';
 import {
   hubOccupations,
   TargetCommandException,
   TargetHubBusyException,
+  TargetHubException,
   TargetHubSessionEndedException,
 } from '../hardware/domain';
 
@@ -35,6 +37,9 @@ export function targetErrorText(error: unknown): string {
   if (error instanceof TargetHubBusyException) return error.by ? hubOccupations[error.by].meanwhile : lineIsBusy;
   if (error instanceof TargetFleetException) return error.status === 'busy' ? lineIsBusy : notConfirmed;
   if (error instanceof TimeoutError) return 'Target Hub не отвечает.';
+  if (error instanceof TargetHubException && error.cause !== undefined) {
+    return `${error.message} (${targetErrorText(error.cause).replace(/\.$/, '')})`;
+  }
   if (!(error instanceof TargetCommandException)) {
     const isLost = error instanceof TargetHubSessionEndedException;
     return operatorText(error, isLost ? 'Связь с Target Hub прервалась.' : 'Target Hub не выполнил команду.', {
@@ -51,12 +56,21 @@ export function targetErrorText(error: unknown): string {
 const outOfReach = 'Target Hub не отвечает: он выключен, далеко или связан с другим планшетом.';
 const searchGoesOn = 'Поиск продолжается. Другой планшет отдаст его, когда там доиграют и закроют «Управление».';
 
-/** Why there is no link to the hub, and who goes on: the console by itself, or the operator. */
-export function linkErrorText(error: unknown, isForOperator: boolean): string {
+function linkReason(error: unknown): string {
   const isSilent = error instanceof TimeoutError || error instanceof TargetHubSessionEndedException;
-  const reason = isSilent ? outOfReach : operatorText(error, outOfReach, { any: true });
+  return isSilent ? outOfReach : operatorText(error, outOfReach, { any: true });
+}
+
+/** It was looked for in vain. That is no fault: another console of the hall may have it all evening. */
+export function isHubAway({ link, lastError }: Pick<TargetHub, 'link' | 'lastError'>): boolean {
+  return !link.session && lastError !== undefined && linkReason(lastError) === outOfReach;
+}
+
+/** Why there is no link to the hub, and who goes on: the console by itself, or the operator. */
+export function linkErrorText({ link, lastError }: Pick<TargetHub, 'link' | 'lastError'>): string {
+  const reason = linkReason(lastError);
   if (reason !== outOfReach) return reason;
-  return `${reason} ${isForOperator ? 'Если его заменили, нажмите «Повторить» и выберите новый.' : searchGoesOn}`;
+  return `${reason} ${link.isForOperator ? 'Если его заменили, нажмите «Повторить» и выберите новый.' : searchGoesOn}`;
 }
 
 /** What keeps the server from learning where a target hangs, and what helps. */

@@ -14,11 +14,18 @@ interface Note {
 
 const promise = 'Оба привода стреляют по одной мишени. Выбирать мишень сейчас не нужно.';
 
-function targetNote({ count, isHubAway }: TargetsToHit): Note {
+function targetNote({ count, areInDemo, isHubAway }: TargetsToHit): Note {
   if (isHubAway) {
     return {
       title: 'TARGET HUB НЕ НА СВЯЗИ',
       text: 'Выключен, далеко или на другом планшете. Выстрелы посчитаем, а попадания могут не засчитаться.',
+      isWarning: true,
+    };
+  }
+  if (areInDemo) {
+    return {
+      title: 'ИДЁТ ДЕМО МИШЕНЕЙ',
+      text: 'Оно само поднимает и опускает их. Остановите его в разделе «Мишени», чтобы играть по ним.',
       isWarning: true,
     };
   }

@@ -179,7 +179,7 @@ class Evening {
     const { link, places } = this.console.controller;
     for (let presses = 0; presses < 2 && places.unfinishedShelf; presses += 1) {
       const end = await this.press((hub) => hub.places.finishShelf());
-      if (link.phase === 'ready') expect(end).toBeUndefined();
+      if (link.phase === 'ready') expect(end).toEqual([]);
       await this.requireTruth();
     }
     expect(places.unfinishedShelf).toBeUndefined();

@@ -44,6 +44,19 @@ describe('the connection', () => {
     }
   });
 
+  it('leaves what was read last of a target standing', async () => {
+    console = await ConsoleHub.open();
+    const { targets } = console.controller;
+    const cycles = () => targets.nodes.get(1)?.status?.completedCycles;
+    await outcome(targets.commands.runTargetCycles(1, 100));
+    await console.until(() => console.range.target(1).status.completedCycles > 2);
+    await outcome(targets.settings.readTargetSensors(1));
+    expect(cycles()).toBeGreaterThan(2);
+    console.range.hub.radio.dropLink();
+    await console.until(() => console.controller.link.phase !== 'ready');
+    expect(cycles()).toBeGreaterThan(2);
+  });
+
   it('is renewed when the hub no longer answers, not when a target does not', async () => {
     console = await ConsoleHub.open();
     const { controller, range } = console;

@@ -115,8 +115,8 @@ class FakePlaces implements ShownPlaces {
   readonly provisioning;
   readonly setPlacement = vi.fn<ShownPlaces['setPlacement']>(done);
   readonly prepareTargetsForAutoNumbering = vi.fn<ShownPlaces['prepareTargetsForAutoNumbering']>(done);
-  readonly applyAutoNumberingShelf = vi.fn<ShownPlaces['applyAutoNumberingShelf']>(done);
-  readonly finishShelf = vi.fn<ShownPlaces['finishShelf']>(done);
+  readonly applyAutoNumberingShelf = vi.fn<ShownPlaces['applyAutoNumberingShelf']>(async () => []);
+  readonly finishShelf = vi.fn<ShownPlaces['finishShelf']>(async () => []);
 
   constructor(targets: FakeTargets) {
     this.addresses = {

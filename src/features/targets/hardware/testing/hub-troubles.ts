@@ -26,7 +26,7 @@ export const hubTroubles: Readonly<Record<string, Trouble>> = {
   'a target is switched off and on': (range, random) => {
     const target = anyTarget(range, random);
     target.switchPower(false);
-    setTimeout(() => target.switchPower(true), random.between(0, 5000));
+    setTimeout(() => target.switchPower(true), random.between(0, oneOf(random, [5000, 40_000])));
   },
   'a target is hit': (range, random) => anyTarget(range, random).drive.hit(),
 };

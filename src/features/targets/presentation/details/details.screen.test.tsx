@@ -96,6 +96,12 @@ it('nothing is sent to another board that answers at the address', async () => {
     await expect.element(at(`target-1-${control}`)).toBeDisabled();
 });
 
+it('a target that the hub has lost is no other device', async () => {
+  const hub = await open(detailsHub());
+  hub.showTargets([]);
+  await expect.element(page.getByText('Мишень не отвечает. Проверьте её питание и кабель.')).toBeVisible();
+});
+
 it('the same board goes on under the address to which a change that was broken off has brought it', async () => {
   const hub = await open(detailsHub());
   const { uidHex } = hub.targets.node(1).identity;

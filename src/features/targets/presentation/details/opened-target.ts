@@ -46,6 +46,7 @@ export interface OperationOptions {
 
 const uidLength = 24;
 const readWithinMs = 8000;
+export const targetIsSilent = 'Мишень не отвечает. Проверьте её питание и кабель.';
 const restarted = 'Связь была перезапущена. Команда не повторена; проверьте состояние мишени.';
 
 /**
@@ -127,7 +128,8 @@ export class OpenedTarget extends ChangeNotifier {
       return fleetInfo ? 'changed' : untilReady;
     }
     const identity = this.node?.identity;
-    if (!identity?.uidHex) return untilReady;
+    // One that does not answer is still the same.
+    if (!identity?.uidHex) return 'recovering';
     return identity.address === this.address && identity.uidHex === this.uid ? 'verified' : 'changed';
   }
 
@@ -141,6 +143,11 @@ export class OpenedTarget extends ChangeNotifier {
 
   get isRecovering(): boolean {
     return this.identityState !== 'changed' && !this.isOnline;
+  }
+
+  /** Nothing but the target itself is missing. */
+  get isSilent(): boolean {
+    return this.isRecovering && this.hub.link.phase === 'ready';
   }
 
   /** The hub moves its targets itself, and lets nothing but a stop through. */
@@ -258,6 +265,7 @@ export class OpenedTarget extends ChangeNotifier {
 
   private requireSame(session: ShownHubSession | undefined): void {
     if (this.hub.link.session !== session) throw new TargetHubException(restarted);
+    if (this.isSilent) throw new TargetHubException(targetIsSilent);
     if (!this.isVerified) throw new TargetHubException('Подключение изменилось. Откройте мишень заново.');
   }
 

@@ -20,7 +20,7 @@ import {
   TargetSettingsTabs,
 } from './details-tabs';
 import { DeviceSection } from './device-section';
-import type { OpenedTarget, TargetAccess } from './opened-target';
+import { type OpenedTarget, type TargetAccess, targetIsSilent } from './opened-target';
 import { PlacementSection } from './placement/placement-section';
 import type { PlaceReports } from './placement/target-relocation';
 import { TargetSensorsPanel } from './sensors/sensors-panel';
@@ -112,7 +112,7 @@ function MissingTarget({ target }: { target: OpenedTarget }) {
       ) : target.identityState === 'changed' && !target.isBusy ? (
         <Typography>Подключено другое устройство. Выберите мишень заново.</Typography>
       ) : (
-        <Waiting>Восстановление связи с мишенью…</Waiting>
+        <Waiting>{target.isSilent ? targetIsSilent : 'Восстановление связи с мишенью…'}</Waiting>
       )}
     </Sheet>
   );
@@ -148,7 +148,11 @@ function Notices({ target }: { target: OpenedTarget }) {
       {refusal && <Alert severity="info">{refusal}</Alert>}
       {isOfTrial && <Alert severity="warning">{trialSettingsText}</Alert>}
       {isRecovering && (
-        <Waiting>Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.</Waiting>
+        <Waiting>
+          {target.isSilent
+            ? targetIsSilent
+            : 'Восстановление связи… Настройки включатся после проверки Target Hub, адреса и UID мишени.'}
+        </Waiting>
       )}
       {error && (
         <Alert

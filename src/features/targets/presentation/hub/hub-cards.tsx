@@ -35,17 +35,17 @@ export function HubCard({ hub, onOpenFirmware, onUpdate }: FirmwareActions & { r
 interface HubTargetCardProps extends FirmwareActions {
   readonly hub: TargetHub;
   readonly node: TargetNode;
-  /** The server does not know where it hangs. */
-  readonly countsNoHits: boolean;
+  /** Why none of its hits counts. */
+  readonly hitsRefusal: string | undefined;
   readonly onManage: () => void;
 }
 
-export function HubTargetCard({ hub, node, countsNoHits, ...actions }: HubTargetCardProps) {
+export function HubTargetCard({ hub, node, hitsRefusal, ...actions }: HubTargetCardProps) {
   const { identity, online, status } = node;
   const { address } = identity;
   const warnings = [
     ...(hub.targets.hall.isMissing(identity.uidHex) ? ['Датчик Холла не откалиброван'] : []),
-    ...(countsNoHits ? ['Попадания пока не считаются: сервер не знает места мишени'] : []),
+    ...(hitsRefusal ? [hitsRefusal] : []),
   ];
   return (
     <TargetDeviceCard

@@ -17,7 +17,13 @@ import { confirmDialog, EmptyCard, PullToRefresh, showSnack, useAlive } from '@/
 import type { FilePicker } from '@/platform/ports';
 import type { UntoldPlaces } from '../../application/untold-places';
 import type { TargetHub } from '../../hardware/application/target-hub';
-import { hubOccupations, TargetCommandException, type TargetNode, type TargetPlacement } from '../../hardware/domain';
+import {
+  hubOccupations,
+  type PlacedBoard,
+  TargetCommandException,
+  type TargetNode,
+  type TargetPlacement,
+} from '../../hardware/domain';
 import type { TargetAccess } from '../details/opened-target';
 import type { PlaceReports } from '../details/placement/target-relocation';
 import { showTargetDetailsSheet } from '../details/target-details-sheet';
@@ -26,7 +32,7 @@ import { HubUpdates } from '../firmware/batch/hub-updates';
 import { useFirmwareBatch } from '../firmware/batch/use-firmware-batch';
 import { showTargetFirmwareSheet } from '../firmware/install-firmware';
 import { showTargetAutoNumberingSheet } from '../numbering/numbering-sheet';
-import { linkErrorText, targetErrorText } from '../target-error-text';
+import { isHubAway, linkErrorText, targetErrorText } from '../target-error-text';
 import { HubDiagnosticsSection } from './diagnostics';
 import { HubCard, HubTargetCard } from './hub-cards';
 import { firmwareProgress, isHubIdle, trialSettingsText } from './hub-state';
@@ -38,7 +44,7 @@ export interface TargetHubHardwareScreenProps {
   readonly files: FilePicker;
   /** Somebody plays at the location: new firmware is not offered meanwhile. */
   readonly hasGamesNow: () => boolean;
-  readonly places: PlaceReports & Pick<UntoldPlaces, 'tell' | 'countsHits'>;
+  readonly places: PlaceReports & Pick<UntoldPlaces, 'tell' | 'hitsRefusal'>;
   /** Where the next new board can hang. */
   readonly freePlace: () => TargetPlacement | undefined;
   /** Nobody has said yet how many places there are: no target can be hung up before. */
@@ -88,8 +94,9 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
   };
   const number = async () => {
     if (!(await hasStructure())) return;
-    if (!(await showTargetAutoNumberingSheet(hub))) return;
-    showSnack('Нумерация выбранной полки записана и проверена', { tone: 'success' });
+    const silent = await showTargetAutoNumberingSheet(hub);
+    if (!silent) return;
+    showNumbered(silent, 'Нумерация выбранной полки записана и проверена');
     await places.tell();
   };
   const openFirmware = (address?: number, onlyUpdates = false) =>
@@ -144,7 +151,9 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
         <UnfinishedShelf
           hub={hub}
           isEnabled={mayBegin && access.canConfigureNow()}
-          onFinish={() => void run(() => hub.places.finishShelf(), 'Нумерация полки завершена')}
+          onFinish={() =>
+            void run(async () => showNumbered(await hub.places.finishShelf(), 'Нумерация полки завершена'))
+          }
         />
         {hub.targets.withTrialSettings.map(({ uid, place }) => (
           <Alert key={uid} severity="warning" variant="outlined">
@@ -169,7 +178,7 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
                 key={node.identity.address}
                 hub={hub}
                 node={node}
-                countsNoHits={node.online && node.identity.uidHex !== '' && !places.countsHits(node)}
+                hitsRefusal={node.online && node.identity.uidHex !== '' ? places.hitsRefusal(node) : undefined}
                 onManage={() => manage(node)}
                 onOpenFirmware={() => void openFirmware(node.identity.address)}
                 onUpdate={mayUpdate ? () => onUpdateTarget(node.identity.address) : undefined}
@@ -181,6 +190,13 @@ export function TargetHubHardwareScreen({ controller, access, files, ...props }:
       </Stack>
     </PullToRefresh>
   );
+}
+
+/** `silent`: what is still without its place. */
+function showNumbered(silent: readonly PlacedBoard[], done: string): void {
+  if (silent.length === 0) return void showSnack(done, { tone: 'success' });
+  const names = silent.map(({ address }) => `№${address}`).join(', ');
+  showSnack(`Полка записана, но не отвечает RS-485 ${names}. Когда ответит, нажмите «Завершить».`, { tone: 'error' });
 }
 
 const structureQuestion = {
@@ -235,7 +251,7 @@ interface UnfinishedShelfProps {
   readonly onFinish: () => void;
 }
 
-/** Its numbering broke off when the link was lost or the console was left. */
+/** Its numbering broke off, or went past a target that did not answer then. */
 function UnfinishedShelf({ hub, isEnabled, onFinish }: UnfinishedShelfProps) {
   const place = hub.places.unfinishedShelf;
   if (!place) return null;
@@ -250,10 +266,12 @@ function UnfinishedShelf({ hub, isEnabled, onFinish }: UnfinishedShelfProps) {
         </Button>
       }
     >
-      {`Нумерация полки ${place.shelf}, шкафа ${place.cabinet} прервана: часть мишеней осталась без места.`}
+      {`Нумерация полки ${place.shelf}, шкафа ${place.cabinet} не завершена: не все мишени получили свои места.`}
     </Alert>
   );
 }
+
+const ordinary = { borderColor: 'divider', '&, & .MuiAlert-icon': { color: 'text.secondary' } };
 
 function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
   const { lastError } = hub;
@@ -261,10 +279,12 @@ function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
   // A hub restarts into its new firmware: its card shows how far that is.
   const isExpected = !session && firmwareProgress(hub, undefined) !== undefined;
   if (!lastError || lastError instanceof TargetCommandException || isExpected) return null;
+  const isAway = isHubAway(hub);
   return (
     <Alert
-      severity="error"
+      severity={isAway ? 'info' : 'error'}
       variant="outlined"
+      sx={isAway ? ordinary : undefined}
       action={
         !session &&
         isForOperator && (
@@ -274,8 +294,8 @@ function LinkError({ hub, onRetry }: { hub: TargetHub; onRetry: () => void }) {
         )
       }
     >
-      {!session && <AlertTitle>Ошибка связи</AlertTitle>}
-      {session ? targetErrorText(lastError) : linkErrorText(lastError, isForOperator)}
+      {!session && !isAway && <AlertTitle>Ошибка связи</AlertTitle>}
+      {session ? targetErrorText(lastError) : linkErrorText(hub)}
     </Alert>
   );
 }

@@ -5,6 +5,7 @@ import {
   type TargetHubConnectionPhase,
   type TargetNode,
 } from '../../hardware/domain';
+import { isHubAway } from '../target-error-text';
 
 const phases: Readonly<Record<TargetHubConnectionPhase, string>> = {
   idle: 'Ожидание',
@@ -23,6 +24,7 @@ export function isDiscovering({ link, targets }: TargetHub): boolean {
 }
 
 export function phaseText(hub: TargetHub): string {
+  if (hub.link.phase === 'failed' && isHubAway(hub)) return phases.scanning;
   return phases[hub.link.phase === 'discovering' && !isDiscovering(hub) ? 'ready' : hub.link.phase];
 }
 

@@ -15,18 +15,17 @@ import { useNotifier } from '@/core/state';
 import { fonts, surfaces } from '@/core/theme/app-theme';
 import { openSheet, ProgressButton, Sheet, useOverlay } from '@/core/ui';
 import type { TargetHub } from '../../hardware/application/target-hub';
-import type { TargetAutoNumberingPlan } from '../../hardware/domain';
+import type { PlacedBoard, TargetAutoNumberingPlan } from '../../hardware/domain';
 import { DialogStop } from '../details/settings/dialog-stop';
 import { ShelfNumbering } from './shelf-numbering';
 
-/** True when the targets of the shelf have their new places. */
-export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<boolean> {
+/** Gives what `ShelfNumbering.finish` does, or nothing when somebody has given up. */
+export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<readonly PlacedBoard[] | undefined> {
   const numbering = new ShelfNumbering(hub);
   try {
-    const isDone = await openSheet<true>((close) => (
-      <TargetAutoNumberingSheet numbering={numbering} onDone={() => close(true)} />
+    return await openSheet<readonly PlacedBoard[]>((close) => (
+      <TargetAutoNumberingSheet numbering={numbering} onDone={close} />
     ));
-    return isDone === true;
   } finally {
     numbering.dispose();
   }
@@ -34,7 +33,7 @@ export async function showTargetAutoNumberingSheet(hub: TargetHub): Promise<bool
 
 interface TargetAutoNumberingSheetProps {
   readonly numbering: ShelfNumbering;
-  readonly onDone: () => void;
+  readonly onDone: (silent: readonly PlacedBoard[]) => void;
 }
 
 /** What the server can record. */
@@ -50,7 +49,8 @@ function TargetAutoNumberingSheet({ numbering, onDone }: TargetAutoNumberingShee
   const [cabinet, setCabinet] = useState(1);
   const [shelf, setShelf] = useState(1);
   const finish = async () => {
-    if (await numbering.finish()) onDone();
+    const silent = await numbering.finish();
+    if (silent) onDone(silent);
   };
   return (
     <Sheet

@@ -26,7 +26,7 @@ const lower = async (address: number) => {
 
 it.each([
   ['the link breaks', () => leave(), /^Связь с Target Hub прервалась/],
-  ['a target has no power for a moment', () => restart(5), /^Мишень RS-485 №5 не отвечает/],
+  ['a target has no power for a moment', () => restart(5), /^Не отвечает и пока не считается: RS-485 №5\./],
 ])('counts on after %s', async (_, happen, text) => {
   await lower(3);
   happen();
@@ -34,7 +34,7 @@ it.each([
   await console.until(() => numbering.errorText === undefined);
   await lower(1);
   expect(counted()).toEqual([3, 1]);
-  expect(await outcome(numbering.finish())).toBe(true);
+  expect(await outcome(numbering.finish())).toEqual([]);
   expect([3, 1].map((address) => console.range.target(address).location?.position)).toEqual([1, 2]);
 });
 

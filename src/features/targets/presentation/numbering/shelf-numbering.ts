@@ -5,6 +5,7 @@ import { instantFromMs } from '@/core/time/instant';
 import { targetCommands } from '@/platform/hub-wire';
 import type { TargetHub } from '../../hardware/application/target-hub';
 import {
+  type PlacedBoard,
   type TargetAutoNumberingCapture,
   TargetAutoNumberingPlan,
   TargetHubBusyException,
@@ -28,6 +29,8 @@ class InventoryChanged extends TargetHubException {
 /** The counting goes on by itself. */
 class Interrupted extends TargetHubException {}
 
+const allMustAnswer = 'Для нумерации все обнаруженные мишени должны быть на связи.';
+const ifOneIsGone = 'Если какую-то сняли, закройте окно и нажмите «Повторить опрос».';
 const linkIsLost = 'Связь с Target Hub прервалась. Счёт продолжится, когда она вернётся.';
 
 /** Numbers the targets of a shelf in the order in which somebody lowers them by hand. */
@@ -65,7 +68,7 @@ export class ShelfNumbering extends ChangeNotifier {
       this.releaseHub ??= this.hub.traffic.begin('numbering');
       const targets = this.hub.targets.ordered;
       if (targets.some(({ online }) => !online)) {
-        throw new TargetHubException('Для нумерации все обнаруженные мишени должны быть на связи.');
+        throw new TargetHubException(`${allMustAnswer} ${ifOneIsGone}`);
       }
       const usable = targets
         .map(({ identity }) => identity)
@@ -97,20 +100,21 @@ export class ShelfNumbering extends ChangeNotifier {
     return failures.length === 0;
   }
 
-  /** Writes the places. True when all of them are written. */
-  async finish(): Promise<boolean> {
+  /** Writes the places. Gives the targets that do not answer and get theirs later, or nothing when it has failed. */
+  async finish(): Promise<readonly PlacedBoard[] | undefined> {
     const { plan } = this;
-    if (!plan || this.captures.length === 0) return false;
+    if (!plan || this.captures.length === 0) return undefined;
     this.stopPolling();
-    const isWritten = await this.during('finishing', async () => {
+    let silent: readonly PlacedBoard[] | undefined;
+    await this.during('finishing', async () => {
       // The line serves one question at a time.
       await this.poll;
-      for (const address of this.expected.keys()) await this.requireSettled(address);
+      for (const address of this.expected.keys()) if (!this.isSilent(address)) await this.requireSettled(address);
       const placements = targetAutoNumberingPlacements(plan, this.captures);
-      await this.hub.places.applyAutoNumberingShelf({ cabinet: plan.cabinet, shelf: plan.shelf, placements });
+      silent = await this.hub.places.applyAutoNumberingShelf({ ...plan, placements });
     });
-    if (!isWritten) this.startPolling();
-    return isWritten;
+    if (!silent) this.startPolling();
+    return silent;
   }
 
   private async during(work: 'preparing' | 'finishing', run: () => Promise<void>): Promise<boolean> {
@@ -154,6 +158,8 @@ export class ShelfNumbering extends ChangeNotifier {
       if (error instanceof InventoryChanged) this.stopPolling();
       if (error instanceof Interrupted) this.wasInterrupted = true;
       if (this.work || error instanceof TargetHubBusyException) return;
+      // Why the shelf could not be written matters more.
+      if (this.errorText !== undefined && this.errorText !== this.pollError) return;
       this.pollError = targetErrorText(error);
       this.showError(this.pollError);
     }
@@ -162,8 +168,10 @@ export class ShelfNumbering extends ChangeNotifier {
   /** One at a time. Of several that were lowered unseen nobody could say which was the first. */
   private async captureNext(): Promise<void> {
     const lowered: number[] = [];
-    for (const address of this.expected.keys()) {
-      if (this.isCaptured(address)) continue;
+    const awaited = [...this.expected.keys()].filter((address) => !this.isCaptured(address));
+    const silent = awaited.filter((address) => this.isSilent(address));
+    for (const address of awaited) {
+      if (silent.includes(address)) continue;
       const { raised, operation } = await this.statusOf(address);
       if (this.disposed) return;
       if (raised || operation !== 'none') continue;
@@ -178,6 +186,12 @@ export class ShelfNumbering extends ChangeNotifier {
     }
     this.wasInterrupted = false;
     for (const address of lowered) this.capture(address);
+    if (silent.length > 0) {
+      const names = silent.map((address) => `№${address}`).join(', ');
+      throw new TargetHubException(
+        `Не отвечает и пока не считается: RS-485 ${names}. Проверьте питание и кабель или продолжайте без неё.`,
+      );
+    }
   }
 
   private capture(address: number): void {
@@ -218,9 +232,11 @@ export class ShelfNumbering extends ChangeNotifier {
   private requirePresent(address: number): void {
     if (this.hub.link.phase !== 'ready') throw new Interrupted(linkIsLost);
     const node = this.hub.targets.nodes.get(address);
-    if (node && node.identity.uidHex !== this.expected.get(address)) throw new InventoryChanged();
-    if (node?.online) return;
-    throw new Interrupted(`Мишень RS-485 №${address} не отвечает. Счёт продолжится, когда она вернётся.`);
+    if (node?.identity.uidHex !== this.expected.get(address)) throw new InventoryChanged();
+  }
+
+  private isSilent(address: number): boolean {
+    return this.hub.link.phase === 'ready' && !this.hub.targets.nodes.get(address)?.online;
   }
 
   private isCaptured(address: number): boolean {

@@ -63,7 +63,7 @@ it('goes on without the tablet, which says so, finds it running and can stop it'
   await outcome(demonstration.startSequentialTargetDemo([1, 2], settings));
   range.hub.radio.dropLink();
   await console.until(() => controller.link.phase !== 'ready');
-  expect([demonstration.isRunning, demonstration.isOutOfSight]).toEqual([true, true]);
+  expect([demonstration.isRunning, demonstration.isOutOfSight]).toEqual([true, false]);
   expect([demonstration.statusText, demonstration.error]).toEqual([
     expect.stringContaining('не подходите к мишеням'),
     undefined,
@@ -82,10 +82,9 @@ it('is known to a page that was reloaded out of reach of the hub, and stops when
   console = await console.again();
   await pass(100);
   const { demonstration } = console.controller;
-  expect([demonstration.isOutOfSight, demonstration.statusText]).toEqual([
-    true,
-    expect.stringContaining('может продолжаться'),
-  ]);
+  expect(demonstration.statusText).toMatch(/^Связываемся .* может продолжаться/);
+  await console.until(() => demonstration.isOutOfSight);
+  expect(demonstration.statusText).toMatch(/прервалась\. Демо может продолжаться/);
   await outcome(demonstration.stopSequentialTargetDemo());
   console = await console.again();
   await pass(100);

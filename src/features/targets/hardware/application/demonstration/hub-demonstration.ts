@@ -49,7 +49,7 @@ export class HubDemonstration {
   private text: string | undefined;
   private failure: unknown;
   private isOnlyPart = false;
-  /** The link broke while the hub played: whether it still does only its next word tells. */
+  /** There is no link, and the hub played over the last one: whether it still does only its next word tells. */
   private unseen: UnseenDemonstration | undefined;
   /** What a page that is killed now leaves behind; not known before it is read what the last one has left. */
   private left: UnseenDemonstration | undefined | 'unread' = 'unread';
@@ -80,7 +80,7 @@ export class HubDemonstration {
 
   /** As far as anybody knows: targets may move. */
   get isRunning(): boolean {
-    return this.playing !== undefined || this.isOutOfSight;
+    return this.playing !== undefined || this.unseen !== undefined;
   }
 
   /** A start or a stop is being handed to the hub, or the hub is still stopping. */
@@ -92,13 +92,15 @@ export class HubDemonstration {
     return this.stopsOpen > 0 || this.hubIsStopping || this.unseen === 'stopsLater';
   }
 
-  /** It may go on, but the hub is not there to say so. */
+  /** It may go on, and the hub is looked for in vain. Whoever comes back to it has a link within a moment. */
   get isOutOfSight(): boolean {
-    return this.unseen !== undefined;
+    const isMissed = this.hub.news.lastError !== undefined;
+    return this.unseen === 'stopsLater' || (this.unseen !== undefined && isMissed);
   }
 
   get statusText(): string | undefined {
-    return this.unseen ? unseenTexts[this.unseen] : this.text;
+    if (!this.unseen) return this.text;
+    return this.isOutOfSight ? unseenTexts[this.unseen] : seekingText;
   }
 
   get error(): unknown {
@@ -174,7 +176,7 @@ export class HubDemonstration {
 
   /** After a connection: what an earlier one started may still play, although somebody wanted its end. */
   async adopt({ demos }: TargetHubSession): Promise<void> {
-    const hasPlayed = this.isOutOfSight;
+    const hasPlayed = this.unseen !== undefined;
     this.heard(await (this.unseen === 'stopsLater' ? demos.stopSequentialDemo() : demos.getSequentialDemoStatus()));
     // Nobody has to read of the end of what nobody here has begun.
     if (!hasPlayed && !this.isRunning) this.text = undefined;
@@ -330,6 +332,8 @@ export class HubDemonstration {
     return this.hub.connection.session?.offers(capabilities) ?? false;
   }
 }
+
+const seekingText = 'Связываемся с Target Hub. Демо может продолжаться: не подходите к мишеням.';
 
 const unseenTexts: Readonly<Record<UnseenDemonstration, string>> = {
   goesOn: 'Связь с Target Hub прервалась. Демо может продолжаться: не подходите к мишеням.',

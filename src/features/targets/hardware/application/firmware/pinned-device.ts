@@ -2,6 +2,7 @@ import type { TargetHubSession } from '../../data/client/hub-session';
 import { TargetHubBusyException, TargetHubException, TargetHubSessionEndedException } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { hasUid } from '../hub/inventory/target-hydration';
+import { silenceOf } from '../hub/pinned-target';
 
 const changed = 'Подключение, плата или версия изменились. Повторите обновление';
 
@@ -54,9 +55,9 @@ export class PinnedDevice {
       this.session.open &&
       connection.fleetInfo?.serialNumber === this.hubSerial &&
       isReady(this.hub, patience);
-    const isThere = this.address === undefined || nodes.get(this.address)?.online === true;
-    const isSame = isThere && this.identity?.uidHex === this.uidHex && this.version === this.previousVersion;
+    const isSame = this.identity?.uidHex === this.uidHex && this.version === this.previousVersion;
     if (connection.disposed || !isSameHub || !isSame) throw new TargetHubException(changed);
+    if (this.address !== undefined && !nodes.get(this.address)?.online) throw silenceOf(this.address);
   }
 
   async ask<T>(question: (session: TargetHubSession) => Promise<T>): Promise<T> {

@@ -141,7 +141,7 @@ describe('a target that comes back without its address', () => {
         range.hub.bus.connect(stranger);
       },
     });
-    expect(await end).toBe('Новая прошивка не запустилась или выполнен rollback');
+    expect(await end).toMatch(/^Мишень RS-485 №1 не отвечает\./);
     expect(stranger.address).toBe(0);
   });
 });

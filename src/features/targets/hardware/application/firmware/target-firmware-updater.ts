@@ -27,6 +27,7 @@ import {
   TargetStatus,
 } from '../../domain';
 import { paddedToDoubleword, validateImage } from '../../domain/firmware/target-firmware-package';
+import { silenceOf } from '../hub/pinned-target';
 
 /** `fraction` goes from 0 to 1; the text names the step. */
 export type OnFirmwareProgress = (fraction: number, stage: string) => void;
@@ -230,7 +231,9 @@ class Update {
       await session.run(() => sleep(addressSettlesMs));
       return undefined;
     };
-    await poll(isBack, applicationWait, 'Новая прошивка не запустилась или выполнен rollback');
+    await poll(isBack, applicationWait, 'Новая прошивка не запустилась или выполнен rollback').catch(async (error) => {
+      throw (await this.probe(address, targetCommands.getInfo, probeMs)) ? error : silenceOf(address);
+    });
   }
 
   /** Any other new target answers there, too, perhaps with the same firmware. */

@@ -177,6 +177,7 @@ export class HubConnection {
     if (this.isDisposed || options.isInUse() || !this.link) return;
     const end = options.client.disconnect();
     this.lose('idle');
+    news.clearError();
     news.changed();
     await end;
   }

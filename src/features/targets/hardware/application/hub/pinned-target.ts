@@ -17,6 +17,11 @@ export interface PinWords {
   readonly changed: string;
 }
 
+/** Whatever was being done to it: this is why it cannot go on. */
+export function silenceOf(address: number): TargetHubException {
+  return new TargetHubException(`Мишень RS-485 №${address} не отвечает. Проверьте её питание и кабель.`);
+}
+
 export function pinTarget(
   { connection, nodes }: Pick<HubParts, 'connection' | 'nodes'>,
   address: number,
@@ -28,8 +33,10 @@ export function pinTarget(
   const { uidHex } = chosen.identity;
   const require = () => {
     const node = nodes.get(address);
-    if (connection.session === session && session.open && node?.online && node.identity.uidHex === uidHex) return node;
-    throw new TargetHubException(changed);
+    if (connection.session !== session || !session.open) throw new TargetHubException(changed);
+    if (node && node.identity.uidHex !== uidHex) throw new TargetHubException(changed);
+    if (!node?.online) throw silenceOf(address);
+    return node;
   };
   return { session, address, uidHex, require };
 }

@@ -75,22 +75,46 @@ it('moves a target to another address, also when an answer is lost on the way', 
 });
 
 it('numbers a whole shelf, or leaves it as it was', async () => {
-  const { controller, range } = console;
+  const { controller } = console;
   expect(await outcome(controller.places.prepareTargetsForAutoNumbering([1, 2, 3, 3]))).toBeUndefined();
   const shelf = (...addresses: number[]) => ({
     cabinet: 1,
     shelf: 1,
     placements: new Map(addresses.map((address, index) => [address, at(1, 1, index + 1)])),
   });
-  expect(await outcome(controller.places.applyAutoNumberingShelf(shelf(3, 1)))).toBeUndefined();
+  expect(await outcome(controller.places.applyAutoNumberingShelf(shelf(3, 1)))).toEqual([]);
   expect([placeOf(3), placeOf(1), placeOf(2)]).toEqual(['1:1:1', '1:1:2', undefined]);
 
-  range.target(2).loseReplies = 6;
-  expect(await outcome(controller.places.applyAutoNumberingShelf(shelf(1, 2, 3)))).toMatch(
-    /^Нумерация (не записана|записана не)/,
+  vi.spyOn(controller.places.addresses, 'requireFreePlace').mockImplementationOnce(() => {
+    throw new Error('refused');
+  });
+  expect(await outcome(controller.places.applyAutoNumberingShelf(shelf(1, 2, 3)))).toBe(
+    'Нумерация не записана: прежняя схема восстановлена',
   );
+  expect([placeOf(3), placeOf(1), placeOf(2)]).toEqual(['1:1:1', '1:1:2', undefined]);
   expect(controller.targets.busyAddress).toBeUndefined();
 });
+
+it.each([0, 100, 300, 500])(
+  'a target that dies %i ms into the numbering of its shelf keeps no place from the others, and gets its own later',
+  async (ms) => {
+    const { controller, range } = console;
+    range.hub.radio.faults.answerDelayMs = 30;
+    const placements = new Map([3, 1, 2].map((address, index) => [address, at(1, 1, index + 1)]));
+    const numbering = outcome(controller.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements }));
+    await vi.advanceTimersByTimeAsync(ms);
+    range.target(1).switchPower(false);
+    expect(await numbering).toMatchObject([{ address: 1 }]);
+    expect([3, 2].map(placeOf)).toEqual(['1:1:1', '1:1:3']);
+    expect(controller.places.unfinishedShelf).toBeUndefined();
+
+    range.target(1).switchPower(true);
+    await console.until(() => controller.targets.nodes.get(1)?.online === true);
+    // It may have had its place already when it died.
+    if (controller.places.unfinishedShelf) expect(await outcome(controller.places.finishShelf())).toEqual([]);
+    expect([3, 1, 2].map(placeOf)).toEqual(['1:1:1', '1:1:2', '1:1:3']);
+  },
+);
 
 it('a numbering that broke off is finished without those that were hung elsewhere since', async () => {
   const { controller, range } = console;
@@ -104,7 +128,7 @@ it('a numbering that broke off is finished without those that were hung elsewher
   await outcome(controller.places.setPlacement(1, at(2, 1, 1)));
   await outcome(controller.places.setPlacement(4, at(1, 1, 3)));
   expect(controller.places.unfinishedShelf?.key).toBe('1:1:1');
-  expect(await outcome(controller.places.finishShelf())).toBeUndefined();
+  expect(await outcome(controller.places.finishShelf())).toEqual([]);
   expect([1, 2, 3, 4].map(placeOf)).toEqual(['2:1:1', undefined, '1:1:1', '1:1:3']);
   expect(controller.places.unfinishedShelf).toBeUndefined();
 });
@@ -119,11 +143,11 @@ it('a target without power while a broken numbering is finished gets its place w
   range.target(2).switchPower(false);
   await numbering;
   await console.until(() => controller.link.phase === 'ready' && !controller.targets.nodes.get(2)?.online);
-  expect(await outcome(controller.places.finishShelf())).toBeUndefined();
+  expect(await outcome(controller.places.finishShelf())).toMatchObject([{ address: 2 }]);
   expect([3, 1].map(placeOf)).toEqual(['1:1:1', '1:1:2']);
   range.target(2).switchPower(true);
   await console.until(() => controller.places.unfinishedShelf?.key === '1:1:3');
-  expect(await outcome(controller.places.finishShelf())).toBeUndefined();
+  expect(await outcome(controller.places.finishShelf())).toEqual([]);
   expect([3, 1, 2].map(placeOf)).toEqual(['1:1:1', '1:1:2', '1:1:3']);
 });
 
@@ -143,6 +167,9 @@ it('raises no more targets for a numbering once somebody has stopped one', async
 
 it('refuses a place where another target hangs', async () => {
   expect(await outcome(console.controller.places.setPlacement(1, at(1, 1, 2)))).toMatch(/уже заняты мишенью №2$/);
+  console.range.target(2).switchPower(false);
+  await console.until(() => console.controller.targets.nodes.get(2)?.online === false);
+  expect(await outcome(console.controller.places.setPlacement(1, at(1, 1, 2)))).toMatch(/«Повторить опрос»$/);
   expect(await outcome(console.controller.places.setPlacement(1, at(2, 1, 2)))).toBeUndefined();
   expect(placeOf(1)).toBe('2:1:2');
 });

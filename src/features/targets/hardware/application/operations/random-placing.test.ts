@@ -45,7 +45,9 @@ const deeds: Readonly<Record<string, (console: ConsoleHub, random: SeedRandom) =
   number: ({ controller, range }, random) => {
     const boards = hung(range.hub.bus.targets).filter(() => random.next() < 0.6);
     const placements = new Map(boards.map(({ address }, index) => [address, at(1, index + 1)]));
-    const work = controller.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements });
+    const work = controller.places.applyAutoNumberingShelf({ cabinet: 1, shelf: 1, placements }).then((silent) => {
+      if (silent.length > 0) throw new Error('Not all of them answer.');
+    });
     return { work, isDone: () => boards.every((board, index) => placeOf(board) === at(1, index + 1).key) };
   },
 };

@@ -11,6 +11,7 @@ import {
   type TargetPlacement,
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
+import { silenceOf } from '../hub/pinned-target';
 import { requireAddress } from './target-numbers';
 
 const uidLength = 12;
@@ -55,11 +56,22 @@ export class TargetAddresses {
     return !node || (address === 1 && !node.online && node.identity.uid.length === 0);
   }
 
-  /** Another target that says it hangs there. */
-  collision(placement: TargetPlacement, uidHex: string): TargetNode | undefined {
+  /** Refused where another target says that it hangs there. `consequence`: what follows from that. */
+  requireFreePlace(placement: TargetPlacement, uidHex: string, consequence = ''): void {
+    const other = this.collision(placement, uidHex);
+    if (!other) return;
+    const { cabinet, shelf, position } = placement;
+    const place = `Шкаф ${cabinet}, полка ${shelf}, позиция ${position}`;
+    const ifGone = other.online ? '' : '. Она не отвечает: если её сняли, нажмите «Повторить опрос»';
+    throw new TargetHubException(`${place} уже заняты мишенью №${other.identity.address}${consequence}${ifGone}`);
+  }
+
+  private collision(placement: TargetPlacement, uidHex: string): TargetNode | undefined {
     return [...this.hub.nodes.all.values()].find(
       (node) =>
-        node.placement?.key === placement.key && node.identity.uidHex !== uidHex && !this.isFree(node.identity.address),
+        node.placement?.key === placement.key &&
+        node.identity.uidHex.toUpperCase() !== uidHex.toUpperCase() &&
+        !this.isFree(node.identity.address),
     );
   }
 
@@ -167,7 +179,9 @@ export class TargetAddresses {
     if (await this.probe(session, next)) {
       throw new TargetHubException(`GET_INFO: RS-485 адрес ${next} уже отвечает; запись отменена`);
     }
-    if ((await this.probe(session, previous))?.uidHex !== uidHex) {
+    const present = await this.probe(session, previous);
+    if (!present) throw silenceOf(previous);
+    if (present.uidHex !== uidHex) {
       throw new TargetHubException('По текущему адресу отвечает другая мишень. Повторите опрос.');
     }
     await this.requireMovable(session, previous, identity, 'Остановите мишень перед сменой RS-485 адреса');
@@ -184,6 +198,7 @@ export class TargetAddresses {
     await inventory.refresh();
     const moved = nodes.get(next);
     if (moved?.identity.uidHex === uidHex && nodes.get(previous)?.identity.uidHex !== uidHex) return moved;
+    if (!nodes.answering(uidHex)) throw silenceOf(next);
     throw new TargetHubException('Повторный опрос не подтвердил смену RS-485 адреса');
   }
 }

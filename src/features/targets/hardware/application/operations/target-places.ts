@@ -1,5 +1,5 @@
 import { pollUntil } from '@/core/async';
-import { messageOf, requireInRange, StateError, TimeoutError } from '@/core/errors';
+import { requireInRange, StateError, TimeoutError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { targetCommands } from '@/platform/hub-wire';
 import type { TargetHubSession } from '../../data/client/hub-session';
@@ -7,11 +7,13 @@ import {
   type PlacedBoard,
   TargetHubException,
   TargetIdentity,
+  type TargetNode,
   type TargetPlacement,
   type TargetStatus,
 } from '../../domain';
 import type { HubParts } from '../hub/hub-parts';
 import { hasUid } from '../hub/inventory/target-hydration';
+import { isPassing } from '../hub/inventory/target-reader';
 import { type PinnedTarget, pinTarget } from '../hub/pinned-target';
 import type { QuickCommands } from './quick-commands';
 import { TargetAddresses } from './target-addresses';
@@ -84,13 +86,7 @@ export class TargetPlaces {
   private async write({ targets }: TargetHubSession, address: number, placement: TargetPlacement) {
     if (!this.hub.nodes.get(address)) throw new StateError(`Target ${address} not found`);
     const pin = this.pin(address, 'Подключение или мишень изменились во время записи размещения');
-    const other = this.addresses.collision(placement, pin.uidHex);
-    if (other) {
-      const { cabinet, shelf, position } = placement;
-      throw new TargetHubException(
-        `Шкаф ${cabinet}, полка ${shelf}, позиция ${position} уже заняты мишенью №${other.identity.address}`,
-      );
-    }
+    this.addresses.requireFreePlace(placement, pin.uidHex);
     await this.hub.options.placing({ uid: pin.uidHex, address, placement });
     const written = await pinned(pin, targets.setLocation(address, placement));
     if (written?.key !== placement.key) {
@@ -151,7 +147,7 @@ export class TargetPlaces {
   private async raiseAll(addresses: readonly number[], goOn: () => void): Promise<void> {
     for (const address of addresses) {
       goOn();
-      this.requireTarget(address);
+      if (!this.requireIdentified(address).online) throw new TargetHubException(unavailable(address));
       const { operation } = await this.faultless(address);
       if (operation !== 'none') throw new TargetHubException(`Мишень RS-485 №${address} занята операцией`);
     }
@@ -186,8 +182,11 @@ export class TargetPlaces {
     throw new TargetHubException(`Мишень RS-485 №${address} имеет ошибку`);
   }
 
-  /** Writes the whole shelf, or leaves it as it was. */
-  async applyAutoNumberingShelf({ cabinet, shelf, placements }: NumberedShelf): Promise<void> {
+  /**
+   * Writes the whole shelf, or leaves it as it was. Gives the targets that do not answer: they get their places when
+   * somebody finishes the shelf later, and keep them from nobody until then.
+   */
+  async applyAutoNumberingShelf({ cabinet, shelf, placements }: NumberedShelf): Promise<readonly PlacedBoard[]> {
     this.requireHub();
     requireInRange(cabinet, 1, 255, 'cabinet');
     requireInRange(shelf, 1, 255, 'shelf');
@@ -204,11 +203,11 @@ export class TargetPlaces {
       .filter(({ placement }) => placement?.cabinet === cabinet && placement.shelf === shelf)
       .map(({ identity }) => identity.address);
     const affected = [...new Set([...placements.keys(), ...hangsHere])];
-    await this.number(affected.map((address) => this.placed(address, placements.get(address))));
+    return this.number(affected.map((address) => this.placed(address, placements.get(address))));
   }
 
   private placed(address: number, placement: TargetPlacement | undefined): PlacedBoard {
-    return { uid: this.requireTarget(address).identity.uidHex, address, placement };
+    return { uid: this.requireIdentified(address).identity.uidHex, address, placement };
   }
 
   private async keep(shelf: readonly PlacedBoard[]): Promise<void> {
@@ -216,72 +215,93 @@ export class TargetPlaces {
     await this.hub.options.placements.writeNumbering(shelf);
   }
 
-  /** Of a shelf whose numbering broke off and has left targets without a place. */
+  /** Of a shelf whose numbering broke off, or went past a target that answers again. */
   get unfinishedShelf(): TargetPlacement | undefined {
     if (this.hub.traffic.isOccupied('numbering') || this.hub.connection.phase !== 'ready') return undefined;
-    return this.unfinished.find(({ address, placement }) => placement && !this.hub.nodes.get(address)?.placement)
-      ?.placement;
+    for (const { uid, placement } of this.unfinished) {
+      const node = this.hub.nodes.answering(uid);
+      if (node && node.placement?.key !== placement?.key) return placement ?? node.placement;
+    }
+    return undefined;
   }
 
-  /** Gives its targets the places that they were to have. Those that do not answer stay to be finished later. */
-  async finishShelf(): Promise<void> {
+  /** Gives its targets the places that they were to have. See `applyAutoNumberingShelf`. */
+  async finishShelf(): Promise<readonly PlacedBoard[]> {
     this.requireHub();
     this.hub.traffic.requireFree();
-    const absent = this.begun.filter(({ uid }) => !this.hub.nodes.answering(uid));
-    await this.number(this.unfinished, absent);
+    return this.number(this.unfinished);
   }
 
-  /** Those that answer, where they answer now. A place that somebody else's board has taken since is lost to them. */
+  /** A place that somebody else's board has taken since is lost to them. */
   private get unfinished(): readonly PlacedBoard[] {
     const numbered = new Set(this.begun.map(({ uid }) => uid));
-    const taken = new Set(
-      this.hub.nodes.ordered
-        .filter(({ identity }) => !numbered.has(identity.uidHex))
-        .map(({ placement }) => placement?.key),
-    );
-    return this.begun.flatMap((board) => {
-      const node = this.hub.nodes.answering(board.uid);
-      if (!node || (board.placement && taken.has(board.placement.key))) return [];
-      return [{ ...board, address: node.identity.address }];
-    });
+    const others = this.hub.nodes.ordered.filter(({ identity }) => !numbered.has(identity.uidHex));
+    const taken = new Set(others.map(({ placement }) => placement?.key));
+    return this.begun.filter(({ placement }) => !placement || !taken.has(placement.key));
   }
 
-  private async number(shelf: readonly PlacedBoard[], absent: readonly PlacedBoard[] = []): Promise<void> {
-    const before = shelf.map((board) => ({ ...board, placement: this.requireTarget(board.address).placement }));
+  private async number(shelf: readonly PlacedBoard[]): Promise<readonly PlacedBoard[]> {
+    const before = shelf.map((board) => ({ ...board, placement: this.hub.nodes.ofBoard(board.uid)?.placement }));
     const left = this.begun;
     // Whoever captured the shelf may have the hub already.
     const release = this.hub.traffic.occupy('numbering');
     try {
-      await this.keep([...shelf, ...absent]);
-      await this.rewrite(shelf).catch(async (error) => {
+      await this.keep(shelf);
+      const silent = await this.rewrite(shelf).catch(async (error) => {
         throw await this.undone(error, before, left);
       });
-      await this.keep(absent);
+      await this.keep(silent);
+      return silent;
     } finally {
       release();
     }
   }
 
-  private async rewrite(shelf: readonly PlacedBoard[]): Promise<void> {
-    for (const { address } of shelf) await this.clear(address);
-    for (const { address, placement } of shelf) if (placement) await this.place(address, placement);
+  /** Gives those that did not answer. */
+  private async rewrite(shelf: readonly PlacedBoard[]): Promise<readonly PlacedBoard[]> {
+    const silent = new Set<PlacedBoard>();
+    const reach = async (board: PlacedBoard, write: (address: number) => Promise<void>) => {
+      if (!silent.has(board) && !(await this.reach(board, write))) silent.add(board);
+    };
+    for (const board of shelf) await reach(board, (address) => this.clear(address));
+    for (const board of shelf) {
+      const { placement } = board;
+      if (placement) await reach(board, (address) => this.place(address, placement));
+    }
+    return [...silent];
+  }
+
+  /** False: it does not answer, and the others may have the place that it had. */
+  private async reach({ uid }: PlacedBoard, write: (address: number) => Promise<void>): Promise<boolean> {
+    this.requireHub();
+    const { nodes, connection } = this.hub;
+    const node = nodes.answering(uid);
+    try {
+      if (node) {
+        await write(node.identity.address);
+        return true;
+      }
+    } catch (error) {
+      const isSilent = isPassing(error) || !nodes.answering(uid);
+      if (!isSilent || connection.phase !== 'ready') throw error;
+    }
+    nodes.forgetPlace(uid);
+    return false;
   }
 
   /** `left`: what an earlier numbering had left unfinished. */
   private async undone(
-    error: unknown,
+    cause: unknown,
     before: readonly PlacedBoard[],
     left: readonly PlacedBoard[],
   ): Promise<TargetHubException> {
-    const reason = `(${messageOf(error)})`;
     try {
-      await this.rewrite(before);
-      await this.keep(left);
-      return new TargetHubException(`Нумерация не записана: прежняя схема восстановлена ${reason}`);
+      const silent = await this.rewrite(before);
+      await this.keep([...left, ...silent]);
+      return new TargetHubException('Нумерация не записана: прежняя схема восстановлена', { cause });
     } catch {
-      return new TargetHubException(
-        `Нумерация записана не полностью и не удалось восстановить прежнюю схему ${reason}`,
-      );
+      const text = 'Нумерация записана не полностью и не удалось восстановить прежнюю схему';
+      return new TargetHubException(text, { cause });
     }
   }
 
@@ -290,9 +310,9 @@ export class TargetPlaces {
     if (!session || phase !== 'ready') throw new TargetHubException(notReady);
   }
 
-  private requireTarget(address: number) {
+  private requireIdentified(address: number): TargetNode {
     const node = this.hub.nodes.get(address);
-    if (!node?.online || !hasUid(node)) throw new TargetHubException(unavailable(address));
+    if (!node || !hasUid(node)) throw new TargetHubException(unavailable(address));
     return node;
   }
 }

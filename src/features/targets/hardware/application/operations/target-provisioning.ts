@@ -173,13 +173,7 @@ export class TargetProvisioning {
 
   /** Nobody else hangs at the place or answers at the address. */
   private async requirePlace(session: TargetHubSession, { address, placement, uidHex }: Provisioned): Promise<void> {
-    const other = this.addresses.collision(placement, uidHex);
-    if (other) {
-      const { cabinet, shelf, position } = placement;
-      throw new TargetHubException(
-        `Шкаф ${cabinet}, полка ${shelf}, позиция ${position} уже заняты мишенью №${other.identity.address}; запись отменена`,
-      );
-    }
+    this.addresses.requireFreePlace(placement, uidHex, '; запись отменена');
     const node = this.hub.nodes.get(address);
     if (node && !this.addresses.isFree(address) && !sameUid(node.identity.uidHex, uidHex)) {
       throw new TargetHubException(`Адрес ${address} уже занят другой мишенью; запись отменена`);

@@ -37,7 +37,7 @@ export class TargetSettings {
 
   async readTargetStatus(address: number): Promise<TargetStatus> {
     const status = await this.read(address, (target) => this.status(target));
-    this.hub.nodes.heardStatus(address, status);
+    this.hub.nodes.heardCycles(address, status);
     this.hub.news.changed();
     return status;
   }
@@ -103,7 +103,9 @@ export class TargetSettings {
   private async status(target: SettingsTarget): Promise<TargetStatus> {
     const { address, session } = target;
     const reply = await target.ask(() => session.command(address, targetCommands.getStatus, { ttlMs: 500 }));
-    return TargetStatus.fromStatusPayload(reply.payload);
+    const status = TargetStatus.fromStatusPayload(reply.payload);
+    this.hub.nodes.heardStatus(address, status);
+    return status;
   }
 
   private async sensors(target: SettingsTarget): Promise<TargetSensorSnapshot> {

@@ -68,6 +68,18 @@ export class TargetNodes {
     return [...this.nodes.values()].find(({ online, identity }) => online && identity.uidHex === uid);
   }
 
+  /** The same, else where it was last. */
+  ofBoard(uid: string): TargetNode | undefined {
+    return this.answering(uid) ?? [...this.nodes.values()].find(({ identity }) => identity.uidHex === uid);
+  }
+
+  /** It does not answer: where it hangs is only known when it says so itself. */
+  forgetPlace(uid: string): void {
+    for (const [address, { identity }] of this.nodes) {
+      if (identity.uidHex === uid) this.update(address, { placement: undefined });
+    }
+  }
+
   /** The hub has not heard the board with this UID since then, or longer. */
   isSilentSince(uid: string, us: number): boolean {
     const isListed = [...this.nodes.values()].some(({ identity }) => identity.uidHex === uid);
@@ -109,6 +121,12 @@ export class TargetNodes {
   heardStatus(address: number, status: TargetStatus): void {
     const node = this.nodes.get(address);
     if (node) this.heard(address, { status, lighting: lightingAfter(node, status) });
+  }
+
+  /** Of what the hub tells by itself this is missing. */
+  heardCycles(address: number, { currentCycle, completedCycles, requestedCycles }: TargetStatus): void {
+    const status = this.nodes.get(address)?.status;
+    if (status) this.update(address, { status: { ...status, currentCycle, completedCycles, requestedCycles } });
   }
 
   delete(address: number): void {
