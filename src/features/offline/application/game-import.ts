@@ -1,6 +1,5 @@
-import { RangeApiException } from '@/core/api';
+import { RangeApiException, refusal } from '@/core/api';
 import { BoundedMap, SerialQueue, type Work } from '@/core/async';
-import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { Backoff } from '@/core/sync/backoff';
 import { concernsAllEntries, retryAfterMs, verdictOf } from '@/core/sync/refusals';
@@ -131,7 +130,7 @@ export class GameImport {
   }
 
   private async handOver(gameId: string, request: ImportRequest | undefined): Promise<Handover> {
-    if (!request) throw new StateError('The stored game cannot be read.');
+    if (!request) throw refusal('bad_request', 'The stored game cannot be read.', 400);
     const serverGameId = await this.client.importGame(request);
     this.playedAs.set(serverGameId, gameId);
     return { gameId, request, serverGameId, sentShots: new Set(request.shots.map((shot) => shot.client_event_id)) };

@@ -191,6 +191,32 @@ describe('repeated and late calls', () => {
   });
 });
 
+it.each([
+  ["organization_id = ''", 'waits'],
+  ["location_id = ''", 'waits'],
+  ['shot_limit = -1', 'waits'],
+  ["state = 'x'", 'is handed over'],
+  ["paused_at = 'x'", 'goes on'],
+  ["paused_at = 'x', state = 'prepared'", 'is handed over'],
+])('a game whose row storage has damaged (%s) %s, and keeps no other from going on', async (damage, fate) => {
+  const other = await range.running();
+  const game = await range.running();
+  await range.shoot(game, 1);
+  await range.alterStorage(`UPDATE range_offline_games SET ${damage} WHERE client_game_id = '${game.game.id}'`);
+  const { coordinator } = range;
+  const recovered = (await coordinator.recoverAfterCrash()).map(({ game: { id } }) => id);
+  expect(recovered).toContain(other.game.id);
+
+  await coordinator.endLeftGames(({ locationId }) => locationId !== 'loc_arena');
+  await coordinator.synchronizeAll();
+  range.pass(1);
+  expect({
+    'goes on': recovered.includes(game.game.id),
+    waits: (await coordinator.waitingGames(range.now)).length === 1,
+    'is handed over': range.shotsOnServer(range.gamesOnServer[0]).length === 1,
+  }).toEqual({ 'goes on': false, waits: false, 'is handed over': false, [fate]: true });
+});
+
 it('finds a game by itself, but recovers only those of the current location', async () => {
   const game = await range.running();
   range.scope = offlineNorth;

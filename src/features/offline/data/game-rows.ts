@@ -1,5 +1,6 @@
 import { parseJson } from '@/core/errors';
 import { logFailure } from '@/core/log';
+import { type Instant, instantFromUs } from '@/core/time/instant';
 import {
   type RangeOfflineLocalGame,
   type RangeOfflineLocalGameDetail,
@@ -14,10 +15,33 @@ export function gameColumns({ scope, ...fields }: RangeOfflineLocalGame) {
   return columnsOf({ ...fields, organizationId: scope.organizationId, locationId: scope.locationId });
 }
 
+/** Storage may have damaged any value. The game is still found, and can be ended and handed over. */
 function gameOf(row: SqlRow): RangeOfflineLocalGame {
-  const { organizationId, locationId, ...fields } = fieldsOf(row);
-  const scope = new RangeOfflineScope({ organizationId: String(organizationId), locationId: String(locationId) });
-  return { ...fields, scope } as unknown as RangeOfflineLocalGame;
+  const { organizationId, locationId, createdAt, startedAt, pausedAt, endedAt, ...fields } = fieldsOf(row);
+  return {
+    ...fields,
+    scope: scopeOf(row),
+    createdAt: readableInstant(createdAt) ?? instantFromUs(0),
+    startedAt: readableInstant(startedAt),
+    pausedAt: readableInstant(pausedAt),
+    endedAt: readableInstant(endedAt),
+  } as unknown as RangeOfflineLocalGame;
+}
+
+function readableInstant(value: SqlValue | undefined): Instant | undefined {
+  return typeof value === 'number' ? instantFromUs(value) : undefined;
+}
+
+/** Nobody works there: a game whose place cannot be read ends like one at a place that is closed to its player. */
+const nowhere = new RangeOfflineScope({ organizationId: '-', locationId: '-' });
+
+export function scopeOf({ organization_id, location_id }: SqlRow): RangeOfflineScope {
+  try {
+    return new RangeOfflineScope({ organizationId: String(organization_id), locationId: String(location_id) });
+  } catch (error) {
+    logFailure('read the place of a local game', error);
+    return nowhere;
+  }
 }
 
 function laneOf(row: SqlRow): RangeOfflineLocalLane {

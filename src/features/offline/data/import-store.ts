@@ -1,7 +1,7 @@
 import { FormatError, parseJson } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { Instant } from '@/core/time/instant';
-import type { RangeOfflineLocalGameDetail, RangeOfflineScope } from '@/features/offline/domain';
+import type { RangeOfflineScope } from '@/features/offline/domain';
 import { ShotEvent } from '@/features/range/domain';
 import type { SqlDatabase, SqlExecutor } from '@/platform/ports';
 import { byGame, byId, readable, readDetails } from './game-rows';
@@ -44,7 +44,7 @@ export class ImportStore {
       const missing = gameIds.filter((gameId) => !requests.has(gameId));
       if (missing.length === 0) return requests;
       const texts: Record<string, string> = {};
-      for (const detail of await readableDetails(tx, missing)) {
+      for (const detail of await readDetails(tx, byId(...missing))) {
         const { clientGameId } = detail.game;
         try {
           const request = importRequest(detail);
@@ -113,24 +113,6 @@ export class ImportStore {
 /** Removes games that the server has, with their shots. */
 export async function forgetImported(db: SqlExecutor, endedBefore: Instant): Promise<void> {
   await db.run("DELETE FROM range_offline_games WHERE sync_state = 'imported' AND ended_at < ?", [endedBefore]);
-}
-
-/** A game that cannot be read costs only itself. */
-async function readableDetails(
-  tx: SqlExecutor,
-  gameIds: readonly string[],
-): Promise<readonly RangeOfflineLocalGameDetail[]> {
-  try {
-    return await readDetails(tx, byId(...gameIds));
-  } catch (error) {
-    if (gameIds.length > 1) {
-      const details: RangeOfflineLocalGameDetail[] = [];
-      for (const gameId of gameIds) details.push(...(await readableDetails(tx, [gameId])));
-      return details;
-    }
-    logFailure('read an ended local game', error);
-    return [];
-  }
 }
 
 async function storedRequests(tx: SqlExecutor, gameIds: readonly string[]): Promise<Map<string, ImportRequest>> {

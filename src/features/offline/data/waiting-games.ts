@@ -2,6 +2,7 @@ import { pendingStreams } from '@/core/sync/outbox-store';
 import type { Instant } from '@/core/time/instant';
 import { RangeOfflineScope, type WaitingGame } from '@/features/offline/domain';
 import type { SecureValueStore, SqlDatabase, SqlExecutor, SqliteFactory } from '@/platform/ports';
+import { scopeOf } from './game-rows';
 import { forgetImported } from './import-store';
 import { userFiles } from './user-files';
 
@@ -16,10 +17,7 @@ export async function waitingLocalGames(db: SqlExecutor, endedBefore?: Instant):
     [endedBefore ?? null, endedBefore ?? null],
   );
   return rows.map((row) => ({
-    scope: new RangeOfflineScope({
-      organizationId: String(row.organization_id),
-      locationId: String(row.location_id),
-    }),
+    scope: scopeOf(row),
     refusal: row.sync_error_code === null ? undefined : String(row.sync_error_code),
   }));
 }

@@ -4,8 +4,6 @@ import type { RangeOfflineGameState, RangeOfflineLocalGame } from './local-game'
 
 type Game = RangeOfflineLocalGame;
 
-const live: readonly RangeOfflineGameState[] = ['prepared', 'armed', 'running', 'paused', 'stopping'];
-
 /*
  * Each transition gives the game as it is afterwards, or the very same object when there is nothing to change: the
  * runtime repeats a call whose answer it did not get.
@@ -65,7 +63,7 @@ export function ended(game: Game, { status, at, reason }: RecordedEnd): Game {
 }
 
 export function hasEnded(game: Game): boolean {
-  return !live.includes(game.state);
+  return game.state === 'finished' || game.state === 'cancelled';
 }
 
 /** Also after its end, until the server has it: shots may be read from a board late. */

@@ -29,7 +29,7 @@ const statuses: Readonly<Record<RangeOfflineGameState, GameStatus>> = {
   cancelled: 'cancelled',
 };
 
-/** A local game in the form in which the server sends its games. */
+/** A local game in the form in which the server sends its games. Fails when its stored values cannot be right. */
 export function serverDetail(detail: RangeOfflineLocalGameDetail): RangeGameDetail {
   const lanes = detail.lanes.map((lane) => serverLane(lane, detail));
   const plain = new RangeGameDetail({ game: serverGame(detail.game, lanes), lanes });
