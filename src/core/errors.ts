@@ -38,12 +38,24 @@ export class StateError extends Error {
   override readonly name: string = 'StateError';
 }
 
+/** The tablet keeps nothing now, and only a person can help that. */
+export abstract class StorageError extends StateError {}
+
 /** The tablet has refused to write. */
-export class StorageFullError extends StateError {
+export class StorageFullError extends StorageError {
   override readonly name = 'StorageFullError';
 
   constructor() {
     super('Память планшета заполнена. Освободите место.');
+  }
+}
+
+/** What is stored cannot be read now. Mostly it is there: the browser has lost its hold on the files. */
+export class StorageDamagedError extends StorageError {
+  override readonly name = 'StorageDamagedError';
+
+  constructor() {
+    super('Перезапустите приложение.');
   }
 }
 

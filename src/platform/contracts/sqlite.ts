@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { ArgumentError, StateError } from '@/core/errors';
-import type { SqlDatabase, SqliteFactory, SqlSchema } from '@/platform/ports';
+import type { SqlDatabase, SqlExecutor, SqliteFactory, SqlSchema } from '@/platform/ports';
 
 let files = 0;
 const newFile = () => `contract_${++files}.sqlite`;
@@ -111,6 +111,29 @@ export function sqliteContract(sqlite: SqliteFactory): void {
     ).rejects.toThrow(StateError);
     expect(await ids(database)).toEqual([]);
     await database.run(insert, [3, 0]);
+    await database.close();
+  });
+
+  it('opens a file anew that cannot be read, and says what helps where that does not', async () => {
+    const database = await sqlite.open(newFile(), shots);
+    const damage = async (tx: SqlExecutor) => {
+      await tx.run('PRAGMA writable_schema = ON');
+      await tx.run("UPDATE sqlite_schema SET rootpage = 9999 WHERE name = 'shots'");
+      await tx.run('PRAGMA writable_schema = RESET');
+    };
+    let isFirstTry = true;
+    await database.transaction(async (tx) => {
+      await tx.run(insert, [1, 0]);
+      if (isFirstTry) {
+        isFirstTry = false;
+        await damage(tx);
+      }
+      await tx.run(insert, [2, 0]);
+    });
+    expect(await ids(database)).toEqual([1, 2]);
+
+    await damage(database);
+    await expect(database.run(insert, [3, 0])).rejects.toThrow('Перезапустите приложение.');
     await database.close();
   });
 

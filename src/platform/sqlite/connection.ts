@@ -15,7 +15,10 @@ export interface SqlOutcome {
 
 /** One open file. Statements run in the order in which they are handed over. */
 export interface SqlConnection {
+  /** Fails with a StorageDamagedError where it may help to open the file anew. */
   execute(statement: SqlStatement): Promise<SqlOutcome>;
+  /** Finds what was committed, and nothing of a transaction that was not. */
+  reopen(): Promise<void>;
   close(): Promise<void>;
 }
 

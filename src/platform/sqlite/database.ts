@@ -1,5 +1,5 @@
 import { SerialQueue } from '@/core/async';
-import { StateError } from '@/core/errors';
+import { StateError, StorageDamagedError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { SqlDatabase, SqlExecutor, SqlRow, SqlSchema, SqlValue } from '@/platform/ports';
 import type { SqlConnection } from './connection';
@@ -58,7 +58,22 @@ class QueuedDatabase implements SqlDatabase {
 
   private enqueue<T>(work: () => Promise<T>): Promise<T> {
     if (this.closing) return Promise.reject(new StateError('The database is closed.'));
-    return this.queue.run(work);
+    return this.queue.run(() => this.readable(work));
+  }
+
+  /**
+   * A database that calls itself malformed is so mostly in memory alone, and would refuse everything until the console
+   * is started anew. What was asked for is done from its beginning: nothing of it was committed.
+   */
+  private async readable<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work();
+    } catch (error) {
+      if (!(error instanceof StorageDamagedError)) throw error;
+      logFailure('read a database, which is opened anew', error);
+      await this.connection.reopen();
+      return work();
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
-import { StateError, StorageFullError } from '@/core/errors';
+import { StateError, StorageDamagedError, StorageFullError } from '@/core/errors';
 import type { SqlRow } from '@/platform/ports';
 import type { SqlOutcome, SqlStatement } from './connection';
 
@@ -20,9 +20,9 @@ export function execute(sqlite: Sqlite3Static, database: Database, statement: Sq
     throw new StateError('The transaction was rolled back.');
   }
   const changesBefore = database.changes(true);
-  const rows = whileThereIsRoom(
+  const rows = tellingOfStorage(
     sqlite,
-    statement,
+    statement.sql,
     () =>
       database.exec(statement.sql, {
         bind: statement.args.length > 0 ? statement.args : undefined,
@@ -35,16 +35,20 @@ export function execute(sqlite: Sqlite3Static, database: Database, statement: Sq
 }
 
 /** A browser without room refuses the write itself, and tells the engine no more than that its disk has failed. */
-function whileThereIsRoom<T>({ SQLite3Error, capi }: Sqlite3Static, { sql }: SqlStatement, run: () => T): T {
+export function tellingOfStorage<T>({ SQLite3Error, capi }: Sqlite3Static, sql: string, run: () => T): T {
   try {
     return run();
   } catch (error) {
+    if (!(error instanceof SQLite3Error)) throw error;
+    const { resultCode } = error;
     const refusals: readonly number[] = [
       capi.SQLITE_FULL,
       capi.SQLITE_IOERR_WRITE,
       ...(isReading(sql) ? [] : [capi.SQLITE_IOERR]),
     ];
-    if (error instanceof SQLite3Error && refusals.includes(error.resultCode)) throw new StorageFullError();
+    if (refusals.includes(resultCode)) throw new StorageFullError();
+    const damages: readonly number[] = [capi.SQLITE_CORRUPT, capi.SQLITE_NOTADB];
+    if (damages.includes(resultCode & 0xff)) throw new StorageDamagedError();
     throw error;
   }
 }

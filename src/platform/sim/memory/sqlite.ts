@@ -52,6 +52,9 @@ export class MemorySqlite implements SqliteFactory {
         if (isWritten) await this.durable();
         return outcome;
       },
+      reopen: async () => {
+        if (sqlite.capi.sqlite3_txn_state(database, 'main') !== sqlite.capi.SQLITE_TXN_NONE) database.exec('ROLLBACK');
+      },
       close: async () => {
         this.inUse.delete(file);
       },

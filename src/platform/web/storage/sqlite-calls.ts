@@ -6,6 +6,7 @@ export interface SqliteCalls {
   exists(file: string): Promise<boolean>;
   open(file: string): Promise<void>;
   execute(file: string, statement: SqlStatement): Promise<SqlOutcome>;
+  reopen(file: string): Promise<void>;
   close(file: string): Promise<void>;
   delete(file: string): Promise<void>;
 }

@@ -1,7 +1,7 @@
 import type { Database, SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { SerialQueue, sleep } from '@/core/async';
-import { StateError, TimeoutError } from '@/core/errors';
-import { execute, startEngine } from '@/platform/sqlite/engine';
+import { StateError, StorageDamagedError, TimeoutError } from '@/core/errors';
+import { execute, startEngine, tellingOfStorage } from '@/platform/sqlite/engine';
 import type { SqliteCalls, SqliteReply, SqliteRequest } from './sqlite-calls';
 
 interface Engine {
@@ -87,6 +87,12 @@ function openDatabase(pool: SAHPoolUtil, file: string): Database {
   }
 }
 
+/** Closing brings what the journal holds into the file, which one that cannot be read would spoil. */
+function closeAsItIs({ capi }: Sqlite3Static, database: Database): void {
+  capi.sqlite3_db_config(database, capi.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, 0);
+  database.close();
+}
+
 const calls: SqliteCalls = {
   // The files themselves stay free for a window whose person works with them.
   async load() {
@@ -99,17 +105,29 @@ const calls: SqliteCalls = {
   },
 
   async open(file) {
-    const { pool } = await engine();
+    const { sqlite, pool } = await engine();
     if (databases.has(file)) throw new StateError(`The database ${file} is open already.`);
     await reserveFiles(pool, file);
-    databases.set(file, openDatabase(pool, file));
+    databases.set(
+      file,
+      tellingOfStorage(sqlite, durable, () => openDatabase(pool, file)),
+    );
   },
 
   async execute(file, statement) {
     const { sqlite } = await engine();
     const database = databases.get(file);
-    if (!database) throw new StateError(`The database ${file} is not open.`);
+    // An earlier worker had it, and has failed.
+    if (!database) throw new StorageDamagedError();
     return execute(sqlite, database, statement);
+  },
+
+  async reopen(file) {
+    const { sqlite } = await engine();
+    const database = databases.get(file);
+    databases.delete(file);
+    if (database) closeAsItIs(sqlite, database);
+    await calls.open(file);
   },
 
   async close(file) {

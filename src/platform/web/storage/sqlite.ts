@@ -1,4 +1,4 @@
-import { StateError, StorageFullError, TimeoutError } from '@/core/errors';
+import { StateError, StorageDamagedError, StorageFullError, TimeoutError } from '@/core/errors';
 import type { SqliteFactory } from '@/platform/ports';
 import { checkFileName, type SqlConnection } from '@/platform/sqlite/connection';
 import { openDatabase } from '@/platform/sqlite/database';
@@ -51,6 +51,7 @@ class SqliteWorker {
 
 function revived({ name, message }: NonNullable<SqliteReply['failure']>): Error {
   if (name === 'StorageFullError') return new StorageFullError();
+  if (name === 'StorageDamagedError') return new StorageDamagedError();
   if (name === 'StateError') return new StateError(message);
   return name === 'TimeoutError' ? new TimeoutError(message) : new Error(message);
 }
@@ -59,7 +60,11 @@ function revived({ name, message }: NonNullable<SqliteReply['failure']>): Error 
 const worker = new SqliteWorker();
 
 function connectionTo(file: string): SqlConnection {
-  return { execute: (statement) => worker.call('execute', file, statement), close: () => worker.call('close', file) };
+  return {
+    execute: (statement) => worker.call('execute', file, statement),
+    reopen: () => worker.call('reopen', file),
+    close: () => worker.call('close', file),
+  };
 }
 
 /** The first database opens sooner when the engine is loaded already. */

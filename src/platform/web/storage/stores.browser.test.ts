@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { StorageFullError } from '@/core/errors';
 import { secureStoreContract } from '@/platform/contracts/secure-store';
@@ -51,6 +51,17 @@ describe('secure store', () => {
 
 describe('sqlite', () => {
   sqliteContract(webSqlite);
+
+  it('goes on where the worker that held the files has failed', async () => {
+    const database = await webSqlite.open('left.sqlite');
+    await database.run('CREATE TABLE shots (id INTEGER)');
+    const post = vi.spyOn(Worker.prototype, 'postMessage');
+    await database.run('INSERT INTO shots VALUES (1)');
+    const [worker] = post.mock.contexts as Worker[];
+    worker?.dispatchEvent(new ErrorEvent('error'));
+    expect(await database.all('SELECT id FROM shots')).toEqual([{ id: 1 }]);
+    await database.close();
+  });
 
   it('says that the tablet is full, and goes on when there is room', async () => {
     const database = await webSqlite.open('full.sqlite', {

@@ -1,4 +1,4 @@
-import { StorageFullError } from '@/core/errors';
+import { StorageError } from '@/core/errors';
 import { unawaited } from '@/core/log';
 import { KeloSourceShotSessionLostException } from '@/features/devices/domain';
 import { GameStatus, type RangeGameDetail } from '@/features/range/domain';
@@ -151,7 +151,7 @@ async function recordPause(game: GameRuntime, detail: RangeGameDetail, reason: S
 }
 
 function pendingText(error: unknown, reason: StopReason): string {
-  if (error instanceof StorageFullError) return error.message;
+  if (error instanceof StorageError) return error.message;
   if (!(error instanceof KeloSourceShotSessionLostException)) return stopRule(reason).pendingText;
   return error.kind === 'captureReplaced'
     ? 'Плата сменила журнал выстрелов во время игры. Игра сохранена; продолжение заблокировано до проверки данных платы.'

@@ -1,6 +1,6 @@
 import { conflict, RangeApiException, refusal } from '@/core/api';
 import { tryAll } from '@/core/async';
-import { StorageFullError } from '@/core/errors';
+import { StorageError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import {
   isBlocked,
@@ -169,7 +169,7 @@ async function recordOrStop(
     if (!boards.areConfirmedStopped) {
       throw new GunsInDoubt(`Не удалось сохранить корректировку. ${gunsMayFire}`);
     }
-    if (error instanceof RangeApiException || error instanceof StorageFullError) throw error;
+    if (error instanceof RangeApiException || error instanceof StorageError) throw error;
     throw refusal(
       'local_statistics_write_failed',
       'Не удалось сохранить корректировку. Рубеж заблокирован; проверьте память устройства.',

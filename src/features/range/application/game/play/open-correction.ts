@@ -1,5 +1,5 @@
 import { refusal } from '@/core/api';
-import { StorageFullError } from '@/core/errors';
+import { StorageError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { formatUtcMilliseconds } from '@/core/time/instant';
 import { isBlocked, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
@@ -34,7 +34,7 @@ export async function settleCorrection(game: GameRuntime): Promise<void> {
   try {
     await recordCorrection(game, open);
   } catch (error) {
-    if (error instanceof StorageFullError) throw error;
+    if (error instanceof StorageError) throw error;
     // Mostly it is on record already, as the board had confirmed it. It must not keep the game from ending.
     logFailure('record a correction that was cut off', error);
     game.remainders.closeCorrection();

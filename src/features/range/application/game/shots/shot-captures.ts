@@ -1,6 +1,6 @@
 import { conflict } from '@/core/api';
 import { tryAll } from '@/core/async';
-import { messageOf, StateError, StorageFullError } from '@/core/errors';
+import { messageOf, StateError, StorageError } from '@/core/errors';
 import {
   type KeloSourceShotCapture,
   type KeloSourceShotEvent,
@@ -314,7 +314,7 @@ export class ShotCaptures {
  */
 export function throwCaptureFailures(failures: readonly unknown[], boards: number, prefix: string): void {
   if (failures.length === 0) return;
-  const full = failures.find((failure) => failure instanceof StorageFullError);
+  const full = failures.find((failure) => failure instanceof StorageError);
   if (full) throw full;
   const lost = failures.filter((failure) => failure instanceof KeloSourceShotSessionLostException);
   const beyondRecovery = lost.find(({ kind }) => kind !== 'noSession');

@@ -1,5 +1,5 @@
 import { SerialQueue, tryAll } from '@/core/async';
-import { StateError, StorageFullError } from '@/core/errors';
+import { StateError, StorageError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import type { GameFleet } from '../collaborators';
@@ -77,7 +77,7 @@ export class ShotIntake {
       await records.recorder?.drain();
     } catch (error) {
       logFailure('store the shots of a game', error);
-      if (error instanceof StorageFullError) throw error;
+      if (error instanceof StorageError) throw error;
     }
     const left = this.pendingKeys;
     if (records.recorder?.hasFailed || [...asked].some((key) => left.has(key))) {
@@ -122,7 +122,7 @@ export class ShotIntake {
     } catch (error) {
       if (this.closed) return;
       logFailure(`persist Palvex shot ${event.captureKey}`, error);
-      const isFull = error instanceof StorageFullError;
+      const isFull = error instanceof StorageError;
       this.sources.played.say(
         isFull ? error.message : 'Не удалось надёжно сохранить выстрел Palvex. Рубеж будет заблокирован.',
       );

@@ -1,5 +1,5 @@
 import { refusal } from '@/core/api';
-import { StorageFullError } from '@/core/errors';
+import { StorageError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import type { RangeGameDetail } from '@/features/range/domain';
@@ -57,7 +57,7 @@ export async function flushShotTelemetry(game: GameRuntime): Promise<void> {
     await recorder.drain();
   } catch (error) {
     logFailure('store the shots of a game', error);
-    if (error instanceof StorageFullError) throw error;
+    if (error instanceof StorageError) throw error;
     throw refusal(
       'local_statistics_write_failed',
       game.boards.areConfirmedStopped
