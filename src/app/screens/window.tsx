@@ -16,6 +16,9 @@ import { type PresentScreen, presentScreen } from './present-screen';
 import { RangeSplash } from './range-splash';
 
 const WorkScreen = lazy(() => import('./work-screen'));
+const LiveGuns = lazy(async () => ({
+  default: (await import('@/features/devices/presentation/guns-in-reach')).LiveGuns,
+}));
 
 export function showConsole(application: ApplicationRuntime): void {
   registerBundledFontLicenses(async (path) => (await fetch(path)).text());
@@ -41,15 +44,27 @@ function KeloApp({ application }: { application: ApplicationRuntime }) {
   );
 }
 
+const showsGuns: ReadonlySet<PresentScreen['name']> = new Set(['shell', 'silentStorage']);
+
 function Window({ application }: { application: ApplicationRuntime }) {
   const screen = presentScreen(useNotifier(application));
+  const { user } = application;
   // Whatever lies over a screen works with its controllers.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it goes when the screen is another one
   useLayoutEffect(() => () => overlays.clear('screen'), [screen.key]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same
   useLayoutEffect(() => () => overlays.clear('person'), [screen.personId]);
   useBackGesture(() => false);
-  return <Screen key={screen.key} screen={screen} application={application} />;
+  return (
+    <>
+      {user && !showsGuns.has(screen.name) && (
+        <Suspense fallback={null}>
+          <LiveGuns fleet={user.fleet} />
+        </Suspense>
+      )}
+      <Screen key={screen.key} screen={screen} application={application} />
+    </>
+  );
 }
 
 function Screen({ screen, application }: { screen: PresentScreen; application: ApplicationRuntime }) {

@@ -1,5 +1,5 @@
 import { unawaited } from '@/core/log';
-import { GunsWithoutStorage } from '@/features/devices/presentation/guns-without-storage';
+import { GunsWithoutStorage } from '@/features/devices/presentation/guns-in-reach';
 import { RangeOfflineReadinessGate } from '@/features/offline/presentation/offline-gates';
 import { OwnWaitingGames } from '@/features/offline/presentation/waiting-games';
 import { RangeAppShell } from '@/features/shell/presentation/range-app-shell';
