@@ -39,6 +39,24 @@ it.each(['secure', 'openPreferences'] as const)(
   },
 );
 
+it('finds a gun that was live though its location cannot be opened, and nobody gets to the list of guns', async () => {
+  tablet = await WholeConsole.signedIn('operator');
+  await tablet.playOn(1);
+  await tablet.die();
+  tablet.showsEquipment = false;
+  const { sqlite } = tablet.platform;
+  const open = sqlite.open.bind(sqlite);
+  vi.spyOn(sqlite, 'open').mockImplementation((file, schema) =>
+    file.startsWith('kelo_offline') ? Promise.reject(new Error('malformed')) : open(file, schema),
+  );
+  tablet.start();
+  await until(() => tablet.screen === 'closedLocation', 'a closed location');
+  const { fleet } = tablet.user;
+  await until(() => fleet.devices.some(({ limits }) => limits?.shots === 20), 'the live gun');
+  await done(fleet.stopGame(tablet.idOf(1)));
+  expect(tablet.isBlocked(1)).toBe(true);
+});
+
 /** Until the returned function is called. */
 function hang(part: 'secure' | 'openPreferences'): () => void {
   const { platform } = tablet;

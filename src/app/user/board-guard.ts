@@ -19,7 +19,8 @@ export class BoardGuard {
     const { armedBoards } = this.run;
     await armedBoards.abandonAll();
     if (this.hasEnded || !armedBoards.hasAbandoned) return;
-    this.fleet = createFleet(this.run, { isGuarding: true });
+    this.fleet = createFleet(this.run);
+    this.fleet.serve(false);
     this.fleet.listen(() => {
       if (!armedBoards.hasAbandoned) this.end();
     });

@@ -12,7 +12,7 @@ import type { RunScope } from '../run-scope';
 /** The uncertainty of a server clock that has not heard the server yet: a hundred years. */
 const unknownUs = 3_155_760_000_000_000;
 
-export function createFleet(run: RunScope, { isGuarding = false } = {}): MultiKeloFleetController {
+export function createFleet(run: RunScope): MultiKeloFleetController {
   const { platform, runningClock, boardClocks, maintenanceGate, pairingQuestions, armedBoards } = run;
   const { serverClock } = run.session;
   return new MultiKeloFleetController({
@@ -23,7 +23,6 @@ export function createFleet(run: RunScope, { isGuarding = false } = {}): MultiKe
     maintenanceGate,
     pairingQuestions,
     armedBoards,
-    isGuarding,
     isServerClockUsable: () => serverClock.quality !== 'unavailable',
     serverNow: () => serverClock.nowUtc(),
     serverClockUncertaintyUs: () => serverClock.estimatedUncertaintyUs ?? unknownUs,

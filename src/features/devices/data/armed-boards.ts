@@ -89,6 +89,10 @@ export class ArmedBoards {
     return this.of(board)?.state === 'abandoned';
   }
 
+  get hasArmed(): boolean {
+    return [...this.boards.values()].some(({ state }) => state === 'playing' || state === 'abandoned');
+  }
+
   get hasAbandoned(): boolean {
     return [...this.boards.values()].some(({ state }) => state === 'abandoned');
   }

@@ -24,8 +24,6 @@ export interface MultiKeloFleetOptions extends ServerClock {
   readonly firmwareCatalog: BoardFirmwareCatalog;
   readonly maintenanceGate: EquipmentMaintenanceGate;
   readonly armedBoards: ArmedBoards;
-  /** Nobody is signed in: the fleet only blocks the boards that were left armed. */
-  readonly isGuarding?: boolean;
   /** Shared with the target hub; see `runBlePairingHandshake`. */
   readonly pairingQuestions: SerialQueue;
 }

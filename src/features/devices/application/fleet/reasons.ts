@@ -55,8 +55,9 @@ function serialOf({ snapshot }: FleetBoard): string | null {
 
 function isWelcome(board: FleetBoard, { use, options }: FleetContext): boolean {
   const serial = serialOf(board);
-  if (options.isGuarding) return serial === null;
-  return use.isWanted && (serial === null || use.welcome?.has(serial) !== false);
+  // Nobody works with the guns here, but one of them may be live: which one, only its serial number tells.
+  if (!use.isWanted) return serial === null && options.armedBoards.hasArmed;
+  return serial === null || use.welcome?.has(serial) !== false;
 }
 
 /** Nor does anybody know whether it is free before the games of before are known. */
