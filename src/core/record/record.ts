@@ -12,6 +12,11 @@ export type RecordInit<C> = { readonly [K in Exclude<keyof C, OptionalKey<C>>]: 
 };
 /** What the constructor of a record takes. */
 export type InitOf<R extends new (init: never) => unknown> = ConstructorParameters<R>[0];
+/** All of these fields under the names that they have in JSON. */
+export type WireFields<Field extends string> = Readonly<Record<WireName<Field>, unknown>>;
+type WireName<Field extends string> = Field extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `_${Lowercase<First>}`}${WireName<Rest>}`
+  : '';
 export type RecordValues<C extends Checks> = { readonly [K in keyof C]: ReturnType<C[K]> };
 
 /**

@@ -11,6 +11,7 @@ import {
   record,
   text,
   textOpt,
+  type WireFields,
 } from '@/core/record';
 import { formatUtcMilliseconds } from '@/core/time/instant';
 import { RangeDeviceGameReadiness } from './device-readiness';
@@ -51,6 +52,8 @@ const deviceFields = {
   bindingState: kept<RangeDeviceOwnershipState>(),
   gameReadiness: kept<RangeDeviceGameReadiness>(),
 };
+/** One that is new does not compile before it is read from the server, and stored for work without it. */
+type DeviceField = keyof typeof deviceFields;
 
 /** A shot-counting board as the server's registry knows it at one location. */
 export class RangeDeviceRecord extends record(deviceFields) {
@@ -75,7 +78,7 @@ export class RangeDeviceRecord extends record(deviceFields) {
       bindingVersion: fields.intOpt('binding_version'),
       firmwareVersion: fields.textOpt('firmware_version'),
       lastSeenAt: fields.timeOpt('last_seen_at'),
-    });
+    } satisfies Record<DeviceField, unknown>);
   }
 
   get readyForGame(): boolean {
@@ -110,7 +113,7 @@ export class RangeDeviceRecord extends record(deviceFields) {
       last_seen_at: this.lastSeenAt === undefined ? undefined : formatUtcMilliseconds(this.lastSeenAt),
       ready_for_game: this.readyForGame,
       game_readiness: this.gameReadiness.toJson(),
-    };
+    } satisfies WireFields<DeviceField | 'readyForGame'>;
   }
 }
 

@@ -74,7 +74,7 @@ export class RangeServerGameLane extends LaneFields {
       deviceId: f.text('device_id'),
       serialNumber: f.text('serial_number'),
       deviceDisplayName: f.text('display_name'),
-    });
+    } satisfies Record<keyof InitOf<typeof LaneFields>, unknown>);
   }
 
   withLimitAllowanceAdded(shots: number, timeMs: number): RangeServerGameLane {

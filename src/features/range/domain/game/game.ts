@@ -105,7 +105,7 @@ export class RangeServerGame extends GameFields {
       isModified: readModified(f),
       finance: isObject(f.raw('finance')) ? RangeGameFinance.fromJson(f.raw('finance')) : undefined,
       result: f.raw('result'),
-    });
+    } satisfies Record<keyof InitOf<typeof GameFields>, unknown>);
   }
 
   /** The operator to show. */
