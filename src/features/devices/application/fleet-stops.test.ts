@@ -54,3 +54,13 @@ it('a live gun is never given up, however many of its answers are cut off', asyn
   range.fleet.blockWhenReached(range.id(1));
   await until(() => !isLive(), 'the stop');
 });
+
+it('a gun that reads 0/0 is called dangerous no longer, though no command reaches it', async () => {
+  const board = range.board(1);
+  board.dropLink();
+  board.writeLimits({ shots: 0, timeSeconds: 0 }, false);
+  board.faults.loseWrites = 1000;
+  range.fleet.blockWhenReached(range.id(1));
+  expect(range.device(1).requiresSafetyStop).toBe(true);
+  await until(() => !range.device(1).requiresSafetyStop, 'the end of the alarm');
+});

@@ -66,7 +66,10 @@ export async function writeLimits(
 async function noteUnheard(board: FleetBoard, connection: BoardConnection): Promise<void> {
   try {
     const limits = await board.limits.readUnheard(connection);
-    if (limits) board.update({ limits });
+    if (!limits) return;
+    board.update({ limits });
+    // Nobody is in danger, whatever becomes of the command. One without a memory has still to tell its last shots.
+    if (isBlocked(limits) && connection.shots) board.blocked();
   } catch (error) {
     logFailure(`read what ${board.id} has left`, error, logPrefix);
   }
