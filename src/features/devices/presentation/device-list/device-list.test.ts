@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
-import { until } from '@/features/devices/testing/simulated-fleet';
+import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeDeviceBinding } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import { inlineStatus } from '../card/inline-status';
@@ -151,6 +151,26 @@ it('both cards of a duel tell why it rests when one gun is out of reach, and let
   ]);
   expect([1, 2].map((number) => cardOf(number).allowed.includes('endWithoutBoard'))).toEqual([true, true]);
   expect(stopAllState(list, listedDevices(list))?.title).toBe('Сейчас идёт 1 игра');
+});
+
+it('a card does not tell of a duel what was lost in the game before', async () => {
+  const gun = boards.tablet.boards.board(1);
+  await start(1);
+  gun.fire(6, 50);
+  await passTime(1500);
+  gun.faults.answerDelayMs = 300;
+  gun.fire(3, 50);
+  // Reported, and not read yet.
+  await passTime(270);
+  gun.faults.answerDelayMs = 0;
+  gun.powerCycle();
+  await until(() => cardOf(1).gamePaused === true, 'the gun');
+  await done(stopGame(list, boards.card(1)));
+  expect(cardOf(1).gameError).toBe('Плата теряла питание. Не записано выстрелов: 3.');
+  const { duel } = list.laneGames;
+  await done(duel.createAndStart(boards.tablet.draft({ boards: [1, 2] })));
+  await done(duel.finish());
+  expect(cardOf(1).gameError).toBeUndefined();
 });
 
 describe('the stop of all games', () => {

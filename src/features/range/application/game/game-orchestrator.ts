@@ -116,6 +116,10 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     return this.game.played.errorMessage;
   }
 
+  forgetFailure(): void {
+    this.game.played.forgetFailure();
+  }
+
   /** A further operation would be refused. */
   get isBusy(): boolean {
     return !this.game.commands.idle;

@@ -57,6 +57,7 @@ export class LocationGames {
       changed: surroundings.changed,
     });
     this.duel = this.create(ownershipKey);
+    this.duel.listen(() => this.followDuel());
     for (const serverDeviceId of playedBefore) this.ofLane(serverDeviceId);
   }
 
@@ -119,6 +120,12 @@ export class LocationGames {
   dispose(): void {
     this.unreadGuns.dispose();
     for (const game of this.all) game.dispose();
+  }
+
+  private followDuel(): void {
+    const { isLaunching, activeDraft } = this.duel;
+    if (!isLaunching) return;
+    for (const { deviceId } of activeDraft?.lanes ?? []) this.ofLanes.get(deviceId)?.forgetFailure();
   }
 
   private create(ownershipKey: string | undefined): RangeGameOrchestrator {

@@ -1,4 +1,3 @@
-import Alert from '@mui/material/Alert';
 import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { boardsWord, count } from '@/core/text';
@@ -6,11 +5,10 @@ import { colours, smallPrint } from '@/core/theme/app-theme';
 import type { RangeGameDetail } from '@/features/range/domain';
 import type { RangeGameOrchestrator, RangePlayPhase } from '../../application/game/game-orchestrator';
 import { ClockCard } from './clock-card';
+import { GameTrouble, StoppedGuns, WinnerLater } from './game-alerts';
 import { GameControls, type ShownControls } from './game-controls';
 import { phaseLabels } from './game-texts';
 import { PlayingLanes } from './playing-lanes';
-import { StoppedGuns } from './stopped-guns';
-import { WinnerLater } from './winner-later';
 
 interface ActiveGameViewProps {
   readonly orchestrator: RangeGameOrchestrator;
@@ -22,18 +20,14 @@ interface ActiveGameViewProps {
 
 /** The running game over several lanes: its clock, who leads, and what the operator may do with it. */
 export function ActiveGameView({ orchestrator, detail, control, isServerAway }: ActiveGameViewProps) {
-  const { phase, errorMessage } = orchestrator;
+  const { phase } = orchestrator;
   return (
     <Box data-testid="active-game" sx={{ height: '100%', overflowY: 'auto' }}>
       <Box sx={{ maxWidth: 960, mx: 'auto', p: 2, display: 'flex', flexDirection: 'column', gap: 1.5 }}>
         <Header detail={detail} phase={phase} label={phaseLabel(orchestrator)} />
         <ClockCard orchestrator={orchestrator} />
         {!orchestrator.isLive && <StoppedGuns orchestrator={orchestrator} />}
-        {errorMessage && (
-          <Alert data-testid="active-game-error" severity="error" variant="outlined">
-            {errorMessage}
-          </Alert>
-        )}
+        <GameTrouble orchestrator={orchestrator} />
         <PlayingLanes orchestrator={orchestrator} />
         <WinnerLater detail={detail} isServerAway={isServerAway} />
         <GameControls orchestrator={orchestrator} status={detail.game.status} control={control} />

@@ -12,11 +12,10 @@ import { PullToRefresh, useAlive } from '@/core/ui';
 import type { GameProfile } from '@/features/games/domain';
 import type { DuelControllers } from '../duel-controllers';
 import { chooseGame } from '../duel-setup/choose-game';
+import { GameTrouble, StoppedGuns, WinnerLater } from './game-alerts';
 import { GameHistory } from './game-history';
 import { GameResult, resultOf, type ShownResult } from './game-result';
 import { duelOutcome } from './game-texts';
-import { StoppedGuns } from './stopped-guns';
-import { WinnerLater } from './winner-later';
 
 interface GamesOverviewProps {
   readonly duels: DuelControllers;
@@ -65,6 +64,7 @@ function LastResult({ duels, shown }: { duels: DuelControllers; shown: ShownResu
   return (
     <>
       <StoppedGuns orchestrator={orchestrator} />
+      <GameTrouble orchestrator={orchestrator} />
       <GameResult {...shown} />
       {shown.isCounting && <WinnerLater detail={shown.detail} isServerAway={!operations.mayBeOnline} />}
     </>

@@ -245,6 +245,11 @@ export class PlayedGame {
     this.changed();
   }
 
+  /** Another game has begun on its lane: whoever reads there of a failure would take it for that one's. */
+  forgetFailure(): void {
+    if (!this.isOpen && this.errorMessage !== undefined) this.change({ errorMessage: undefined, lostShots: 0 });
+  }
+
   // --- Beside the phase
 
   /** Nothing: the last failure is forgotten. */

@@ -2,8 +2,10 @@ import Alert from '@mui/material/Alert';
 import { useEffect, useState } from 'react';
 import { lanesText } from '@/core/text';
 import { useTick } from '@/core/ui';
+import type { RangeGameDetail } from '@/features/range/domain';
 import type { RangeGameOrchestrator } from '../../application/game/game-orchestrator';
 import { playedLanes } from '../../application/game/lanes/played-lanes';
+import { winnerIsKnownLater } from './game-texts';
 
 /** Guns in reach have confirmed their stop by then. */
 const quietMs = 1500;
@@ -26,6 +28,30 @@ export function StoppedGuns({ orchestrator }: { orchestrator: RangeGameOrchestra
       {live.length > 0
         ? `Остановка ещё не подтверждена: ${lanesText(live)}. Оружие там может стрелять.`
         : 'Оружие заблокировано. Считываем последние выстрелы…'}
+    </Alert>
+  );
+}
+
+/** Also when it is over: shots that were not recorded may have hit. */
+export function GameTrouble({ orchestrator: { errorMessage } }: { orchestrator: RangeGameOrchestrator }) {
+  return errorMessage ? (
+    <Alert data-testid="active-game-error" severity="error" variant="outlined">
+      {errorMessage}
+    </Alert>
+  ) : null;
+}
+
+interface WinnerLaterProps {
+  readonly detail: RangeGameDetail;
+  readonly isServerAway: boolean;
+}
+
+/** Of a duel without the server, until that has settled who has hit. */
+export function WinnerLater({ detail, isServerAway }: WinnerLaterProps) {
+  if (!isServerAway || detail.lanes.length < 2 || detail.game.status === 'cancelled') return null;
+  return (
+    <Alert data-testid="winner-later" severity="info" variant="outlined">
+      {winnerIsKnownLater}
     </Alert>
   );
 }
