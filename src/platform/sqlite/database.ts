@@ -71,7 +71,7 @@ class QueuedDatabase implements SqlDatabase {
     } catch (error) {
       if (!(error instanceof StorageDamagedError)) throw error;
       logFailure('read a database, which is opened anew', error);
-      await this.connection.reopen();
+      await this.connection.reopen().catch(() => Promise.reject(error));
       return work();
     }
   }

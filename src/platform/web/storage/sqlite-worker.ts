@@ -1,6 +1,6 @@
 import type { Database, SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { SerialQueue, sleep } from '@/core/async';
-import { StateError, StorageDamagedError, TimeoutError } from '@/core/errors';
+import { StateError, StorageDamagedError, StorageFullError, TimeoutError } from '@/core/errors';
 import { execute, startEngine, tellingOfStorage } from '@/platform/sqlite/engine';
 import type { SqliteCalls, SqliteReply, SqliteRequest } from './sqlite-calls';
 
@@ -93,6 +93,14 @@ function closeAsItIs({ capi }: Sqlite3Static, database: Database): void {
   database.close();
 }
 
+/** A private window loses them when nothing is written for ten minutes, and then refuses each write as if it were full. */
+async function hasFiles(folder: FileSystemDirectoryHandle): Promise<boolean> {
+  for await (const entry of folder.values()) {
+    if (entry.kind === 'file' || (await hasFiles(entry as FileSystemDirectoryHandle))) return true;
+  }
+  return false;
+}
+
 const calls: SqliteCalls = {
   // The files themselves stay free for a window whose person works with them.
   async load() {
@@ -119,7 +127,12 @@ const calls: SqliteCalls = {
     const database = databases.get(file);
     // An earlier worker had it, and has failed.
     if (!database) throw new StorageDamagedError();
-    return execute(sqlite, database, statement);
+    try {
+      return execute(sqlite, database, statement);
+    } catch (error) {
+      const isGone = error instanceof StorageFullError && !(await hasFiles(await navigator.storage.getDirectory()));
+      throw isGone ? new StorageDamagedError() : error;
+    }
   },
 
   async reopen(file) {
