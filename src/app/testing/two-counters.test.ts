@@ -70,6 +70,18 @@ it('a stop of all stops every gun in reach, and names the lanes of which it know
   expect([1, 2, 3].map((number) => first.isBlocked(number))).toEqual([true, true, true]);
 });
 
+it('a stop of all at the only counter of a hall warns of no gun that was put away', async () => {
+  second = first;
+  for (const number of [1, 3]) await first.seen(number);
+  await first.playOn(1);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await passTime(30_000);
+  for (const number of [1, 3]) first.board(number).switchPower(false);
+  await passTime(60_000);
+  await first.playOn(2);
+  expect(await done(first.location.laneGames.emergencyStopAll('operator_stop_all'))).toEqual([]);
+});
+
 it('a stop of all names the lane of a free gun that somebody has just taken at the other counter', async () => {
   await first.playOn(1);
   await done(first.location.laneGames.stop(await first.seen(1)));

@@ -24,7 +24,7 @@ import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import type { FleetBoard } from './fleet/fleet-board';
 import { FleetScan } from './fleet/fleet-scan';
-import { doubtResting, keepAfterUse, reach, reachAhead } from './fleet/idle-boards';
+import { doubtResting, keepAfterUse, mayBeElsewhere, reach, reachAhead } from './fleet/idle-boards';
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
@@ -267,6 +267,11 @@ export class MultiKeloFleetController extends KeloFleetController {
   isHeard(deviceId: BleId): boolean {
     const board = this.boards.get(deviceId);
     return board !== undefined && this.parts.connector.hears(board);
+  }
+
+  /** See `mayBeElsewhere`. */
+  mayBeElsewhere(serialNumber: string): boolean {
+    return mayBeElsewhere(this.context, serialNumber);
   }
 
   /** Blocks a board that another console has armed, and leaves it to that console for a moment. Gives whether it has fired. */

@@ -75,6 +75,11 @@ export class ArmedBoards {
     return boards.every(([, { state }]) => state === 'elsewhere') && boards.some(([serial]) => !here.has(serial));
   }
 
+  /** A board that this console has met was another one's last. */
+  get knowsOthers(): boolean {
+    return [...this.boards.values()].some(({ state }) => state === 'elsewhere');
+  }
+
   private entryOf(board: BoardKeys): ArmedBoard | undefined {
     const key = this.keyOf(board);
     return key === undefined ? undefined : this.boards.get(key);

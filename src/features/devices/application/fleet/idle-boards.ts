@@ -1,6 +1,7 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { blockedLimits, isBlocked, playedElsewhereText, serialKey, showsZero } from '@/features/devices/domain';
+import { bleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
@@ -70,6 +71,14 @@ export function doubtResting(fleet: FleetContext): void {
     if (!isAtHand(fleet, board) || board.link) continue;
     if (board.presence.isTouched(nowUs) || board.mayHaveBeenArmed) board.update({ limits: undefined });
   }
+}
+
+/** Whether another console may play with a gun that is silent here. Others were switched off. */
+export function mayBeElsewhere({ boards, options: { armedBoards } }: FleetContext, serialNumber: string): boolean {
+  const isIt = ({ snapshot }: FleetBoard) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
+  const presence = [...boards.values()].find(isIt)?.presence;
+  if (presence) return armedBoards.knowsOthers && !presence.wentFromHere;
+  return armedBoards.of({ id: bleId(''), serialNumber }) === undefined;
 }
 
 /** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */

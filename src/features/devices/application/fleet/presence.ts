@@ -29,6 +29,11 @@ export class Presence {
     this.linkedUntilUs = nowUs;
   }
 
+  /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
+  get wentFromHere(): boolean {
+    return this.linkedUntilUs > this.heardAtUs;
+  }
+
   silentForUs(nowUs: number): number {
     return nowUs - Math.max(this.heardAtUs, this.linkedUntilUs);
   }

@@ -32,6 +32,7 @@ export type GameFleet = Pick<
   | 'ensureBlocked'
   | 'takeOver'
   | 'isHeard'
+  | 'mayBeElsewhere'
   | 'addLimitAllowance'
   | 'sourceShotEvents'
   | 'prepareSourceShotCapture'

@@ -1,5 +1,6 @@
 import { logFailure, unawaited } from '@/core/log';
 import type { NamedLane } from '@/core/text';
+import { addMs } from '@/core/time/instant';
 import { isConnected, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
 import { GameStatus, type RangeDeviceRecord, type RangeGameDetail } from '@/features/range/domain';
 import { hasActiveGame } from '../lanes/lane-state';
@@ -85,7 +86,7 @@ function isOurs(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   return !board.takenElsewhere && (board.requiresSafetyStop || hasActiveGame(lanes.gameOf(board)));
 }
 
-/** Gives the lanes for which nobody here can speak. */
+/** Gives the lanes for which nobody here can speak. Whoever is warned of each gun in its charger reads no warning. */
 export async function stopGunsOfOthers(
   lanes: LanesContext,
   others: readonly KeloDeviceSnapshot[],
@@ -111,5 +112,16 @@ export async function stopGunsOfOthers(
   ]);
   return operations.devices
     .filter(({ serialNumber, status }) => status === 'active' && !known.has(serialKey(serialNumber)))
+    .filter((device) => wasThereToday(lanes, device) && fleet.mayBeElsewhere(device.serialNumber))
     .map(({ laneNumber, displayName }) => ({ laneNumber, name: displayName }));
+}
+
+const dayMs = 12 * 3_600_000;
+
+/** Here, or at whichever console has played with it. */
+function wasThereToday({ boards, collaborators }: LanesContext, device: RangeDeviceRecord): boolean {
+  const serial = serialKey(device.serialNumber);
+  const dayBefore = addMs(collaborators.serverClock.nowUtc(), -dayMs);
+  const seen = [device, ...boards.filter(({ serialNumber }) => serialKey(serialNumber) === serial)];
+  return seen.some(({ lastSeenAt }) => lastSeenAt !== undefined && lastSeenAt > dayBefore);
 }
