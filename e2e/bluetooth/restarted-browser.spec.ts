@@ -37,6 +37,14 @@ class Tablet {
     await this.page.getByRole('tab', { name: 'Управление, 2 из 4' }).click(slow);
   }
 
+  async chooseFirstBoard(): Promise<void> {
+    await this.bluetooth.show(first, 'Kelo 1');
+    await this.open();
+    await this.range.at(this.page).signIn('operator');
+    await this.showBoards();
+    await this.page.getByTestId('choose-board').click();
+  }
+
   async chooseHub(): Promise<void> {
     const screen = this.page.getByTestId('target-hub-screen');
     await screen.getByRole('button', { name: 'Повторить', exact: true }).click(slow);
@@ -80,11 +88,7 @@ for (const remembers of [true, false]) {
     tabletTest.use({ remembers });
 
     tabletTest('is started again in the middle of a game, which goes on', async ({ tablet, range }) => {
-      await tablet.bluetooth.show(first, 'Kelo 1');
-      await tablet.open();
-      await range.at(tablet.page).signIn('operator');
-      await tablet.showBoards();
-      await tablet.page.getByTestId('choose-board').click();
+      await tablet.chooseFirstBoard();
       await tap(card(tablet.page, 1).getByTestId('start-game-button'));
       await expect(card(tablet.page, 1).getByText('Игра запущена · 20 выстрелов')).toBeVisible();
       await range.board(1, { fire: 3, intervalMs: 200 });
@@ -137,11 +141,7 @@ for (const remembers of [true, false]) {
 tabletTest(
   'a live gun is blocked soon after its link has broken, whatever the tablet has shown before',
   async ({ tablet, range }) => {
-    await tablet.bluetooth.show(first, 'Kelo 1');
-    await tablet.open();
-    await range.at(tablet.page).signIn('operator');
-    await tablet.showBoards();
-    await tablet.page.getByTestId('choose-board').click();
+    await tablet.chooseFirstBoard();
     const lane = card(tablet.page, 1);
     const isLive = async () => (await range.board(1)).shots > 0;
     const breakLink = async () => {
@@ -163,15 +163,11 @@ tabletTest(
 );
 
 tabletTest('Bluetooth is switched off and on in the middle of a game', async ({ tablet, range }) => {
-  await tablet.bluetooth.show(first, 'Kelo 1');
-  await tablet.open();
-  await range.at(tablet.page).signIn('operator');
-  await tablet.showBoards();
-  await tablet.page.getByTestId('choose-board').click();
+  await tablet.chooseFirstBoard();
   const lane = card(tablet.page, 1);
   await tap(lane.getByTestId('start-game-button'));
+  await expect(lane.getByText('Игра запущена · 20 выстрелов')).toBeVisible(slow);
   const isLive = async () => (await range.board(1)).shots > 0;
-  await expect.poll(isLive, slow).toBe(true);
 
   await tablet.bluetooth.switch(false);
   await range.board(1, { dropLink: true });
