@@ -39,23 +39,37 @@ it.each(['secure', 'openPreferences'] as const)(
   },
 );
 
-it('finds a gun that was live though its location cannot be opened, and nobody gets to the list of guns', async () => {
+it.each([
+  ['closedLocation', loseGames],
+  ['workspace', loseWorkspace],
+])('finds a gun that was live though its location cannot be opened (%s)', async (screen, cause) => {
   tablet = await WholeConsole.signedIn('operator');
   await tablet.playOn(1);
   await tablet.die();
   tablet.showsEquipment = false;
-  const { sqlite } = tablet.platform;
-  const open = sqlite.open.bind(sqlite);
-  vi.spyOn(sqlite, 'open').mockImplementation((file, schema) =>
-    file.startsWith('kelo_offline') ? Promise.reject(new Error('malformed')) : open(file, schema),
-  );
+  cause();
   tablet.start();
-  await until(() => tablet.screen === 'closedLocation', 'a closed location');
+  await until(() => tablet.screen === screen, 'a page in its place');
   const { fleet } = tablet.user;
   await until(() => fleet.devices.some(({ limits }) => limits?.shots === 20), 'the live gun');
   await done(fleet.stopGame(tablet.idOf(1)));
   expect(tablet.isBlocked(1)).toBe(true);
 });
+
+function loseGames(): void {
+  const { sqlite } = tablet.platform;
+  const open = sqlite.open.bind(sqlite);
+  vi.spyOn(sqlite, 'open').mockImplementation((file, schema) =>
+    file.startsWith('kelo_offline') ? Promise.reject(new Error('malformed')) : open(file, schema),
+  );
+}
+
+/** Nobody knows where the person works, and the server cannot tell. */
+function loseWorkspace(): void {
+  const { values } = tablet.platform.preferences;
+  for (const key of values.keys()) if (key.startsWith('kelo.range.workspace')) values.delete(key);
+  tablet.play({ outage: true });
+}
 
 /** Until the returned function is called. */
 function hang(part: 'secure' | 'openPreferences'): () => void {

@@ -149,7 +149,8 @@ export class UserRuntime extends ChangeNotifier {
   private followWorkspace(): void {
     if (this.hasEnded) return;
     const place = this.chosenPlace();
-    if (place) this.begin();
+    // A gun may be live wherever that is.
+    if (place || this.workspace.state === 'error') this.begin();
     else if (needsPlace(this.workspace)) {
       // Whoever has lost every place may still have games for the server.
       unawaited(this.server.outbox.open(), 'open the queue towards the server');
