@@ -49,6 +49,7 @@ export class VirtualBluetooth {
 
   /** Somebody switches the tablet's Bluetooth off or on. The range ends the links. */
   async switch(isOn: boolean): Promise<void> {
+    for (const peripheral of this.peripherals.values()) peripheral.isHeard = isOn;
     await this.send('setSimulatedCentralState', { state: isOn ? 'powered-on' : 'absent' });
   }
 

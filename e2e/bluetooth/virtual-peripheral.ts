@@ -42,6 +42,8 @@ export class VirtualPeripheral {
   /** Reads of an ended link that have not come yet, by characteristic. */
   private lastReads = new Set<string>();
   private ending: Promise<void> = Promise.resolve();
+  /** By the browser, when it advertises. */
+  isHeard = true;
   /** The browser wants a link. */
   onCalled: () => void = () => undefined;
 
@@ -59,7 +61,7 @@ export class VirtualPeripheral {
     });
     this.air.scan((heard) => {
       // While its page is loaded anew the browser has no Bluetooth.
-      if (heard.id === id) this.advertise(heard.names[0] ?? '').catch(() => undefined);
+      if (heard.id === id && this.isHeard) this.advertise(heard.names[0] ?? '').catch(() => undefined);
     });
   }
 
