@@ -8,8 +8,7 @@ import { controlAnswer } from './server/control';
 import { RangeServer, type SimRequest, type SimResponse } from './server/range-server';
 import { ServerWorld } from './server/world';
 
-/** From the weapon to the target. */
-const BULLET_MS = 30;
+const evening = { next: Math.random };
 
 /** One range with everything that stands there. Worlds know nothing of each other. */
 export class RangeWorld {
@@ -21,7 +20,7 @@ export class RangeWorld {
     () => [this.hub.radio],
     () => this.server.world.weather,
   );
-  hub = seedHub();
+  hub = seedHub(evening);
 
   constructor(name: string) {
     this.name = name;
@@ -49,13 +48,12 @@ export class RangeWorld {
   private reset(): void {
     this.boards.reset();
     this.hub.switchPower(false);
-    this.hub = seedHub();
+    this.hub = seedHub(evening);
   }
 
   /** Only a bullet that leaves the barrel hits something. */
   private shootAt(address: number): void {
-    const target = this.hub.bus.targets.find((each) => each.address === address);
-    setTimeout(() => target?.drive.hit(), BULLET_MS);
+    this.hub.bus.targets.find((each) => each.address === address)?.shootAt();
   }
 }
 

@@ -1,5 +1,6 @@
 import { bleId } from '@/platform/ports';
 import { publishedVersions } from '../server/updates/update-server';
+import { FallTime } from './target/fall-time';
 import { VirtualTarget } from './target/virtual-target';
 import { VirtualHub } from './virtual-hub';
 
@@ -15,8 +16,11 @@ const places = [
   [2, 2],
 ] as const;
 
-/** The hub that the seed of the range server knows, with the same serial number, targets and places. */
-export function seedHub(): VirtualHub {
+/**
+ * The hub that the seed of the range server knows, with the same serial number, targets and places. `random`: draws how
+ * each target falls; without it they all fall alike.
+ */
+export function seedHub(random?: { next(): number }): VirtualHub {
   const targets = places.map(
     ([shelf, position], index) =>
       new VirtualTarget({
@@ -27,6 +31,7 @@ export function seedHub(): VirtualHub {
         version,
         raised: true,
         lifetimeCycles: 1200 + 37 * index,
+        fallTime: random && FallTime.drawn(random),
       }),
   );
   for (const target of targets) target.switchPower(true);

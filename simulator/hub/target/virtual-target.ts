@@ -13,6 +13,7 @@ import {
   targetCommands,
 } from '@/platform/hub-wire';
 import { randomWord } from '../random-word';
+import { FallTime } from './fall-time';
 import { HallSensor } from './hall-sensor';
 import { MotorSpeedSearch } from './motor-speed';
 import { Refusal } from './refusal';
@@ -29,6 +30,7 @@ export interface TargetMake {
   readonly version: FirmwareNumbers;
   readonly raised: boolean;
   readonly lifetimeCycles: number;
+  readonly fallTime?: FallTime;
 }
 
 /** What a target notes of each movement of its flap. */
@@ -49,6 +51,7 @@ export class VirtualTarget {
   readonly hall: HallSensor;
   readonly motorSpeed: MotorSpeedSearch;
   readonly flash: TargetFlash;
+  readonly fallTime: FallTime;
   /** Something changed that a hub wants to know. */
   readonly changed = new Broadcast<void>();
   readonly noted = new Broadcast<JournalEntry>();
@@ -68,12 +71,14 @@ export class VirtualTarget {
   private epoch = 0;
   private sequence = 0;
 
-  constructor({ uid, address, serial, location, version, raised, lifetimeCycles }: TargetMake) {
+  constructor(make: TargetMake) {
+    const { uid, address, serial, location, version, raised, lifetimeCycles, fallTime = new FallTime() } = make;
     this.uid = bytesOfHex(uid);
     this.address = address;
     this.keptAddress = address;
     this.serial = serial;
     this.location = location;
+    this.fallTime = fallTime;
     this.drive = new TargetDrive(() => this.settings, { raised, lifetimeCycles });
     this.hall = new HallSensor(this.drive);
     this.motorSpeed = new MotorSpeedSearch(this.drive, (change) => {
@@ -82,6 +87,11 @@ export class VirtualTarget {
     this.flash = new TargetFlash(version, (updated) => this.boot(updated));
     this.drive.changed.listen(() => this.changed.emit());
     this.drive.moved.listen((movement) => this.note(movement));
+  }
+
+  /** A bullet has left for it. */
+  shootAt(): void {
+    setTimeout(() => this.drive.hit(), this.fallTime.next());
   }
 
   private note(movement: Movement): void {

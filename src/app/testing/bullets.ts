@@ -5,7 +5,7 @@ import { onTestFinished } from 'vitest';
 import { hexUpper } from '@/core/bytes';
 import { Broadcast } from '@/core/state';
 import { oneOf } from '@/features/range/testing/random-play';
-import { bulletMs, type WholeConsole } from './whole-console';
+import type { WholeConsole } from './whole-console';
 
 /** Of two shots that are nearer to each other nobody can say which of them made a target fall. */
 const twinMs = 100;
@@ -77,7 +77,7 @@ export class Bullets {
     this.fired.emit(bullet);
     const target = this.random.next() < 0.7 ? oneOf(this.random, this.targets) : undefined;
     this.note(`shot ${number} ${key} at ${target?.address}`);
-    setTimeout(() => target && this.hit(target, bullet), bulletMs);
+    if (target) setTimeout(() => this.hit(target, bullet), target.fallTime.next());
   }
 
   private hit(target: VirtualTarget, bullet: Bullet): void {

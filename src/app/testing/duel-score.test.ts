@@ -1,3 +1,4 @@
+import { usualFallMs } from '@sim/hub/target/fall-time';
 import { cabinetsOf } from '@sim/server/targets/targets';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fakeTime } from '@/features/devices/testing/fake-time';
@@ -6,7 +7,7 @@ import { resultOf } from '@/features/range/presentation/games/game-result';
 import { duelOutcome, missingHits } from '@/features/range/presentation/games/game-texts';
 import { done } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
-import { bulletMs, WholeConsole } from './whole-console';
+import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 
@@ -194,7 +195,7 @@ it('a duel has its winner though the link of the hub broke while that told of a 
   await tablet.withHub();
   await tablet.playDuel(2);
   await tablet.shoot(1, 1);
-  setTimeout(() => tablet.hub?.radio.dropLink(), bulletMs + 1);
+  setTimeout(() => tablet.hub?.radio.dropLink(), usualFallMs + 1);
   await tablet.shoot(1, 2);
   await tablet.shoot(2);
   await tablet.shoot(2, 3);

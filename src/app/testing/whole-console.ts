@@ -4,6 +4,7 @@ import { seedHub } from '@sim/hub/seed-hub';
 import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { RangeAir } from '@sim/radio/range-air';
 import { SEED_PASSWORD } from '@sim/server/seed/accounts';
+import type { SeedRandom } from '@sim/server/seed/random';
 import { type Switches, setSwitches } from '@sim/server/switches';
 import { Wire } from '@/features/auth/testing/tablet';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
@@ -33,8 +34,6 @@ import type { LocationRuntime } from '../location/location-runtime';
 import { RangeWork } from '../range-work';
 import { presentScreen } from '../screens/present-screen';
 import type { UserRuntime } from '../user/user-runtime';
-
-export const bulletMs = 30;
 
 /** The console from its root on, at a range of its own unless it stands beside another one. Goes with the timers of the test. */
 export class WholeConsole {
@@ -78,16 +77,16 @@ export class WholeConsole {
     await done(session.login({ email: `${name}@range.test`, password: SEED_PASSWORD }));
   }
 
-  /** Somebody switches the location's hub on; completes when the console knows its targets. */
-  async withHub(): Promise<VirtualHub> {
-    const hub = this.switchHubOn();
+  /** Somebody switches the location's hub on; completes when the console knows its targets. `random`: see `seedHub`. */
+  async withHub(random?: SeedRandom): Promise<VirtualHub> {
+    const hub = this.switchHubOn(random);
     await until(() => this.location.targets.hub.link.phase === 'ready', 'the target hub');
     return hub;
   }
 
   /** Whichever console gets it. */
-  switchHubOn(): VirtualHub {
-    if (!this.hubs[0]) this.hubs.push(seedHub());
+  switchHubOn(random?: SeedRandom): VirtualHub {
+    if (!this.hubs[0]) this.hubs.push(seedHub(random));
     return this.hubs[0] as VirtualHub;
   }
 
@@ -220,8 +219,7 @@ export class WholeConsole {
   /** At a target, by its address, or at nothing. */
   async shoot(number: number, address?: number): Promise<void> {
     if (!this.board(number).pullTrigger()) throw new Error(`Gun ${number} does not shoot.`);
-    const target = this.hub?.bus.targets.find((each) => each.address === address);
-    setTimeout(() => target?.drive.hit(), bulletMs);
+    this.hub?.bus.targets.find((each) => each.address === address)?.shootAt();
     await passTime(1500);
   }
 

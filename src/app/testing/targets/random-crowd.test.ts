@@ -41,7 +41,7 @@ class Evening {
     const { tablet } = this;
     await tablet.signIn('owner');
     await tablet.atLocation('loc_arena');
-    await tablet.withHub();
+    await tablet.withHub(this.random);
     const endsAt = performance.now() + playedMs;
     while (performance.now() < endsAt) {
       for (const lane of lanes) if (tablet.isBlocked(lane)) await this.sell(lane);

@@ -45,7 +45,7 @@ class Evening {
   async play(): Promise<void> {
     await this.tablet.signIn('owner');
     await this.tablet.atLocation('loc_arena');
-    const hub = await this.tablet.withHub();
+    const hub = await this.tablet.withHub(this.random);
     hub.watch.searchMs = this.one([60, 10_000]);
     for (let round = 0; round < rounds; round += 1) {
       await this.playRound();

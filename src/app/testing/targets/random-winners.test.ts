@@ -36,7 +36,7 @@ class Evening {
   async begin({ isBeside }: { readonly isBeside: boolean }): Promise<void> {
     await this.tablet.signIn('owner');
     await this.tablet.atLocation('loc_arena');
-    await this.tablet.withHub();
+    await this.tablet.withHub(this.random);
     if (isBeside) this.other = await WholeConsole.signedIn('admin', this.tablet);
   }
 

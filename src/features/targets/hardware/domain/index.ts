@@ -1,3 +1,5 @@
+export { clearClocksUs } from './correlation/candidates';
+export * from './correlation/range-habits';
 export * from './correlation/shot-target-correlator';
 export * from './correlation/timed-events';
 export { Timeline } from './correlation/timeline';

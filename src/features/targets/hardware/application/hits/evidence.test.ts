@@ -21,7 +21,7 @@ function settle(evidence: HitEvidence, gameId: string): readonly number[] {
   const shots = evidence.openShotsOf(gameId);
   const own = new Set(shots.map(({ key }) => key));
   const hits = evidence.pair(shots).matches.filter((match) => own.has(match.shot.captureKey) && isCertain(match));
-  evidence.settle(shots, hits);
+  evidence.settle({ settled: shots, hits, misses: [] });
   return hits.map((match) => match.shot.sequence);
 }
 

@@ -2,16 +2,19 @@ import { ChangeNotifier } from '@/core/state';
 import { middleOf, type TimeSpan } from '@/core/time/device-clock';
 import type { KeloSourceShotEvent } from '@/features/devices/domain';
 import {
+  type ClearHit,
+  clearClocksUs,
   correlatorSettings,
   doubtOf,
   type KeptShot,
+  RangeHabits,
   type ShotTargetCorrelation,
   ShotTargetCorrelator,
-  type ShotTargetMatch,
   TimedShot,
   type TimedTargetTransition,
   Timeline,
 } from '../../domain';
+import type { Settlement } from './settlement';
 
 const { maximumDelayUs, ambiguousUncertaintyUs: slackUs } = correlatorSettings;
 /** By then a target that was hit has fallen, however badly the times are known. */
@@ -32,7 +35,7 @@ const asTold: KnownNow = { firedBetween: ({ firedBetween }) => firedBetween, mov
  * so nothing costs more because much of it waits.
  */
 export class HitEvidence extends ChangeNotifier {
-  private readonly correlator = new ShotTargetCorrelator();
+  private readonly habits = new RangeHabits();
   private readonly shots = new Timeline<TimedShot>();
   private readonly falls = new Timeline<TimedTargetTransition>();
   private readonly shotsByKey = new Map<string, TimedShot>();
@@ -91,7 +94,7 @@ export class HitEvidence extends ChangeNotifier {
 
   /** How everything pairs that is held, for whoever looks after the hub. */
   get correlation(): ShotTargetCorrelation {
-    this.pairing ??= this.correlator.correlate(this.shots.all, this.falls.all);
+    this.pairing ??= this.correlate(this.shots.all, this.falls.all);
     return this.pairing;
   }
 
@@ -121,6 +124,34 @@ export class HitEvidence extends ChangeNotifier {
     return true;
   }
 
+  // --- What is usual here
+
+  recall(hits: readonly ClearHit[]): void {
+    for (const hit of hits) this.habits.learn(hit);
+  }
+
+  /** Gives what is news of the shots: the clear hits among them. Everything near them is told. */
+  learn(shots: readonly KeptShot[], known = asTold): readonly ClearHit[] {
+    return shots
+      .flatMap(({ key }) => {
+        const shot = this.shotsByKey.get(key);
+        if (!shot) return [];
+        const falls = this.falls.between(shot.timeUs, shot.timeUs + maximumDelayUs);
+        const own = falls.filter(({ timeUs }) => this.shots.between(timeUs - maximumDelayUs, timeUs).length === 1);
+        return own.flatMap((fall) => this.clearHit(this.timedNow(shot, known), known.movement(fall)) ?? []);
+      })
+      .filter((hit) => this.habits.learn(hit));
+  }
+
+  private clearHit(
+    shot: TimedShot,
+    { provenanceKey, targetUid, ...fall }: TimedTargetTransition,
+  ): ClearHit | undefined {
+    const isClear = shot.uncertaintyUs + fall.uncertaintyUs <= clearClocksUs;
+    if (!isClear || provenanceKey === undefined || targetUid === undefined) return undefined;
+    return { key: provenanceKey, targetUid, delayUs: fall.timeUs - shot.timeUs };
+  }
+
   // --- What belongs together
 
   /**
@@ -138,10 +169,14 @@ export class HitEvidence extends ChangeNotifier {
         for (const rival of this.shots.between(fall.timeUs - longestFallUs, fall.timeUs + slackUs)) near.add(rival);
       }
     }
-    return this.correlator.correlate(
+    return this.correlate(
       [...near].map((shot) => this.timedNow(shot, known)).sort(byTime),
       [...falls].map((fall) => known.movement(fall)).sort(byTime),
     );
+  }
+
+  private correlate(shots: readonly TimedShot[], falls: readonly TimedTargetTransition[]): ShotTargetCorrelation {
+    return new ShotTargetCorrelator(this.habits.settings).correlate(shots, falls);
   }
 
   private timedNow(shot: TimedShot, known: KnownNow): TimedShot {
@@ -156,8 +191,9 @@ export class HitEvidence extends ChangeNotifier {
    * A hit takes its shot and its fall away. A shot that has hit nothing stays beside those that may stand in doubt with it:
    * what was not clear between the two of them does not become clear because one game ended first.
    */
-  settle(shots: readonly KeptShot[], hits: readonly ShotTargetMatch[]): void {
-    for (const { key, gameId } of shots) {
+  settle({ settled, hits, misses }: Omit<Settlement, 'tally'>): void {
+    for (const { event } of misses) this.habits.noteShot(event.deviceIdentity, { hasHit: false });
+    for (const { key, gameId } of settled) {
       const ofGame = this.open.get(gameId);
       ofGame?.delete(key);
       if (ofGame?.size === 0) this.open.delete(gameId);
@@ -166,6 +202,7 @@ export class HitEvidence extends ChangeNotifier {
       for (const one of this.around(timeUs)) this.loose.add(one);
     }
     for (const { shot, transition } of hits) {
+      this.habits.noteShot(shot.deviceIdentity, { hasHit: true });
       this.dropShot(shot.captureKey);
       this.dropFall(transition.provenanceKey ?? '');
     }

@@ -58,7 +58,7 @@ class Waiting {
     const falls = matches.flatMap(({ transition }) => transition.provenanceKey ?? []);
     if (this.isHubOn && falls.length !== shots.length) throw new Error('Every shot is a hit.');
     await this.store.write({ done: keys, without: { shots: keys, falls } });
-    this.evidence.settle(shots, matches);
+    this.evidence.settle({ settled: shots, hits: matches, misses: [] });
     this.evidence.forgetUseless(this.nowUs);
   }
 }

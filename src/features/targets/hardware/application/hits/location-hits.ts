@@ -200,11 +200,12 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   private async load(): Promise<void> {
     const { store, journal } = this.options;
-    const { shots, falls, letters, done, tallies } = await store.load();
+    const { shots, falls, letters, done, tallies, clearHits } = await store.load();
     this.remember(done);
     for (const { gameId, tally } of tallies) this.tallies.set(gameId, tally);
     for (const shot of shots) journal.evidence.addShot(shot);
     for (const fall of falls) journal.evidence.addFall(fall);
+    journal.evidence.recall(clearHits);
     this.letters.add(letters);
   }
 
@@ -307,13 +308,17 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const { journal, clock, store, firedBetween } = this.options;
     const { evidence } = journal;
     const open = evidence.openShotsOf(gameId);
-    const pairing = evidence.pair(open, { firedBetween, movement: (told) => journal.retimed(told) });
+    const knownNow = { firedBetween, movement: (told: TimedTargetTransition) => journal.retimed(told) };
+    const clearHits = evidence.learn(open, knownNow);
+    if (clearHits.length > 0) await store.keep({ clearHits });
+    const pairing = evidence.pair(open, knownNow);
     const known = this.knownTally(gameId);
     const hub = {
       mayStillTell: clock.nowUs < (hubUntilUs ?? 0),
       hasToldOf: (shot: KeptShot) => journal.wouldHaveTold(shot, hubUntilUs === undefined),
     };
-    const { hits, settled, tally } = settlementOf(open, pairing, { known, hub });
+    const settlement = settlementOf(open, pairing, { known, hub });
+    const { hits, settled, tally } = settlement;
     if (hubUntilUs !== undefined && settled.length < open.length) this.late.set(gameId, hubUntilUs);
     else this.late.delete(gameId);
     if (settled.length === 0 && known.untold === tally.untold) return;
@@ -327,7 +332,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     for (const one of tallies) this.tallies.set(gameId, one.tally);
     this.remember(done);
     this.letters.add(letters);
-    evidence.settle(settled, hits);
+    evidence.settle(settlement);
     if (!evidence.holds(gameId)) this.endedUs.delete(gameId);
     this.notifySoon();
     await this.forgetUseless();

@@ -1,5 +1,5 @@
 import type { HitTally } from '@/features/range/domain';
-import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch } from '../../domain';
+import type { KeptShot, ShotTargetCorrelation, ShotTargetMatch, TimedShot } from '../../domain';
 import { isCertain, tallyOf } from './hit-tally';
 
 interface Knowledge {
@@ -8,8 +8,10 @@ interface Knowledge {
   readonly hub: { readonly mayStillTell: boolean; readonly hasToldOf: (shot: KeptShot) => boolean };
 }
 
-interface Settlement {
+export interface Settlement {
   readonly hits: readonly ShotTargetMatch[];
+  /** Nobody doubts that they have hit nothing. */
+  readonly misses: readonly KeptShot[];
   /** The others go on waiting. */
   readonly settled: readonly KeptShot[];
   readonly tally: HitTally;
@@ -27,6 +29,11 @@ export function settlementOf(
   const others = open.filter(({ key }) => !hitting.has(key));
   const untold = others.filter((shot) => !hub.hasToldOf(shot));
   const isHubAwaited = hub.mayStillTell && untold.length > 0;
+  const settled = isHubAwaited ? open.filter(({ key }) => hitting.has(key)) : open;
+  const perhapsHitting = new Set(pairing.matches.flatMap(({ shot, rivals }) => [shot, ...rivals].map(keyOf)));
+  const misses = settled.filter((shot) => !perhapsHitting.has(shot.key) && !untold.includes(shot));
   const tally = { ...tallyOf(shots, pairing, untold), nothingToHit: known.nothingToHit };
-  return { hits, settled: isHubAwaited ? open.filter(({ key }) => hitting.has(key)) : open, tally };
+  return { hits, misses, settled, tally };
 }
+
+const keyOf = ({ captureKey }: TimedShot) => captureKey;

@@ -60,10 +60,12 @@ it('what is kept outlives the page and the person; what has served is forgotten'
   const letter: Letter = { kind: 'movement', event: { client_event_id: 'm', event_at: 'then', target_id: 't' } };
   const uncounted = { lane: 1 };
   const tallies = [{ gameId: 'duel', tally: { ...completeTally, untold: 2, inDoubt: 1, uncounted } }];
-  await store.write({ letters: [letter], done: ['shot a'], tallies, without: { shots: [shot(1).key] } });
+  const clearHits = [{ key: 'AA:9:1', targetUid: 'AA', delayUs: 28_000.5 }];
+  await store.write({ letters: [letter], done: ['shot a'], tallies, clearHits, without: { shots: [shot(1).key] } });
   await store.close();
   const next = tablet.store('another:org:loc');
-  expect(await next.load()).toEqual({ shots: [shot(2)], falls: [fall], letters: [letter], done: ['shot a'], tallies });
+  const kept = { shots: [shot(2)], falls: [fall], letters: [letter], done: ['shot a'], tallies, clearHits };
+  expect(await next.load()).toEqual(kept);
 });
 
 it('a change that fails leaves everything as it was', async () => {

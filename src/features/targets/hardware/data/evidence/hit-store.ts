@@ -7,11 +7,13 @@ import type { HitTally } from '@/features/range/domain';
 import type { SqlDatabase, SqliteFactory, SqlValue } from '@/platform/ports';
 import { steps } from '@/platform/sqlite/steps';
 import {
+  type ClearHit,
   evidenceFamily,
   KeptShot,
   type Letter,
   letterId,
   letterIn,
+  mostClearHits,
   TimedTargetTransition,
   writeLetter,
 } from '../../domain';
@@ -32,6 +34,7 @@ const schema = steps(
     'CREATE TABLE done (place INTEGER PRIMARY KEY AUTOINCREMENT, key TEXT NOT NULL UNIQUE)',
   ],
   ['CREATE TABLE tallies (key TEXT PRIMARY KEY, body TEXT NOT NULL)'],
+  ['CREATE TABLE clear_hits (key TEXT PRIMARY KEY, body TEXT NOT NULL)'],
 );
 
 /** What the score of a game lacks for good, if anything. */
@@ -49,6 +52,8 @@ export interface StoredEvidence {
   readonly done: readonly string[];
   /** Of the latest games whose hits were counted here, the oldest first. */
   readonly tallies: readonly GameTally[];
+  /** The latest, the oldest first. */
+  readonly clearHits: readonly ClearHit[];
 }
 
 /** Keys of what has served. */
@@ -104,6 +109,7 @@ export class HitStore {
       letters: await read('letters', letterIn),
       done: done.map(({ key }) => String(key)),
       tallies: await read('tallies', tallyIn),
+      clearHits: await read('clear_hits', clearHitIn),
     };
   }
 
@@ -172,14 +178,14 @@ export class HitStore {
 }
 
 const trimDone: Statement = ['DELETE FROM done WHERE place <= (SELECT max(place) FROM done) - ?', [mostDone]];
-/** What is replaced gets a new row, so the rows are in the order of their games. */
-const trimTallies: Statement = [
-  'DELETE FROM tallies WHERE rowid <= (SELECT max(rowid) FROM tallies) - ?',
-  [mostTallies],
+/** What is replaced gets a new row, so the last rows are the latest. */
+const trim = (table: string, most: number): Statement => [
+  `DELETE FROM ${table} WHERE rowid <= (SELECT max(rowid) FROM ${table}) - ?`,
+  [most],
 ];
 
 function statementsOf(change: EvidenceChange): Statement[] {
-  const { shots = [], falls = [], letters = [], done = [], tallies = [], without = {} } = change;
+  const { shots = [], falls = [], letters = [], done = [], tallies = [], clearHits = [], without = {} } = change;
   const add = (table: string, rows: readonly { readonly key: string; readonly body: unknown }[]) =>
     rows.map(({ key, body }): Statement => {
       return [`INSERT OR REPLACE INTO ${table} (key, body) VALUES (?, ?)`, [key, JSON.stringify(body)]];
@@ -206,12 +212,17 @@ function statementsOf(change: EvidenceChange): Statement[] {
       'tallies',
       tallies.map((one) => ({ key: one.gameId, body: one })),
     ),
+    ...add(
+      'clear_hits',
+      clearHits.map((one) => ({ key: one.key, body: one })),
+    ),
     ...drop('shots', without.shots),
     ...drop('falls', without.falls),
     ...drop('letters', without.letters),
     ...remember,
     ...(done.length > 0 ? [trimDone] : []),
-    ...(tallies.length > 0 ? [trimTallies] : []),
+    ...(tallies.length > 0 ? [trim('tallies', mostTallies)] : []),
+    ...(clearHits.length > 0 ? [trim('clear_hits', mostClearHits)] : []),
   ];
 }
 
@@ -243,6 +254,11 @@ function tallyIn(json: unknown): GameTally {
       uncounted: Object.fromEntries(uncounted),
     },
   };
+}
+
+function clearHitIn(json: unknown): ClearHit {
+  const f = new Fields(json, evidenceFamily, 'clear hit');
+  return { key: f.text('key'), targetUid: f.text('targetUid'), delayUs: f.real('delayUs') };
 }
 
 export function fallIn(json: unknown): TimedTargetTransition {

@@ -78,7 +78,7 @@ export class ReleasedEvidence {
   }
 }
 
-const nothing: StoredEvidence = { shots: [], falls: [], letters: [], done: [], tallies: [] };
+const nothing: StoredEvidence = { shots: [], falls: [], letters: [], done: [], tallies: [], clearHits: [] };
 
 function letterOf(hit: Fields): Letter {
   return { kind: 'hit', gameId: hit.text('game_id'), hit: TargetHit.fromJson(hit.object('hit').json), foundAtUs: 0 };

@@ -1,15 +1,24 @@
 import type { Edge } from './assignment';
 import type { TimedShot, TimedTargetTransition } from './timed-events';
 
+/** From a shot to the fall of the target it hit. */
+export interface DelaySpan {
+  readonly leastUs: number;
+  readonly mostUs: number;
+}
+
 export interface TimingRules {
-  /** From a shot to the fall of the target it hit. */
-  readonly expectedDelayUs: number;
-  readonly expectedDelayUsByAddress: ReadonlyMap<number, number>;
+  readonly delayOf: (targetUid: string | undefined) => DelaySpan;
+  /** So much dearer is each hit of the gun. */
+  readonly handicapOf: (gun: string) => number;
   readonly maximumDelayUs: number;
   readonly maximumClockUncertaintyUs: number;
   /** Of a shot and a transition together. */
   readonly ambiguousUncertaintyUs: number;
 }
+
+/** Of a shot and a fall together, while the clocks of gun and hub are known well. */
+export const clearClocksUs = 65_000;
 
 /** A shot that may have made a target fall. Rows are shots, columns are falls, by their place in the input. */
 export interface Candidate extends Edge {
@@ -49,16 +58,19 @@ export function findCandidates(
       const uncertaintyUs = shot.uncertaintyUs + fall.uncertaintyUs;
       const delayUs = fall.timeUs - shot.timeUs;
       if (delayUs < -uncertaintyUs || delayUs > uncertaintyUs + rules.maximumDelayUs) continue;
-      const expected = rules.expectedDelayUsByAddress.get(fall.address) ?? rules.expectedDelayUs;
-      const offUs = Math.abs(delayUs - expected);
+      const { leastUs, mostUs } = rules.delayOf(fall.targetUid);
+      const offUs = Math.max(0, leastUs - delayUs, delayUs - mostUs);
       const isPoor = uncertaintyUs > rules.ambiguousUncertaintyUs;
       if (isPoor) {
         uncertainShots.add(shot);
         uncertainFalls.add(fall);
         if (offUs > uncertaintyUs) continue;
       }
+      const vagueUs = Math.max(0, uncertaintyUs - clearClocksUs);
       // That the time of one shot is known better than that of another does not make it the one that has hit.
-      const cost = isPoor ? rules.ambiguousUncertaintyUs : offUs + fall.uncertaintyUs;
+      const cost = isPoor
+        ? rules.ambiguousUncertaintyUs
+        : Math.max(0, offUs - vagueUs) + fall.uncertaintyUs + rules.handicapOf(shot.deviceIdentity);
       candidates.push({ row, column, isPoor, cost });
     }
   });

@@ -38,10 +38,10 @@ export interface CorrelatorSettings extends TimingRules {
   readonly apartCostUs: number;
 }
 
-/** As the range's targets and clocks behave. */
+/** For a range of which nothing is known yet. */
 export const correlatorSettings: CorrelatorSettings = {
-  expectedDelayUs: 30_000,
-  expectedDelayUsByAddress: new Map(),
+  delayOf: () => ({ leastUs: 30_000, mostUs: 30_000 }),
+  handicapOf: () => 0,
   maximumDelayUs: 350_000,
   ambiguityMarginUs: 15_000,
   apartCostUs: 120_000,
