@@ -1,5 +1,5 @@
 import { SerialQueue } from '@/core/async';
-import { StateError, StorageDamagedError } from '@/core/errors';
+import { StateError, StorageDamagedError, StorageError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import type { SqlDatabase, SqlExecutor, SqlRow, SqlSchema, SqlValue } from '@/platform/ports';
 import type { SqlConnection } from './connection';
@@ -58,20 +58,21 @@ class QueuedDatabase implements SqlDatabase {
 
   private enqueue<T>(work: () => Promise<T>): Promise<T> {
     if (this.closing) return Promise.reject(new StateError('The database is closed.'));
-    return this.queue.run(() => this.readable(work));
+    return this.queue.run(() => this.insist(work));
   }
 
   /**
-   * A database that calls itself malformed is so mostly in memory alone, and would refuse everything until the console
-   * is started anew. What was asked for is done from its beginning: nothing of it was committed.
+   * A write that comes back short passes for a full tablet, and a database that calls itself malformed is so mostly in
+   * memory alone, where it would refuse everything until the console is started anew. What was asked for is done once
+   * more from its beginning: nothing of it was committed.
    */
-  private async readable<T>(work: () => Promise<T>): Promise<T> {
+  private async insist<T>(work: () => Promise<T>): Promise<T> {
     try {
       return await work();
     } catch (error) {
-      if (!(error instanceof StorageDamagedError)) throw error;
-      logFailure('read a database, which is opened anew', error);
-      await this.connection.reopen().catch(() => Promise.reject(error));
+      if (!(error instanceof StorageError)) throw error;
+      logFailure('use a database, which is tried again', error);
+      if (error instanceof StorageDamagedError) await this.connection.reopen().catch(() => Promise.reject(error));
       return work();
     }
   }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { StorageFullError } from '@/core/errors';
 import { infoContract, lifecycleContract, linksContract, networkContract } from '@/platform/contracts/application';
 import { clockContract } from '@/platform/contracts/clock';
 import { httpContract } from '@/platform/contracts/http';
@@ -47,6 +48,9 @@ describe('sqlite', () => {
     sqlite.failNextStatement();
     await expect(database.all('SELECT 1')).rejects.toThrow('disk');
     expect(await database.all('SELECT 1 AS one')).toEqual([{ one: 1 }]);
+    // One that the disk has refused is tried again.
+    sqlite.failNextStatement(new StorageFullError());
+    expect(await database.all('SELECT 2 AS two')).toEqual([{ two: 2 }]);
   });
 });
 
