@@ -142,7 +142,8 @@ it.each([
   const { container, rerender } = await render(<GameButton control={{ ...stopping, busyAction: undefined }} />);
   press(container, 60);
   await rerender(<GameButton control={stopping} />);
-  if (isRefused) await rerender(<GameButton control={{ ...stopping, busyAction: undefined }} />);
+  await rerender(<GameButton control={{ ...stopping, busyAction: undefined }} />);
+  if (isRefused) vi.advanceTimersByTime(5000);
   await rerender(<GameButton control={play} />);
   press(container, 60, 1500);
   expect(onTap).toHaveBeenCalledTimes(starts);

@@ -66,15 +66,22 @@ export const GameButton = memo(
   (before, now) => isAlike(before.control, now.control, isAlike),
 );
 
+const refusedMs = 1000;
+
 /** Play stands where Stop stood: a finger on its way there would sell the next game, or go on with the last one. */
 function useEndOfStop({ testId, busyAction }: GameControl) {
   const isStop = testId === 'stop-game-button' || testId === 'end-without-board-button';
   const asked = useRef(false);
   const wasJustStop = useJustEnded(isStop, asked);
-  // Also after a stop that was refused: the game may now end by itself.
+  // A stop that was refused is forgotten: the game may end by itself later. One that succeeds is over a moment earlier than
+  // its game.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another button is another question
   useEffect(() => {
-    if (!busyAction) asked.current = false;
+    if (busyAction) return;
+    const forget = setTimeout(() => {
+      asked.current = false;
+    }, refusedMs);
+    return () => clearTimeout(forget);
   }, [testId, busyAction]);
   const askForStop = () => {
     asked.current = isStop;
