@@ -2,10 +2,11 @@ import { SingleFlight, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
 import { RangeSessionController } from '@/features/auth/application/session-controller';
+// Not through the domain's index: the sign-in needs none of the rest.
+import { trustedKeysError } from '@/features/offline/domain/trusted-keys';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import { withPatientReads } from '@/platform/patient-reads';
 import type { Platform } from '@/platform/ports';
-import { offlineConfigurationError } from './offline-configuration';
 import type { BeginWork, RangeWork } from './range-work';
 import { SilentStorage } from './silent-storage';
 import type { BoardGuard } from './user/board-guard';
@@ -45,7 +46,7 @@ export class ApplicationRuntime extends ChangeNotifier {
     super();
     this.options = options;
     this.platform = withPatientReads(platform);
-    this.configurationError = offlineConfigurationError(options.trustedKeysJson ?? __OFFLINE_TRUSTED_KEYS_JSON__);
+    this.configurationError = trustedKeysError(options.trustedKeysJson ?? __OFFLINE_TRUSTED_KEYS_JSON__);
     this.session = new RangeSessionController(this.platform);
     this.silentStorage = new SilentStorage(this.platform, async () => {
       await this.loadWork();

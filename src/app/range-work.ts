@@ -1,7 +1,9 @@
 import { SerialQueue } from '@/core/async';
+import { PairingNotices, type ShowPairingNotice } from '@/core/bluetooth/pairing-notices';
 import { unawaited } from '@/core/log';
 import type { Unsubscribe } from '@/core/state';
 import { RunningClock } from '@/core/time/running-clock';
+import { UpdateOffers, type UpdateQuestion } from '@/core/update/update-offers';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import { BoardClocks } from '@/features/devices/application/fleet/shots/board-clock';
@@ -11,12 +13,10 @@ import { RangeAccountDataEraser } from '@/features/offline/data/deleted-account-
 import { SharedPreferencesRangeActiveGameStore } from '@/features/range/data/active-game-store';
 import { SharedPreferencesRangeShotCheckpointStore } from '@/features/range/data/shot-checkpoint-store';
 import { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
+import type { LeavingNotice } from '@/features/targets/application/left-targets';
 import type { Platform } from '@/platform/ports';
-import type { LeavingNotice } from './location/left-targets';
 import type { RunScope } from './run-scope';
 import { BoardGuard } from './user/board-guard';
-import { PairingNotices, type ShowPairingNotice } from './user/pairing-notices';
-import { UpdateOffers, type UpdateQuestion } from './user/update-offers';
 import { createFleetWithoutStorage } from './user/user-parts';
 import { UserRuntime } from './user/user-runtime';
 

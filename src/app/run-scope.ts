@@ -1,15 +1,15 @@
 import type { SerialQueue } from '@/core/async';
+import type { PairingNotices } from '@/core/bluetooth/pairing-notices';
 import type { RunningClock } from '@/core/time/running-clock';
+import type { UpdateOffers } from '@/core/update/update-offers';
 import type { RangeSessionController } from '@/features/auth/application/session-controller';
 import type { EquipmentMaintenanceGate } from '@/features/devices/application/equipment-maintenance-gate';
 import type { BoardClocks } from '@/features/devices/application/fleet/shots/board-clock';
 import type { ArmedBoards } from '@/features/devices/data/armed-boards';
 import type { RangeActiveGameStores, RangeShotCheckpointStore } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
+import type { LeavingNotice } from '@/features/targets/application/left-targets';
 import type { Platform } from '@/platform/ports';
-import type { LeavingNotice } from './location/left-targets';
-import type { PairingNotices } from './user/pairing-notices';
-import type { UpdateOffers } from './user/update-offers';
 
 /** What lives for the whole run of the console, whoever is signed in. */
 export interface RunScope {

@@ -14,6 +14,7 @@ import type { RangeOperationsController } from '@/features/range/application/ope
 import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
 import { withUnread } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
+import { offlineStatistics } from '@/features/statistics/application/offline-statistics';
 import { RangeStatisticsController } from '@/features/statistics/application/statistics-controller';
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
@@ -21,7 +22,6 @@ import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
 import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
-import { offlineStatistics } from './offline-statistics';
 import type { OpenedLocation } from './open-location';
 import { shareBoards } from './shared-boards';
 

@@ -8,7 +8,10 @@ import type { RangeGameOrchestrator } from '@/features/range/application/game/ga
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import type { RetainTargetSourceShot } from '@/features/range/application/game/shots/recorder/checkpoint-journal';
 import type { HitCounting } from '@/features/range/application/hit-counting';
+import { DuelTargets } from '@/features/targets/application/duel-targets';
+import { LeftTargets } from '@/features/targets/application/left-targets';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
+import { TargetReports } from '@/features/targets/application/target-reports';
 import { UntoldPlaces } from '@/features/targets/application/untold-places';
 import { UntoldPlaceStore } from '@/features/targets/data/untold-place-store';
 import { placeRefusal } from '@/features/targets/domain/structure-binding';
@@ -26,10 +29,7 @@ import { hubSerial, KeptShot } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
-import { DuelTargets } from './duel-targets';
-import { LeftTargets } from './left-targets';
 import { OfferedHub } from './offered-hub';
-import { TargetReports } from './target-reports';
 
 const closeWithinMs = 15_000;
 
@@ -71,7 +71,12 @@ export class LocationTargets {
     const { run, organizationId, locationId, outbox } = needs;
     const { platform, session } = run;
     this.needs = needs;
-    this.reports = new TargetReports({ ...needs, layout: () => this.management.layout });
+    this.reports = new TargetReports({
+      ...needs,
+      serverClock: session.serverClock,
+      runningClock: run.runningClock,
+      layout: () => this.management.layout,
+    });
     this.files = platform.files;
     this.placements = new SharedPreferencesTargetPlacementStore(platform.openPreferences, locationId);
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });

@@ -9,9 +9,9 @@ import type { StopReason } from '@/features/range/application/game/game-orchestr
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import { laneOfBoard } from '@/features/range/application/game/lanes/lanes-out-of-reach';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
+import type { LeftTargets } from '@/features/targets/application/left-targets';
 import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
 import { hubOccupations } from '@/features/targets/hardware/domain';
-import type { LeftTargets } from '../location/left-targets';
 
 /** What may hold a gun armed. Without a location there are only boards. */
 export interface ArmedEquipment {

@@ -9,13 +9,7 @@ import { smallPrint, surfaces } from '@/core/theme/app-theme';
 import { openSheet, Sheet } from '@/core/ui';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { RangeAppRelease } from '@/core/update/release-catalog';
-
-export interface UpdateOffer {
-  readonly updates: RangeAppUpdateController;
-  readonly release: RangeAppRelease;
-  /** The server does not have everything that was played here. */
-  readonly hasWaitingGames: boolean;
-}
+import type { UpdateOffer } from '@/core/update/update-offers';
 
 /** Asks whether to get a newer build of the console; undefined when the question was put aside. */
 export function showRangeAppUpdateSheet(offer: UpdateOffer): Promise<boolean | undefined> {

@@ -1,6 +1,6 @@
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { TargetsToHit } from '@/features/range/application/targets-to-hit';
-import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
+import type { TargetHub } from '../hardware/application/target-hub';
 
 interface Sources {
   readonly hub: Pick<TargetHub, 'version' | 'listen' | 'link' | 'targets' | 'demonstration' | 'lastError'>;

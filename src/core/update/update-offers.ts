@@ -1,10 +1,16 @@
 import { logFailure, unawaited } from '@/core/log';
 import { platformRangeNetworkAvailabilityChanges } from '@/core/network/availability';
 import type { Unsubscribe } from '@/core/state';
-import { RangeAppUpdateController } from '@/core/update/app-update-controller';
-import type { RangeAppRelease } from '@/core/update/release-catalog';
-import type { UpdateOffer } from '@/features/shell/presentation/update/update-sheets';
 import type { Platform } from '@/platform/ports';
+import { RangeAppUpdateController } from './app-update-controller';
+import type { RangeAppRelease } from './release-catalog';
+
+export interface UpdateOffer {
+  readonly updates: RangeAppUpdateController;
+  readonly release: RangeAppRelease;
+  /** The server does not have everything that was played here. */
+  readonly hasWaitingGames: boolean;
+}
 
 /** Asks the operator; opening the download may fail, which they are told. */
 export interface UpdateQuestion {

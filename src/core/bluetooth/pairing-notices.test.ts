@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { sleep } from '@/core/async';
-import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { bleId } from '@/platform/ports';
+import type { BlePairingCompleted } from './pairing';
 import { PairingNotices } from './pairing-notices';
 
 it('tells of each device once, one after another', async () => {

@@ -1,6 +1,6 @@
 import { SerialQueue } from '@/core/async';
-import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { unawaited } from '@/core/log';
+import type { BlePairingCompleted } from './pairing';
 
 /** Completes when the operator has closed the notice. */
 export type ShowPairingNotice = (event: BlePairingCompleted) => Promise<void>;

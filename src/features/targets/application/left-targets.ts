@@ -1,8 +1,8 @@
 import { conflict } from '@/core/api';
 import { unawaited } from '@/core/log';
-import type { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
-import type { SharedPreferencesTargetPlacementStore } from '@/features/targets/hardware/data/target-placement-store';
-import { hubOccupations } from '@/features/targets/hardware/domain';
+import type { TargetHubController } from '../hardware/application/target-hub-controller';
+import type { SharedPreferencesTargetPlacementStore } from '../hardware/data/target-placement-store';
+import { hubOccupations } from '../hardware/domain';
 
 /** What whoever leaves the targets reads. */
 export interface LeavingNotice {

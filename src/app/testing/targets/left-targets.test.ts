@@ -4,7 +4,7 @@ import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { defaultTargetDemoSettings } from '@/features/targets/hardware/domain';
-import { WholeConsole } from '../testing/whole-console';
+import { WholeConsole } from '../whole-console';
 
 let tablet: WholeConsole;
 

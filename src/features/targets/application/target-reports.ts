@@ -1,16 +1,18 @@
 import { sleep } from '@/core/async';
 import { OutboxKeyReusedError } from '@/core/sync/entry';
 import { type Instant, instantFromUs, parseUtcMilliseconds } from '@/core/time/instant';
+import type { RunningClock } from '@/core/time/running-clock';
+import type { RangeServerClock } from '@/core/time/server-clock';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { ClientIdGenerator, type TargetLayout } from '@/features/range/domain';
-import { resolveTargetOperationId } from '@/features/targets/domain/operation-target';
-import type { Letter, TargetOperationAuditEvent } from '@/features/targets/hardware/domain';
-import type { RunScope } from '../run-scope';
+import { resolveTargetOperationId } from '../domain/operation-target';
+import type { Letter, TargetOperationAuditEvent } from '../hardware/domain';
 
 const auditWaitsMs = [0, 40, 160];
 
 interface ReportNeeds {
-  readonly run: RunScope;
+  readonly serverClock: Pick<RangeServerClock, 'quality' | 'nowUtc'>;
+  readonly runningClock: Pick<RunningClock, 'nowUs'>;
   readonly organizationId: string;
   readonly locationId: string;
   readonly outbox: RangeOutboxService | undefined;
@@ -42,13 +44,13 @@ export class TargetReports {
 
   /** Nothing while the server's time is not known. */
   serverTimeAt(runningUs: number): Instant | undefined {
-    const isKnown = this.needs.run.session.serverClock.quality !== 'unavailable';
+    const isKnown = this.needs.serverClock.quality !== 'unavailable';
     return isKnown ? instantFromUs(runningUs + this.serverAheadUs) : undefined;
   }
 
   private get serverAheadUs(): number {
-    const { session, runningClock } = this.needs.run;
-    return session.serverClock.nowUtc() - runningClock.nowUs;
+    const { serverClock, runningClock } = this.needs;
+    return serverClock.nowUtc() - runningClock.nowUs;
   }
 
   /** Nothing while there is no queue. */
@@ -84,7 +86,7 @@ export class TargetReports {
 
   /** What somebody has done to a target, for the location's journal. */
   async record(operation: TargetOperationAuditEvent): Promise<void> {
-    const eventAt = this.needs.run.session.serverClock.nowUtc();
+    const eventAt = this.needs.serverClock.nowUtc();
     const clientEventId = this.ids.nextEventId();
     const targetId = resolveTargetOperationId(this.needs.layout(), operation);
     const event = operation.toRequestJson({ clientEventId, eventAt, targetId });
