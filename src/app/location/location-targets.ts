@@ -126,6 +126,7 @@ export class LocationTargets {
       serverTime: (us) => this.reports.serverTimeAt(us),
       send: (letter) => this.reports.send(letter),
       undelivered: async () => this.reports.gamesWithPendingHits(),
+      refused: (gameId) => this.reports.lanesOfRefusedHits(gameId),
       counted: (gameId) => this.showResult(gameId),
     });
   }
@@ -295,8 +296,13 @@ export class LocationTargets {
     isActive: (gameId: string) =>
       !this.areGamesKnown || this.allGames.some((game) => game.hasActiveGame && game.activeGame?.game.id === gameId),
     // The boards of an earlier run's games may still hold shots.
-    shotsStoredUntilUs: () =>
-      this.areGamesKnown ? Math.min(...this.allGames.map((game) => game.shotsStoredUntilUs)) : Number.NEGATIVE_INFINITY,
+    shotsStoredUntilUs: (asked?: { readonly gameId: string; readonly beganUs: number }) => {
+      if (!this.areGamesKnown) return Number.NEGATIVE_INFINITY;
+      const hasNothingToTell = ({ activeGame, shotsStoredUntilUs: us }: RangeGameOrchestrator) =>
+        asked !== undefined && activeGame?.game.id !== asked.gameId && Number.isFinite(us) && us < asked.beganUs;
+      const witnesses = this.allGames.filter((game) => !hasNothingToTell(game));
+      return Math.min(...witnesses.map((game) => game.shotsStoredUntilUs));
+    },
     areShotsAwaited: () => this.games?.areLastShotsAwaited === true,
   };
 

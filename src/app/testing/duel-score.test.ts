@@ -256,6 +256,37 @@ it('a duel at a location without targets names nobody, also after a restart', as
   expect(await final()).toEqual(['Победитель не определён', 'Попасть было нельзя: ни одна мишень не стояла.']);
 });
 
+it('a hit that the server refuses for good is missing in the result', async () => {
+  await atWork();
+  await tablet.playDuel(2);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(1, 2);
+  await tablet.shoot(2, 3);
+  tablet.play({ fail: { 'target.hit.batch': { status: 400, code: 'bad_request', times: 1 } } });
+  await tablet.shoot(2);
+  const refused = ['Победитель не определён', 'Сервер не принял: 1 попадание.'];
+  expect(await final()).toEqual(refused);
+  await tablet.crash();
+  await tablet.atLocation('loc_arena');
+  await until(() => tablet.location.operations.games.length > 0, 'the history');
+  await passTime(1000);
+  expect(await lastOfHistory(tablet)).toEqual(refused);
+});
+
+it('nobody waits for a gun on another lane that was silent before the duel', async () => {
+  await atWork();
+  await tablet.playOn(3);
+  await tablet.shoot(3);
+  tablet.board(3).moveInRange(false);
+  await passTime(10_000);
+  await tablet.playDuel(1);
+  await tablet.shoot(1, 1);
+  await tablet.shoot(2);
+  await end();
+  await passTime(3000);
+  expect(card()).toEqual(['Привод 1 победил · 1 очков']);
+});
+
 it('a hit that either player may have made decides nothing, and is told of', async () => {
   await atWork();
   await tablet.playDuel(2);

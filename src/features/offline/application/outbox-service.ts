@@ -1,4 +1,5 @@
 import { isAccessCode, type JsonObject } from '@/core/api';
+import { Fields, recordFamily } from '@/core/json';
 import type { NewOutboxEntry, OutboxEntry, OutboxSyncReport } from '@/core/sync/entry';
 import type { OnlineHooks, Outbox } from '@/core/sync/outbox';
 import type { Instant } from '@/core/time/instant';
@@ -134,6 +135,17 @@ export class RangeOutboxService {
   async gamesWithPendingHits(): Promise<ReadonlySet<string>> {
     const streams = await this.outbox.streamsWaitingFor('target.hit.batch');
     return new Set([...streams].flatMap((stream) => gameOfStream(stream) ?? []));
+  }
+
+  /** The lanes of the game's hits that the server will never take; one that has made several comes as often. */
+  async lanesOfRefusedHits(gameId: string): Promise<readonly string[]> {
+    const lanes: string[] = [];
+    for await (const { body } of this.outbox.refused({ action: 'target.hit.batch' })) {
+      if (body.game_id !== gameId) continue;
+      const hits = new Fields(body, recordFamily, 'hits');
+      lanes.push(...hits.list('events', (hit) => hit.textOpt('game_lane_id') ?? ''));
+    }
+    return lanes;
   }
 
   /** Shots of the game that the server will never take. */

@@ -58,6 +58,10 @@ export class TargetReports {
     return this.queue?.gamesWithPendingHits();
   }
 
+  async lanesOfRefusedHits(gameId: string): Promise<readonly string[]> {
+    return this.queue?.lanesOfRefusedHits(gameId) ?? [];
+  }
+
   /** False while there is no queue. */
   async send(letter: Letter): Promise<boolean> {
     const { queue } = this;

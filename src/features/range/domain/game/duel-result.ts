@@ -12,6 +12,8 @@ export interface HitTally {
   readonly unread: number;
   /** At targets whose place the server does not know: they count as soon as it does. */
   readonly unplaced: number;
+  /** The lanes of hits that the server will never take; one that has made several comes as often. */
+  readonly refused: readonly string[];
   /** Several shots may have made them. They never count. */
   readonly inDoubt: number;
   /** Targets fell that nobody here had shot at: so many hits of each lane may be those of others. */
@@ -26,6 +28,7 @@ export const completeTally: HitTally = {
   unread: 0,
   isHubAwaited: false,
   unplaced: 0,
+  refused: [],
   inDoubt: 0,
   byOthers: 0,
   uncounted: {},
@@ -76,8 +79,9 @@ export function duelResult(
 function uncountedOf(
   lane: RangeServerGameLane,
   lanes: readonly RangeServerGameLane[],
-  { uncounted, unplaced, inDoubt, untold, unread }: HitTally,
+  { uncounted, unplaced, refused, inDoubt, untold, unread }: HitTally,
 ): number {
-  const areKnown = Object.keys(uncounted).every((id) => lanes.some((one) => one.id === id));
-  return areKnown ? (uncounted[lane.id] ?? 0) : unplaced + inDoubt + untold + unread;
+  const areKnown = [...Object.keys(uncounted), ...refused].every((id) => lanes.some((one) => one.id === id));
+  if (!areKnown) return unplaced + refused.length + inDoubt + untold + unread;
+  return (uncounted[lane.id] ?? 0) + refused.filter((id) => id === lane.id).length;
 }

@@ -62,6 +62,7 @@ it.each<[string, readonly [number, number], Partial<HitTally> | 'counting', stri
   ['others may have lent a hit, and it changes no victory', [3, 1], { byOthers: 1 }, won(3), /от чужих выстрелов/],
   ['the place of a target is not known yet', [0, 0], unplaced('lan_1', 1), open, /не знает места/],
   ['such hits change no victory', [3, 0], unplaced('lan_2', 2), won(3), /2 попадания\. Сервер не знает места/],
+  ['the server refuses a hit for good', [1, 1], { refused: ['lan_1'] }, open, /не принял: 1 попадание/],
   ['a game without the server has got other lanes there', [2, 1], unplaced('local_2', 1), open, /1 попадание/],
 ])('a duel says who has won for certain: %s', (_, scores, known, outcome, missing = /^/) => {
   const isCounting = known === 'counting';

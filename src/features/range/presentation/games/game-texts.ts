@@ -107,7 +107,7 @@ export const changesNothing = 'На результат это не влияет.
 
 /** What the score of a game lacks, and why. */
 export function missingHits(tally: HitTally = completeTally): readonly string[] {
-  const { nothingToHit, untold, unread, isHubAwaited, unplaced, inDoubt, byOthers } = tally;
+  const { nothingToHit, untold, unread, isHubAwaited, unplaced, refused, inDoubt, byOthers } = tally;
   return [
     ...(nothingToHit ? ['Попасть было нельзя: ни одна мишень не стояла.'] : []),
     ...(isHubAwaited
@@ -118,6 +118,7 @@ export function missingHits(tally: HitTally = completeTally): readonly string[] 
       : []),
     ...(unread > 0 ? ['Платы не было на связи: её последние выстрелы допишем, когда она появится.'] : []),
     ...(unplaced > 0 ? [`Ещё не засчитано: ${count(unplaced, ...hitsWord)}. Сервер не знает места мишени.`] : []),
+    ...(refused.length > 0 ? [`Сервер не принял: ${count(refused.length, ...hitsWord)}.`] : []),
     ...(inDoubt > 0 ? [`Не засчитано: ${count(inDoubt, ...hitsWord)}. Выстрелы были почти одновременно.`] : []),
     ...(byOthers > 0 ? ['Мишени падали и от чужих выстрелов: попадания могли засчитаться не тому.'] : []),
   ];

@@ -36,8 +36,11 @@ const unknownTargetId = 'unknown';
 /** The games of the location, whoever plays them. */
 export interface GamesInPlay {
   isActive(gameId: string): boolean;
-  /** Every shot that was fired by then on a board in play has been kept. By the running clock. */
-  shotsStoredUntilUs(): number;
+  /**
+   * Every shot that was fired by then on a board in play has been kept. By the running clock. `asked`: a gun of another game
+   * that was silent before this one began has nothing to tell of it.
+   */
+  shotsStoredUntilUs(asked?: { readonly gameId: string; readonly beganUs: number }): number;
   /** A gun was away when its game ended, and brings its last shots later. */
   areShotsAwaited(): boolean;
 }
@@ -58,6 +61,8 @@ interface HitsOptions {
   readonly send: SendLetter;
   /** Games of which the server lacks hits that were queued; nothing while there is no queue. */
   readonly undelivered: () => Promise<ReadonlySet<string> | undefined>;
+  /** The lanes of the game's hits that the server will never take. */
+  readonly refused: (gameId: string) => Promise<readonly string[]>;
   /** The server has all hits of the game by now. False: whoever shows its score could not read it, and has to be asked again. */
   readonly counted: (gameId: string) => Promise<boolean>;
 }
@@ -280,8 +285,10 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       const endedUs = this.endedUs.get(gameId) ?? clock.awakeUs;
       this.endedUs.set(gameId, endedUs);
       const named = this.targets?.activeUids(journal.hubSerial) ?? new Set();
-      const targetUids = journal.witnessesSince(journal.evidence.beganUs(gameId), named);
-      const witnesses = { boardsToldUntilUs: games.shotsStoredUntilUs(), hub: journal, targetUids };
+      const beganUs = journal.evidence.beganUs(gameId);
+      const targetUids = journal.witnessesSince(beganUs, named);
+      const boardsToldUntilUs = games.shotsStoredUntilUs({ gameId, beganUs });
+      const witnesses = { boardsToldUntilUs, hub: journal, targetUids };
       const decidedUs = journal.evidence.decidedByUs(gameId);
       const awaited = awaitedUntil(decidedUs, witnesses);
       // Between two people the server's time is not known.
@@ -379,9 +386,18 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     return left.size > 0 || this.letters.areWaiting;
   }
 
+  private async noteRefused(gameId: string): Promise<void> {
+    const refused = await this.options.refused(gameId);
+    if (refused.length === this.knownTally(gameId).refused.length) return;
+    const tally = { ...this.knownTally(gameId), refused };
+    this.tallies.set(gameId, tally);
+    await this.options.store.keep({ tallies: [{ gameId, tally }] });
+  }
+
   private async conclude(gameId: string): Promise<void> {
     this.concluding.add(gameId);
     try {
+      await this.noteRefused(gameId);
       while (!this.disposed && !(await this.options.counted(gameId))) await sleep(readAgainMs);
     } finally {
       this.concluding.delete(gameId);

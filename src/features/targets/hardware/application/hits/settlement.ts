@@ -32,7 +32,7 @@ export function settlementOf(
   const settled = isHubAwaited ? open.filter(({ key }) => hitting.has(key)) : open;
   const perhapsHitting = new Set(pairing.matches.flatMap(({ shot, rivals }) => [shot, ...rivals].map(keyOf)));
   const misses = settled.filter((shot) => !perhapsHitting.has(shot.key) && !untold.includes(shot));
-  const tally = { ...tallyOf(shots, pairing, untold), nothingToHit: known.nothingToHit };
+  const tally = { ...tallyOf(shots, pairing, untold), nothingToHit: known.nothingToHit, refused: known.refused };
   return { hits, misses, settled, tally };
 }
 

@@ -239,6 +239,7 @@ function readable<T>(read: () => T): readonly T[] {
 function tallyIn(json: unknown): GameTally {
   const f = new Fields(json, evidenceFamily, 'tally');
   const tally = f.object('tally');
+  const refused = tally.raw('refused');
   const lanes = tally.object('uncounted');
   const uncounted = Object.keys(lanes.json).map((lane) => [lane, lanes.int(lane)] as const);
   return {
@@ -249,6 +250,7 @@ function tallyIn(json: unknown): GameTally {
       isHubAwaited: false,
       unread: 0,
       unplaced: tally.int('unplaced'),
+      refused: Array.isArray(refused) ? refused.map(String) : [],
       inDoubt: tally.int('inDoubt'),
       byOthers: tally.intOr('byOthers', 0),
       uncounted: Object.fromEntries(uncounted),
