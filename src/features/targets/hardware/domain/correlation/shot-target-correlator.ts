@@ -88,15 +88,12 @@ export class ShotTargetCorrelator {
     const delayUs = transition.timeUs - shot.timeUs;
     const uncertaintyUs = shot.uncertaintyUs + transition.uncertaintyUs;
     const confidence = Math.max(0, 1 - cost / Math.max(1, uncertaintyUs + this.settings.maximumDelayUs));
-    // Nobody else can be meant, and the clocks alone account for an unusual delay.
-    const isAlone = doubt?.rivals.length === 0 && doubt.mayBeAlone && cost <= 2 * uncertaintyUs;
-    const isInDoubt = doubt !== undefined && !isAlone;
     return {
       shot,
       transition,
       delayUs,
-      ambiguous: isInDoubt,
-      correlationConfidence: isInDoubt ? confidence / 2 : confidence,
+      ambiguous: doubt !== undefined,
+      correlationConfidence: doubt ? confidence / 2 : confidence,
       rivals: doubt?.rivals.flatMap((row) => shots[row] ?? []) ?? [],
       isSurelyHit: !doubt?.mayBeAlone,
     };
@@ -114,16 +111,13 @@ function doubtsByPoorTimes(
   pairs: readonly Candidate[],
   candidates: readonly Candidate[],
 ): ReadonlyMap<Candidate, Doubt> {
-  const poor = candidates.filter(({ isPoor }) => isPoor);
-  if (poor.length === 0) return new Map();
-  const [rows, columns] = [new Set(poor.map(({ row }) => row)), new Set(poor.map(({ column }) => column))];
-  const near = candidates.filter(({ row, column }) => rows.has(row) || columns.has(column));
+  const poor = new Set(candidates.filter(({ isPoor }) => isPoor).map(({ column }) => column));
   return new Map(
-    pairs.flatMap((pair) => {
-      const others = near.filter((one) => one !== pair && one.column === pair.column);
-      const hasOtherFall = near.some((one) => one !== pair && one.row === pair.row);
-      const isInDoubt = pair.isPoor ? others.length > 0 || hasOtherFall : others.some(({ isPoor }) => isPoor);
-      return isInDoubt ? [[pair, { rivals: others.map(({ row }) => row), mayBeAlone: true }] as const] : [];
-    }),
+    pairs
+      .filter(({ column }) => poor.has(column))
+      .flatMap((pair) => {
+        const rivals = candidates.filter((one) => one !== pair && one.column === pair.column).map(({ row }) => row);
+        return rivals.length > 0 ? [[pair, { rivals, mayBeAlone: true }] as const] : [];
+      }),
   );
 }
