@@ -86,6 +86,15 @@ it('whoever wants a free gun has it at once, and leaves it to the others soon af
   await stayAtHand([counter, phone], 60_000);
 });
 
+it('a gun that somebody only thinks of choosing has its link ready, and no other counter misses it', async () => {
+  await passTime(15_000);
+  counter.fleet.reachAhead(counter.id(1));
+  await passTime(1000);
+  expect(counter.board(1).connected).toBe(true);
+  await stayAtHand([counter, phone], 3500);
+  expect(counter.board(1).connected).toBe(false);
+});
+
 it('of two people who want a gun at the same moment one gets it, and the other one learns why not', async () => {
   const outcomes = [counter, phone].map((console_) =>
     outcome(console_.fleet.prepareSourceShotCapture({ deviceId: console_.id(1) })),
