@@ -39,10 +39,7 @@ export class SharedPreferencesRangeActiveGameStore implements RangeActiveGameSto
 
   async clear(ownershipKey: string): Promise<void> {
     const key = entryKey(ownershipKey);
-    await this.inTurn(key, async () => {
-      const preferences = await this.openPreferences();
-      await Promise.all(suffixes.map((suffix) => preferences.remove(key + suffix)));
-    });
+    await Promise.all(suffixes.map((suffix) => this.inTurn(key + suffix, () => this.remove(key + suffix))));
   }
 
   loadSnapshot(ownershipKey: string): Promise<RangeGameDetail | undefined> {
@@ -70,22 +67,22 @@ export class SharedPreferencesRangeActiveGameStore implements RangeActiveGameSto
   }
 
   async clearRuntimeState(ownershipKey: string): Promise<void> {
-    const key = entryKey(ownershipKey);
-    await this.inTurn(key, () => this.remove(key + runtimeDocument.suffix));
+    const key = entryKey(ownershipKey) + runtimeDocument.suffix;
+    await this.inTurn(key, () => this.remove(key));
   }
 
   private async saveDocument<T>(ownershipKey: string, kind: ActiveGameDocument<T>, value: T): Promise<void> {
-    const key = entryKey(ownershipKey);
+    const key = entryKey(ownershipKey) + kind.suffix;
     const text = JSON.stringify({ schema_version: schemaVersion, ...kind.write(value) });
     if (text.length > kind.maxLength) throw new StateError(kind.tooLarge);
-    await this.inTurn(key, () => this.write(key + kind.suffix, text));
+    await this.inTurn(key, () => this.write(key, text));
   }
 
   /** A document that cannot be used is removed; one of another version belongs to somebody else and stays. */
   private async loadDocument<T>(ownershipKey: string, kind: ActiveGameDocument<T>): Promise<T | undefined> {
-    const key = entryKey(ownershipKey);
+    const key = entryKey(ownershipKey) + kind.suffix;
     return this.inTurn(key, async () => {
-      const text = await this.read(key + kind.suffix);
+      const text = await this.read(key);
       if (!text || text.length > kind.maxLength) return undefined;
       try {
         const document = parseJson(text);
@@ -94,12 +91,12 @@ export class SharedPreferencesRangeActiveGameStore implements RangeActiveGameSto
       } catch (error) {
         logFailure(`read the stored ${kind.name} of a game`, error);
       }
-      await this.remove(key + kind.suffix);
+      await this.remove(key);
       return undefined;
     });
   }
 
-  /** One owner's calls take effect in their order: a save that is still under way must not undo a later `clear`. */
+  /** Calls for one document take effect in their order: a save that is still under way must not undo a later `clear`. */
   private async inTurn<T>(key: string, work: Work<T>): Promise<T> {
     const chain = this.chains.get(key) ?? new SerialQueue();
     this.chains.set(key, chain);

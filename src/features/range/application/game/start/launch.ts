@@ -82,8 +82,8 @@ export async function prepareArming(
   await sideBySide(() => game.captures.open(launch), keep);
 }
 
-/** The radio does not wait for the disk, nor the disk for it. Nothing is still under way when one of them has failed. */
-async function sideBySide(...work: readonly Work<void>[]): Promise<void> {
+/** Radio and disk do not wait for each other. Nothing is still under way when something has failed. */
+export async function sideBySide(...work: readonly Work<void>[]): Promise<void> {
   const [failure] = await tryAll(work, 'parallel');
   if (failure !== undefined) throw failure;
 }
@@ -108,8 +108,7 @@ export async function armLaunch(
 ): Promise<void> {
   const { captures, remainders } = game;
   await captures.bind(game.played.require());
-  await remainders.beginLaunch(launch);
-  await note();
+  await sideBySide(() => remainders.beginLaunch(launch), note);
   captures.beginStoring();
   requireLeave(game, launched);
   game.counters.begin();

@@ -4,7 +4,7 @@ import type { GameRuntime } from '../game-runtime';
 import type { RangeOfflineGameGateway } from '../offline-game-gateway';
 import { detailWithStatus } from '../play/detail-with-status';
 import { cancelStoredStart } from './cut-off-start';
-import { armLaunch, beginLaunch, countDown, prepareArming, reachBoards, runLaunchedGame } from './launch';
+import { armLaunch, beginLaunch, countDown, prepareArming, reachBoards, runLaunchedGame, sideBySide } from './launch';
 import { preflight } from './preflight';
 import { rollBackOfflineStart, type StartProgress, stopArmedStart } from './rollback';
 import { refuseStart } from './start-refusals';
@@ -68,16 +68,20 @@ async function launchGame(
   const armed = await gateway.armGame({ game: prepared, at: startedAt });
   played.take(armed, draft);
   game.clock.synchronize(armed.game, startedAt);
-  const store = async () => {
-    await stored.remember(armed.game.id);
-    await stored.saveDraft(draft);
-    await stored.saveSnapshot(armed);
-  };
+  // Whatever is written at once reaches the disk together.
+  const store = () =>
+    sideBySide(
+      () => stored.remember(armed.game.id),
+      () => stored.saveDraft(draft),
+      () => stored.saveSnapshot(armed),
+    );
   await prepareArming(game, { launch, launched, store });
   const running = detailWithStatus(armed, 'running');
   const note = async () => {
-    await gateway.markRunning(armed.game.id);
-    await stored.saveSnapshot(running);
+    await sideBySide(
+      () => gateway.markRunning(armed.game.id),
+      () => stored.saveSnapshot(running),
+    );
     played.update(running);
     progress.mayBeArmed = true;
   };
