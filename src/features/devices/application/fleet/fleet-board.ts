@@ -144,6 +144,7 @@ export class FleetBoard {
   /** It has read back 0/0. */
   blocked(): void {
     this.stops += 1;
+    this.isStopOwed = false;
     this.armedBoards.block(this.view);
     this.update({ requiresSafetyStop: false });
   }

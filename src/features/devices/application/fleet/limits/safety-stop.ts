@@ -15,10 +15,13 @@ const lookMs = 100;
  * being secured or read: it is given up for the next one. That has more time, or it would never get over what is slow.
  */
 export async function hurryForStops(board: FleetBoard, link: BoardLink): Promise<void> {
+  let isOverdue = false;
   while (link.open) {
     const leftMs = link.connection.patienceMs * (1 + board.connectFailures) - link.silentForMs;
     const isWanted = board.blocking.busy || board.isStopOwed || board.snapshot.requiresSafetyStop;
-    if (leftMs <= 0 && isWanted) link.hangUp();
+    // A tablet that was busy itself may not have heard the answer yet: it looks twice.
+    if (leftMs <= 0 && isOverdue && isWanted) link.hangUp();
+    isOverdue = leftMs <= 0;
     await link.schedule.pause(Math.max(leftMs, lookMs));
   }
 }
