@@ -76,6 +76,13 @@ describe('the shots of a game', () => {
     expect(await opening).toBe('done');
   });
 
+  it('are refused in the words of the operator by a board that does not answer', async () => {
+    vi.spyOn(range.board(1).radio, 'report').mockImplementation(() => {});
+    const opening = outcome(range.fleet.prepareSourceShotCapture({ deviceId }));
+    await passTime(30_000);
+    expect(await opening).toBe('Плата не ответила на команду запуска');
+  });
+
   it('are asked for as soon as the board tells of them', async () => {
     await play();
     range.board(1).faults.answerDelayMs = 100;

@@ -28,7 +28,7 @@ export interface StartGameRequest {
 
 const longestStopMs = 30_000;
 
-const startFailures = {
+export const startFailures = {
   linkLost: 'Плата отключилась во время запуска игры',
   noAnswer: 'Плата не ответила на команду запуска',
   otherwise: 'Плата не подтвердила лимиты игры',

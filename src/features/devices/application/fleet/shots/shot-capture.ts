@@ -6,6 +6,8 @@ import type { BleId } from '@/platform/ports';
 import { type BoardLink, isLinkLost } from '../board-link';
 import { becomes, type FleetContext, knownBoard, logPrefix, nextLink, nextLinkMs } from '../context';
 import type { FleetBoard } from '../fleet-board';
+import { startFailures } from '../limits/game-limits';
+import { endsLink, limitsFailure } from '../limits/limits-write';
 import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
@@ -56,7 +58,7 @@ async function openOverNextLink(fleet: FleetContext, board: FleetBoard, link: Bo
   try {
     await onceMore(fleet, board, link, (over) => board.reading.run(() => openSession(fleet, board, over)));
   } catch (error) {
-    throw isLinkLost(error) ? new StateError('Плата отключилась во время запуска игры') : error;
+    throw endsLink(error) ? limitsFailure(error, startFailures) : error;
   }
 }
 
