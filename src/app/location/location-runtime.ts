@@ -23,7 +23,6 @@ import type { EquipmentUse } from '../user/equipment-use';
 import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
 import type { OpenedLocation } from './open-location';
-import { shareBoards } from './shared-boards';
 
 export interface LocationNeeds extends OpenedLocation {
   readonly run: RunScope;
@@ -105,7 +104,6 @@ export class LocationRuntime {
     });
     this.autoBinder = new RangeDeviceAutoBinder({ fleet, operations });
     this.followWithSound(run.shotSound, fleet);
-    shareBoards({ fleet, operations, laneGames: this.laneGames });
     operations.boundDevices.listen(() => {
       // What was downloaded for the opening does not name this board, and it may play only under a grant that does.
       this.hasFreshOfflineAccess = false;

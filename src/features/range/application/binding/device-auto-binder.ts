@@ -6,7 +6,7 @@ import { RangeDeviceBinding } from '@/features/range/domain';
 import type { RangeOperationsController } from '../operations-controller';
 import { RetrySchedule } from './retry-schedule';
 
-type BinderFleet = Pick<MultiKeloFleetController, 'devices' | 'listen' | 'keepBluetoothAvailable'>;
+type BinderFleet = Pick<MultiKeloFleetController, 'devices' | 'listen' | 'keepBluetoothAvailable' | 'welcomeOnly'>;
 type BinderOperations = Pick<
   RangeOperationsController,
   | 'state'
@@ -14,6 +14,7 @@ type BinderOperations = Pick<
   | 'devices'
   | 'detachedSerials'
   | 'canConfigureEquipment'
+  | 'isUsingCachedDevices'
   | 'refresh'
   | 'ensureDeviceBound'
   | 'listen'
@@ -60,6 +61,7 @@ export class RangeDeviceAutoBinder {
     if (this.leaveSources || this.disposed) return;
     const { fleet, operations } = this.collaborators;
     this.connected = this.connectedSerials();
+    this.welcomeBoards();
     const follow = () => this.handleSourceChanged();
     this.leaveSources = [fleet.listen(follow), operations.listen(follow)];
     unawaited(this.begin(), 'begin automatic device binding');
@@ -122,7 +124,18 @@ export class RangeDeviceAutoBinder {
     await this.reconcile();
   }
 
+  /** Whoever may not add a new board would only keep it from those who may. */
+  private welcomeBoards(): void {
+    const { fleet, operations } = this.collaborators;
+    if (operations.state !== 'ready') return;
+    const mayAdd = operations.canConfigureEquipment || operations.isUsingCachedDevices;
+    fleet.welcomeOnly(
+      mayAdd ? undefined : new Set(operations.devices.map(({ serialNumber }) => serialKey(serialNumber))),
+    );
+  }
+
   private handleSourceChanged(): void {
+    this.welcomeBoards();
     const now = this.connectedSerials();
     for (const serial of now) {
       if (this.connected.has(serial)) continue;

@@ -44,6 +44,7 @@ export type GameFleet = Pick<
   | 'abandonSourceShotCapture'
   | 'shotsStoredUntilUs'
   | 'readLeftShots'
+  | 'keepForGames'
 >;
 
 export type GameServer = Pick<

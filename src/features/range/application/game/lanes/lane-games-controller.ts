@@ -62,6 +62,9 @@ export class RangeLaneGamesController extends ChangeNotifier {
     };
     this.leaveSources = [collaborators.operations.listen(followSources), collaborators.fleet.listen(followSources)];
     followDevices(this.lanes);
+    this.listen(() => {
+      if (!this.areGamesLookedFor) collaborators.fleet.keepForGames(state.boardsInPlay(this.lanes));
+    });
   }
 
   /** Takes back the games of before. Only the first call does anything. */
@@ -138,11 +141,6 @@ export class RangeLaneGamesController extends ChangeNotifier {
   /** Of a game that ended a short while ago without its gun. */
   get areLastShotsAwaited(): boolean {
     return this.lanes.games.unreadGuns.areAwaited;
-  }
-
-  /** By serial number. */
-  get boardsInPlay() {
-    return state.boardsInPlay(this.lanes);
   }
 
   isInPlay({ serialNumber }: RangeDeviceRecord): boolean {

@@ -1,3 +1,4 @@
+import type { BoardsInPlay } from '@/features/devices/application/fleet/board-use';
 import {
   hasLiveLimits,
   hasRecoverableLimits,
@@ -107,8 +108,8 @@ export function areGamesLookedFor(lanes: LanesContext): boolean {
   return lanes.games.all.some((game) => game.isBusy && !game.isLaunching && !hasActiveGame(game));
 }
 
-/** By serial number. */
-export function boardsInPlay({ games, collaborators }: LanesContext) {
+/** For the fleet, which keeps them from other consoles. */
+export function boardsInPlay({ games, collaborators }: LanesContext): BoardsInPlay {
   const of = (played: readonly RangeGameOrchestrator[]) =>
     played.flatMap(({ activeGame }) => activeGame?.lanes ?? []).map(({ serialNumber }) => serialKey(serialNumber));
   const active = games.all.filter(hasActiveGame);
