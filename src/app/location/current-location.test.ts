@@ -3,8 +3,8 @@ import { RangeApiException } from '@/core/api';
 import { sleep } from '@/core/async';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { timerClock } from '@/features/devices/testing/simulated-fleet';
+import { LocationClosed, rangeOfflineRetryDelay } from '@/features/offline/application/location-closed';
 import { CurrentLocation, type Place } from './current-location';
-import { LocationClosed, rangeOfflineRetryDelay } from './location-closed';
 
 withFakeTime();
 

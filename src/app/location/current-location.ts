@@ -2,9 +2,9 @@ import { SerialQueue } from '@/core/async';
 import { logFailure } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import { addMs, type Instant, instantFromUs } from '@/core/time/instant';
+import { closedTexts, LocationClosed } from '@/features/offline/application/location-closed';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
 import type { Clock } from '@/platform/ports';
-import { closedTexts, LocationClosed } from './location-closed';
 
 /** A location as one person works there. */
 export interface Place {

@@ -1,6 +1,7 @@
 import { SingleFlight, withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { RangeAccessPolicy } from '@/features/auth/domain';
+import { showSignedDevices } from '@/features/offline/application/location-readiness';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
 import { WaitingGames } from '@/features/offline/application/waiting-games';
@@ -8,7 +9,6 @@ import type { RangeOfflineScope } from '@/features/offline/domain';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { CurrentLocation } from '../location/current-location';
 import type { LocationRuntime } from '../location/location-runtime';
-import { showSignedDevices } from '../location/open-location';
 import type { RunScope } from '../run-scope';
 import { OpeningStore } from './opening-store';
 import { openOffline, openOutbox } from './user-parts';

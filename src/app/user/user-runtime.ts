@@ -3,6 +3,8 @@ import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
+import { closedTexts, LocationClosed } from '@/features/offline/application/location-closed';
+import { requireOpenable } from '@/features/offline/application/location-readiness';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { WaitingGames } from '@/features/offline/application/waiting-games';
 import { RangeOfflineScope } from '@/features/offline/domain';
@@ -12,9 +14,8 @@ import type { RangeShotSoundController } from '@/features/settings/application/s
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RangeLocation } from '@/features/workspace/domain';
 import { CurrentLocation, type Place } from '../location/current-location';
-import { closedTexts, LocationClosed } from '../location/location-closed';
 import { LocationRuntime } from '../location/location-runtime';
-import { openLocation, requireOpenable } from '../location/open-location';
+import { openLocation } from '../location/open-location';
 import type { RunScope } from '../run-scope';
 import { EquipmentUse } from './equipment-use';
 import {

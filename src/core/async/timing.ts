@@ -65,3 +65,13 @@ export async function tryAll(steps: readonly Work<unknown>[], order: 'series' | 
   else for (const step of steps) await attempt(step);
   return failures;
 }
+
+/** Stops waiting when the signal says so; the work itself goes on unheard. */
+export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason);
+    if (signal.aborted) giveUp();
+    signal.addEventListener('abort', giveUp, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', giveUp));
+  });
+}
