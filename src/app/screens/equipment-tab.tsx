@@ -6,13 +6,13 @@ import type { MultiKeloFleetController } from '@/features/devices/application/fl
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
 import type { GameProfile } from '@/features/games/domain';
+import { hasGames } from '@/features/range/application/safe-stop';
 import type { RangeServerGame } from '@/features/range/domain';
 import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
 import type { LocationRuntime } from '../location/location-runtime';
 import type { EquipmentUse } from '../user/equipment-use';
-import { hasGames } from '../user/safe-stop';
 import { EquipmentSections } from './equipment-sections';
 
 interface EquipmentTabProps {

@@ -1,3 +1,4 @@
+import { conflict } from '@/core/api';
 import { SingleFlight, withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { RangeAccessPolicy } from '@/features/auth/domain';
@@ -170,6 +171,12 @@ export class ServerContact {
       return !games?.postponed && !(await outbox?.isWaiting());
     };
     return withTimeout(deliver(), handOverWithinMs);
+  }
+
+  async requireHandedOver(): Promise<void> {
+    if (await this.handOver()) return;
+    const message = 'Сервер ещё не получил все игры с этого планшета. Проверьте соединение и повторите.';
+    throw conflict('games_not_delivered', message);
   }
 
   /** After an outage it may be back before anybody has noticed. */

@@ -9,6 +9,15 @@ import type { RangeOfflineCoordinator } from '@/features/offline/application/off
 import type { WaitingGames } from '@/features/offline/application/waiting-games';
 import { RangeOfflineScope } from '@/features/offline/domain';
 import type { StopReason } from '@/features/range/application/game/game-orchestrator';
+import {
+  hasGames,
+  needsSafetyStop,
+  requireNobodyPlays,
+  requireNoGames,
+  stopForLocationChange,
+  stopForLogout,
+  stopSafely,
+} from '@/features/range/application/safe-stop';
 import { runtimeKey } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
@@ -18,15 +27,6 @@ import { LocationRuntime } from '../location/location-runtime';
 import { openLocation } from '../location/open-location';
 import type { RunScope } from '../run-scope';
 import { EquipmentUse } from './equipment-use';
-import {
-  gamesNotDelivered,
-  hasGames,
-  needsSafetyStop,
-  requireNoGames,
-  stopForLocationChange,
-  stopForLogout,
-  stopSafely,
-} from './safe-stop';
 import { ServerContact } from './server-contact';
 import { createFleet } from './user-parts';
 
@@ -79,7 +79,7 @@ export class UserRuntime extends ChangeNotifier {
     this.workspace.locationChangeGuard = async (next) => {
       const offline = this.server.offline.current;
       if (next && offline) await requireOpenable(session, offline, new RangeOfflineScope(next));
-      await stopForLocationChange(this.equipment);
+      await this.leaveForAnother();
     };
   }
 
@@ -232,6 +232,16 @@ export class UserRuntime extends ChangeNotifier {
     await location?.dispose();
   }
 
+  /** Refused while something here must not be left. */
+  private async leaveForAnother(): Promise<void> {
+    const { equipment } = this;
+    const leaving = this.location.runtime?.targets.leaving;
+    leaving?.requireFreeHub();
+    await requireNobodyPlays(equipment);
+    await leaving?.requireLeave();
+    await stopForLocationChange(equipment);
+  }
+
   /** A location that the person wanted to leave and did not goes on. */
   private resumeBinding(): void {
     if (!this.loggingOut && !this.workspace.isChangingLocation) this.location.runtime?.autoBinder.resume();
@@ -271,7 +281,7 @@ export class UserRuntime extends ChangeNotifier {
   async deleteAccount(password: string): Promise<void> {
     requireNoGames(this.equipment);
     await this.location.runtime?.targets.leaving.requireLeave();
-    if (!(await this.server.handOver())) throw gamesNotDelivered();
+    await this.server.requireHandedOver();
     await this.run.session.deleteAccount(password);
   }
 }

@@ -52,6 +52,13 @@ export class LeftTargets {
     void this.sources.store.writeMotion(moves);
   }
 
+  /** Another location would interrupt what has the hub for itself. */
+  requireFreeHub(): void {
+    const { occupant } = this.sources.hub.traffic;
+    if (!occupant || occupant === 'demo') return;
+    throw conflict('target_hub_busy', `${hubOccupations[occupant].meanwhile} Затем смените точку.`);
+  }
+
   /** Refused when the person stays. */
   async requireLeave(): Promise<void> {
     const { text } = this;

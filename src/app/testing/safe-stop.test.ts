@@ -2,11 +2,11 @@ import { SEED_PASSWORD } from '@sim/server/seed/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
+import { needsSafetyStop, stopForLogout } from '@/features/range/application/safe-stop';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
 import { weathers } from '@/platform/sim/weather';
-import { WholeConsole } from '../testing/whole-console';
-import { needsSafetyStop, stopForLogout } from './safe-stop';
-import type { ServerContact } from './server-contact';
+import type { ServerContact } from '../user/server-contact';
+import { WholeConsole } from './whole-console';
 
 let tablet: WholeConsole;
 

@@ -4,14 +4,15 @@ import { logFailure } from '@/core/log';
 import { lanesText, type NamedLane, onLanes } from '@/core/text';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { isConnected, type KeloDeviceSnapshot, mayBeArmed } from '@/features/devices/domain';
-import type { RangeDeviceAutoBinder } from '@/features/range/application/binding/device-auto-binder';
-import type { StopReason } from '@/features/range/application/game/game-orchestrator';
-import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
-import { laneOfBoard } from '@/features/range/application/game/lanes/lanes-out-of-reach';
-import type { RangeOperationsController } from '@/features/range/application/operations-controller';
-import type { LeftTargets } from '@/features/targets/application/left-targets';
-import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
-import { hubOccupations } from '@/features/targets/hardware/domain';
+import type { RangeDeviceAutoBinder } from './binding/device-auto-binder';
+import type { RangeLaneGamesController } from './game/lanes/lane-games-controller';
+import { laneOfBoard } from './game/lanes/lanes-out-of-reach';
+import type { StopReason } from './game/recovery';
+import type { RangeOperationsController } from './operations-controller';
+
+/*
+ * Whoever leaves a location leaves no gun live there: when that is refused, and what is stopped for it.
+ */
 
 /** What may hold a gun armed. Without a location there are only boards. */
 export interface ArmedEquipment {
@@ -24,10 +25,6 @@ export interface ArmedEquipment {
           'hasActiveGames' | 'areGamesLookedFor' | 'duel' | 'emergencyStopAll' | 'lanesOutOfReach'
         >;
         readonly operations: Pick<RangeOperationsController, 'devices'>;
-        readonly targets: {
-          readonly hub: Pick<TargetHub, 'traffic'>;
-          readonly leaving: Pick<LeftTargets, 'requireLeave'>;
-        };
       }
     | undefined;
 }
@@ -95,21 +92,9 @@ export function requireNoGames({ location }: ArmedEquipment): void {
   throw conflict('active_game_exists', 'Сначала завершите активные игры, затем удалите аккаунт.');
 }
 
-export function gamesNotDelivered(): RangeApiException {
-  const message = 'Сервер ещё не получил все игры с этого планшета. Проверьте соединение и повторите.';
-  return conflict('games_not_delivered', message);
-}
-
-/** Before another location is chosen: refused while anybody plays here, or the hub would be interrupted. */
+/** Before another location is chosen. Refused while anybody plays here, or a board may stay armed. */
 export async function stopForLocationChange({ fleet, location }: ArmedEquipment): Promise<void> {
   if (!location) return;
-  const { hub, leaving } = location.targets;
-  const { occupant } = hub.traffic;
-  if (occupant && occupant !== 'demo') {
-    throw conflict('target_hub_busy', `${hubOccupations[occupant].meanwhile} Затем смените точку.`);
-  }
-  await requireNobodyPlays(location);
-  await leaving.requireLeave();
   try {
     await location.autoBinder.pauseAndDrain();
     const armed = fleet.devices.filter(mayBeArmed);
@@ -119,14 +104,17 @@ export async function stopForLocationChange({ fleet, location }: ArmedEquipment)
       'Не удалось остановить все платы. Точка не переключена из соображений безопасности.',
     );
     // The operator may have started a game while the boards were being stopped.
-    await requireNobodyPlays(location);
+    await requireNobodyPlays({ location });
   } catch (error) {
     location.autoBinder.resume();
     throw error;
   }
 }
 
-async function requireNobodyPlays({ laneGames }: NonNullable<ArmedEquipment['location']>): Promise<void> {
+/** Whoever only looks at another location ends nobody's game. */
+export async function requireNobodyPlays({ location }: Pick<ArmedEquipment, 'location'>): Promise<void> {
+  if (!location) return;
+  const { laneGames } = location;
   const isDecided = () => laneGames.hasActiveGames || !laneGames.areGamesLookedFor;
   await pollUntil(() => isDecided() || undefined, lookingLimits).catch(() => undefined);
   if (!laneGames.hasActiveGames) return;
