@@ -12,7 +12,6 @@ import { RangeGameOperationGate } from '@/features/range/application/game/operat
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import { RangeOperationsRepository } from '@/features/range/data/operations-repository';
-import { withUnread } from '@/features/range/domain';
 import type { RangeShotSoundController } from '@/features/settings/application/shot-sound-controller';
 import { offlineStatistics } from '@/features/statistics/application/offline-statistics';
 import { RangeStatisticsController } from '@/features/statistics/application/statistics-controller';
@@ -62,8 +61,7 @@ export class LocationRuntime {
     const { session } = run;
     const { clock } = run.platform;
     this.targets = new LocationTargets({ ...needs, ...place });
-    const unreadShotsOf = (gameId: string) => this.laneGames.unreadShotsOf(gameId);
-    this.hits = byAnyId(this.targets.hits, needs.offline, unreadShotsOf);
+    this.hits = this.targets.hits;
     this.laneGames = new RangeLaneGamesController({
       retainTargetSourceShot: this.targets.retainTargetSourceShot,
       activeGameStore: run.activeGameStore,
@@ -194,25 +192,4 @@ export class LocationRuntime {
   attachOutbox(outbox: RangeOutboxService): void {
     for (const part of [this.laneGames, this.statistics, this.targets]) part.attachOutbox(outbox);
   }
-}
-
-/** A game that was played on this tablet has another id at the server, and its hits are counted under the first one. */
-function byAnyId(
-  hits: HitCounting,
-  offline: Pick<RangeOfflineCoordinator, 'playedAs'>,
-  unreadShotsOf: (gameId: string) => Readonly<Record<string, number>>,
-): HitCounting {
-  const firstId = (gameId: string) => offline.playedAs(gameId) ?? gameId;
-  return {
-    get version() {
-      return hits.version;
-    },
-    listen: (listener) => hits.listen(listener),
-    isCounting: (gameId) => hits.isCounting(gameId) || hits.isCounting(firstId(gameId)),
-    tallyOf: (gameId) => {
-      const playedAs = firstId(gameId);
-      const tally = hits.tallyOf(playedAs);
-      return tally && withUnread(tally, { ...unreadShotsOf(gameId), ...unreadShotsOf(playedAs) });
-    },
-  };
 }

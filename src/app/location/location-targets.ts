@@ -15,6 +15,7 @@ import { TargetReports } from '@/features/targets/application/target-reports';
 import { UntoldPlaces } from '@/features/targets/application/untold-places';
 import { UntoldPlaceStore } from '@/features/targets/data/untold-place-store';
 import { placeRefusal } from '@/features/targets/domain/structure-binding';
+import { GamesInPlay } from '@/features/targets/hardware/application/hits/games-in-play';
 import { LocationHits } from '@/features/targets/hardware/application/hits/location-hits';
 import type { HubBinding } from '@/features/targets/hardware/application/hub/hub-options';
 import { TargetHubController } from '@/features/targets/hardware/application/target-hub-controller';
@@ -63,7 +64,7 @@ export class LocationTargets {
   readonly offeredHub: OfferedHub;
   private readonly reports: TargetReports;
   private games: RangeLaneGamesController | undefined;
-  private areGamesKnown = false;
+  private readonly gamesInPlay: GamesInPlay;
   private closing: Promise<void> | undefined;
   private leaveUse = () => {};
 
@@ -71,6 +72,7 @@ export class LocationTargets {
     const { run, organizationId, locationId, outbox } = needs;
     const { platform, session } = run;
     this.needs = needs;
+    this.gamesInPlay = new GamesInPlay(needs.offline);
     this.reports = new TargetReports({
       ...needs,
       serverClock: session.serverClock,
@@ -121,24 +123,10 @@ export class LocationTargets {
       }),
       firedBetween: (event) => fleet.firedBetween(event),
       games: this.gamesInPlay,
+      reports: this.reports,
       layout: () => this.management.layout,
       readLayout: () => this.management.load(),
-      serverTime: (us) => this.reports.serverTimeAt(us),
-      send: (letter) => this.reports.send(letter),
-      undelivered: async () => this.reports.gamesWithPendingHits(),
-      refused: (gameId) => this.reports.lanesOfRefusedHits(gameId),
-      counted: (gameId) => this.showResult(gameId),
     });
-  }
-
-  /** Whoever looks at the duel sees its last hits, before it is called final. False: they could not be read. */
-  private async showResult(gameId: string): Promise<boolean> {
-    const duel = this.games?.duel;
-    const shown = duel?.activeGame?.game.id;
-    if (!duel || shown === undefined) return true;
-    // Played without the server, it has got another id there.
-    const isShown = shown === gameId || this.needs.offline.playedAs(shown) === gameId;
-    return !isShown || duel.readFinalScore();
   }
 
   private createHub(): TargetHubController {
@@ -204,6 +192,7 @@ export class LocationTargets {
 
   connectGames(games: RangeLaneGamesController): void {
     this.games = games;
+    this.gamesInPlay.connect(games);
     const followDuel = () => this.toHit.follow(games.duel);
     const changed = () => {
       this.hub.notifyHubBindingChanged();
@@ -233,7 +222,7 @@ export class LocationTargets {
 
   /** The games of an earlier run are back, as far as they can be: what belongs to no game any more is over. */
   gamesRestored(): void {
-    this.areGamesKnown = true;
+    this.gamesInPlay.restored();
     this.settledHits.look();
   }
 
@@ -291,20 +280,6 @@ export class LocationTargets {
   private get mayHaveTargets(): boolean {
     return !this.management.layout || this.hubSerials().size > 0 || this.hub.targets.nodes.size > 0;
   }
-
-  private readonly gamesInPlay = {
-    isActive: (gameId: string) =>
-      !this.areGamesKnown || this.allGames.some((game) => game.hasActiveGame && game.activeGame?.game.id === gameId),
-    // The boards of an earlier run's games may still hold shots.
-    shotsStoredUntilUs: (asked?: { readonly gameId: string; readonly beganUs: number }) => {
-      if (!this.areGamesKnown) return Number.NEGATIVE_INFINITY;
-      const hasNothingToTell = ({ activeGame, shotsStoredUntilUs: us }: RangeGameOrchestrator) =>
-        asked !== undefined && activeGame?.game.id !== asked.gameId && Number.isFinite(us) && us < asked.beganUs;
-      const witnesses = this.allGames.filter((game) => !hasNothingToTell(game));
-      return Math.min(...witnesses.map((game) => game.shotsStoredUntilUs));
-    },
-    areShotsAwaited: () => this.games?.areLastShotsAwaited === true,
-  };
 
   private get allGames(): readonly RangeGameOrchestrator[] {
     return this.games?.games ?? [];

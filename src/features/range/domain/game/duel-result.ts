@@ -34,14 +34,6 @@ export const completeTally: HitTally = {
   uncounted: {},
 };
 
-/** `unread`: shots by lane of which nobody has heard yet. Each may have hit. */
-export function withUnread(tally: HitTally, unread: Readonly<Record<string, number>>): HitTally {
-  const uncounted = { ...tally.uncounted };
-  const all = Object.values(unread).reduce((sum, shots) => sum + shots, 0);
-  for (const [laneId, shots] of Object.entries(unread)) uncounted[laneId] = (uncounted[laneId] ?? 0) + shots;
-  return { ...tally, unread: all, uncounted };
-}
-
 /**
  * `open`: whoever was named might not have won. `elsewhere`: another console has counted the hits, and that one alone knows
  * whether the score lacks any.

@@ -66,3 +66,11 @@ export function withUnplaced(tally: HitTally, lanes: readonly string[]): HitTall
   }
   return { ...tally, unplaced: lanes.length, uncounted };
 }
+
+/** `unread`: shots by lane of which nobody has heard yet. Each may have hit. */
+export function withUnread(tally: HitTally, unread: Readonly<Record<string, number>>): HitTally {
+  const uncounted = { ...tally.uncounted };
+  const all = Object.values(unread).reduce((sum, shots) => sum + shots, 0);
+  for (const [laneId, shots] of Object.entries(unread)) uncounted[laneId] = (uncounted[laneId] ?? 0) + shots;
+  return { ...tally, unread: all, uncounted };
+}

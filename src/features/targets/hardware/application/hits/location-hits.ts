@@ -1,10 +1,10 @@
 import { BoundedMap, Rerun, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
-import type { Instant } from '@/core/time/instant';
 import type { RunningClock } from '@/core/time/running-clock';
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import { completeTally, type HitTally, type TargetLayout } from '@/features/range/domain';
+import type { TargetReports } from '../../../application/target-reports';
 import { type HitStore, mostTallies } from '../../data/evidence/hit-store';
 import {
   doneKeys,
@@ -17,9 +17,10 @@ import {
 } from '../../domain';
 import type { HubJournal, HubReach } from '../hub/hub-journal';
 import type { KnownNow } from './evidence';
+import type { GamesInPlay } from './games-in-play';
 import { hitOf } from './hit-records';
-import { withUnplaced } from './hit-tally';
-import { Letters, type SendLetter } from './letters';
+import { withUnplaced, withUnread } from './hit-tally';
+import { Letters } from './letters';
 import { Movements } from './movements';
 import { RecordedTargets } from './recorded-targets';
 import { settlementOf } from './settlement';
@@ -33,18 +34,6 @@ const readAgainMs = 500;
 /** Stands in a hit whose target the structure does not know. */
 const unknownTargetId = 'unknown';
 
-/** The games of the location, whoever plays them. */
-export interface GamesInPlay {
-  isActive(gameId: string): boolean;
-  /**
-   * Every shot that was fired by then on a board in play has been kept. By the running clock. `asked`: a gun of another game
-   * that was silent before this one began has nothing to tell of it.
-   */
-  shotsStoredUntilUs(asked?: { readonly gameId: string; readonly beganUs: number }): number;
-  /** A gun was away when its game ended, and brings its last shots later. */
-  areShotsAwaited(): boolean;
-}
-
 interface HitsOptions {
   readonly journal: HubJournal;
   readonly clock: Pick<RunningClock, 'nowUs' | 'awakeUs'>;
@@ -56,15 +45,7 @@ interface HitsOptions {
   readonly layout: () => TargetLayout | undefined;
   /** Somebody may have hung a target elsewhere, from another console. */
   readonly readLayout: () => Promise<void>;
-  /** Undefined while nothing is known of the server's time. */
-  readonly serverTime: (runningUs: number) => Instant | undefined;
-  readonly send: SendLetter;
-  /** Games of which the server lacks hits that were queued; nothing while there is no queue. */
-  readonly undelivered: () => Promise<ReadonlySet<string> | undefined>;
-  /** The lanes of the game's hits that the server will never take. */
-  readonly refused: (gameId: string) => Promise<readonly string[]>;
-  /** The server has all hits of the game by now. False: whoever shows its score could not read it, and has to be asked again. */
-  readonly counted: (gameId: string) => Promise<boolean>;
+  readonly reports: TargetReports;
 }
 
 /**
@@ -101,11 +82,15 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   constructor(options: HitsOptions) {
     super();
     this.options = options;
-    this.movements = new Movements(options.serverTime);
-    this.letters = new Letters(options.send);
+    this.movements = new Movements((us) => options.reports.serverTimeAt(us));
+    this.letters = new Letters((letter) => options.reports.send(letter));
   }
 
   isCounting(gameId: string): boolean {
+    return [gameId, this.options.games.firstId(gameId)].some((id) => this.isOnItsWay(id));
+  }
+
+  private isOnItsWay(gameId: string): boolean {
     const isDelivering = this.letters.gamesWithHits.has(gameId) || this.delivering?.has(gameId) === true;
     return this.isBeingSettled(gameId) || isDelivering || this.concluding.has(gameId);
   }
@@ -121,9 +106,13 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   tallyOf(gameId: string): HitTally | undefined {
-    const tally = this.tallies.get(gameId);
-    const isHubAwaited = tally !== undefined && tally.untold > 0 && this.options.journal.evidence.holds(gameId);
-    return tally && withUnplaced({ ...tally, isHubAwaited }, this.letters.unplacedOf(gameId));
+    const { games, journal } = this.options;
+    const firstId = games.firstId(gameId);
+    const tally = this.tallies.get(firstId);
+    if (!tally) return undefined;
+    const isHubAwaited = tally.untold > 0 && journal.evidence.holds(firstId);
+    const placed = withUnplaced({ ...tally, isHubAwaited }, this.letters.unplacedOf(firstId));
+    return withUnread(placed, games.unreadShotsOf(gameId));
   }
 
   private knownTally(gameId: string): HitTally {
@@ -269,7 +258,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   /** Why there has to be another look. A game that cannot be settled keeps no other one from it. */
   private async settleGames(): Promise<Set<LookAgain>> {
-    const { journal, clock, games, serverTime } = this.options;
+    const { journal, clock, games, reports } = this.options;
     const reasons = new Set<LookAgain>();
     for (const gameId of journal.evidence.games) {
       if (games.isActive(gameId)) {
@@ -292,7 +281,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       const decidedUs = journal.evidence.decidedByUs(gameId);
       const awaited = awaitedUntil(decidedUs, witnesses);
       // Between two people the server's time is not known.
-      const isRecordable = serverTime(clock.nowUs) !== undefined;
+      const isRecordable = reports.serverTimeAt(clock.nowUs) !== undefined;
       if (!isRecordable || !isPatienceOver(awaited, (clock.awakeUs - endedUs) / 1000)) {
         reasons.add('waiting');
         if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
@@ -347,15 +336,15 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
 
   private async forgetUseless(): Promise<void> {
     const { journal, clock, games } = this.options;
-    if (games.areShotsAwaited()) return;
+    if (games.areShotsAwaited) return;
     const falls = journal.evidence.forgetUseless(Math.min(games.shotsStoredUntilUs(), clock.nowUs));
     if (falls.length > 0) await this.options.store.keep({ without: { falls } });
   }
 
   private letterOf(match: ShotTargetMatch, shot: KeptShot | undefined): Letter | undefined {
-    const { journal, clock, serverTime } = this.options;
+    const { journal, clock, reports } = this.options;
     const { transition } = match;
-    const at = serverTime(transition.timeUs);
+    const at = reports.serverTimeAt(transition.timeUs);
     if (!shot || at === undefined) return undefined;
     const targetId = transition.targetId ?? this.targets?.find(journal.placedNow(transition))?.id;
     const { hubSerial, targetUid, cabinet, shelf, position } = transition;
@@ -377,7 +366,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     this.delivering = before;
     const delivered = await this.letters.deliver();
     if (delivered.length > 0) await this.options.store.keep({ without: { letters: delivered.map(letterId) } });
-    const undelivered = await this.options.undelivered();
+    const undelivered = await this.options.reports.gamesWithPendingHits();
     const left = new Set([...(undelivered ?? []), ...this.letters.gamesWithHits]);
     const counted = [...before].filter((gameId) => !left.has(gameId));
     for (const gameId of counted) unawaited(this.conclude(gameId), 'read the result of a game', '[TargetHub] ');
@@ -387,7 +376,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   private async noteRefused(gameId: string): Promise<void> {
-    const refused = await this.options.refused(gameId);
+    const refused = await this.options.reports.lanesOfRefusedHits(gameId);
     if (refused.length === this.knownTally(gameId).refused.length) return;
     const tally = { ...this.knownTally(gameId), refused };
     this.tallies.set(gameId, tally);
@@ -398,7 +387,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     this.concluding.add(gameId);
     try {
       await this.noteRefused(gameId);
-      while (!this.disposed && !(await this.options.counted(gameId))) await sleep(readAgainMs);
+      while (!this.disposed && !(await this.options.games.showResult(gameId))) await sleep(readAgainMs);
     } finally {
       this.concluding.delete(gameId);
       this.notifySoon();
