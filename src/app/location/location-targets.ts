@@ -9,6 +9,7 @@ import type { RangeLaneGamesController } from '@/features/range/application/game
 import type { RetainTargetSourceShot } from '@/features/range/application/game/shots/recorder/checkpoint-journal';
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import { DuelTargets } from '@/features/targets/application/duel-targets';
+import { hubBindingOf } from '@/features/targets/application/hub-binding';
 import { LeftTargets } from '@/features/targets/application/left-targets';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
 import { TargetReports } from '@/features/targets/application/target-reports';
@@ -26,7 +27,7 @@ import { TargetFirmwareCatalogClient } from '@/features/targets/hardware/data/fi
 import { SharedPreferencesTargetDemoSettingsStore } from '@/features/targets/hardware/data/target-demo-settings-store';
 import { SharedPreferencesTargetPlacementStore } from '@/features/targets/hardware/data/target-placement-store';
 import { BleTargetHubTransport } from '@/features/targets/hardware/data/transport/ble-target-hub-transport';
-import { hubSerial, KeptShot } from '@/features/targets/hardware/domain';
+import { KeptShot } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
 import type { EquipmentUse } from '../user/equipment-use';
@@ -59,6 +60,7 @@ export class LocationTargets {
   /** Firmware may come from a file. */
   readonly files: FilePicker;
   private readonly needs: TargetsNeeds;
+  private readonly binding: HubBinding;
   private readonly placements: SharedPreferencesTargetPlacementStore;
   private readonly settledHits: LocationHits;
   readonly offeredHub: OfferedHub;
@@ -82,6 +84,7 @@ export class LocationTargets {
     this.files = platform.files;
     this.placements = new SharedPreferencesTargetPlacementStore(platform.openPreferences, locationId);
     this.management = new TargetManagementController({ ...platform, session, organizationId, locationId, outbox });
+    this.binding = hubBindingOf(this.management);
     this.hub = this.createHub();
     this.leaving = new LeftTargets({ hub: this.hub, store: this.placements, notice: run.leavingNotice });
     this.offeredHub = new OfferedHub({
@@ -132,18 +135,17 @@ export class LocationTargets {
   private createHub(): TargetHubController {
     const { run, fleet, equipmentUse } = this.needs;
     const { platform, runningClock, maintenanceGate, pairingQuestions } = run;
-    const hubSerialBindingRequired = () => this.hubSerials().size > 0;
     const transport = new BleTargetHubTransport({
       ble: platform.ble,
       pairingQuestions,
-      hubSerialBindingRequired,
+      hubSerialBindingRequired: this.binding.hubSerialBindingRequired,
       isBoardPeripheral: (id) => fleet.devices.some((board) => board.id === id),
       resumeBoardFleet: () => fleet.resume(),
       isAtWork: () => this.hub.firmware.isAtWork || this.allGames.some(({ phase }) => phase === 'running'),
       isAtHome: () => this.offeredHub.isAtHome,
     });
     return new TargetHubController({
-      ...this.binding(),
+      ...this.binding,
       client: new BleTargetHubClient(transport),
       clock: runningClock,
       maintenanceGate,
@@ -164,28 +166,6 @@ export class LocationTargets {
   /** Whoever has played waits for the hits that the hub has still to tell of; whoever has stopped it, for its obedience. */
   private get isHubOwed(): boolean {
     return this.settledHits.areWaitingForHub || this.hub.demonstration.isStopping;
-  }
-
-  /** Any structure of this location does, also while a newer one is being loaded or cannot be. */
-  private binding(): HubBinding {
-    const hubSerialBindingRequired = () => this.hubSerials().size > 0;
-    return {
-      hubSerialBindingRequired,
-      hubBindingReady: () => this.management.layout !== undefined,
-      hubBindingErrorText: () => {
-        const { state, errorMessage = 'Повторите загрузку структуры.' } = this.management;
-        return state === 'error' ? `Не удалось загрузить структуру мишеней этой точки. ${errorMessage}` : undefined;
-      },
-      reloadHubBinding: async () => {
-        if (this.management.state !== 'loading') await this.management.load();
-      },
-      hubSerialAllowed: (serial) => !hubSerialBindingRequired() || this.hubSerials().has(hubSerial(serial)),
-    };
-  }
-
-  private hubSerials(): ReadonlySet<string> {
-    const cabinets = this.management.layout?.cabinets ?? [];
-    return new Set(cabinets.map((cabinet) => hubSerial(cabinet.controllerReference)).filter((serial) => serial !== ''));
   }
 
   // --- Its life
@@ -278,7 +258,7 @@ export class LocationTargets {
 
   /** Nothing can be hit where no target hangs on a hub. At a new location only the hub itself knows of them. */
   private get mayHaveTargets(): boolean {
-    return !this.management.layout || this.hubSerials().size > 0 || this.hub.targets.nodes.size > 0;
+    return !this.management.layout || this.binding.hubSerialBindingRequired() || this.hub.targets.nodes.size > 0;
   }
 
   private get allGames(): readonly RangeGameOrchestrator[] {
