@@ -1,13 +1,11 @@
 import { useCallback, useEffect, useMemo } from 'react';
-import type { RangeApiException } from '@/core/api';
 import { useNotifier } from '@/core/state';
-import { showSnack, useShown } from '@/core/ui';
+import { useShown } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
 import type { GameProfile } from '@/features/games/domain';
 import { hasGames } from '@/features/range/application/safe-stop';
-import type { RangeServerGame } from '@/features/range/domain';
 import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-launch-panel';
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
@@ -38,8 +36,6 @@ export function EquipmentTab({ fleet, equipmentUse, location }: EquipmentTabProp
     (board: KeloDeviceSnapshot, profile: GameProfile) => openDuelSetup(duels, board, profile),
     [duels],
   );
-  useEffect(() => gameProfiles.refusedEdits.listen(tellRefusedEdits), [gameProfiles]);
-  useEffect(() => laneGames.refusedEnds.listen(tellRefusedEnd), [laneGames]);
   const boards = (
     <DeviceListScreen
       fleet={fleet}
@@ -48,7 +44,6 @@ export function EquipmentTab({ fleet, equipmentUse, location }: EquipmentTabProp
       operations={operations}
       canOperateGames={operations.canOperateGames}
       canConfigureEquipment={operations.canConfigureEquipment}
-      operateGamesDeniedReason="Недостаточно прав для запуска игр на этом рубеже."
       onOpenDuelSetup={setUpDuel}
       duelLaunchPanel={<DuelLaunchPanel duels={duels} />}
     />
@@ -65,15 +60,4 @@ export function EquipmentTab({ fleet, equipmentUse, location }: EquipmentTabProp
     />
   );
   return <EquipmentSections drives={boards} targets={targets} />;
-}
-
-/** Its money is in doubt, and the server keeps its lanes from the next duel. */
-function tellRefusedEnd({ title }: RangeServerGame): void {
-  const game = title ? `игры «${title}»` : 'игры';
-  showSnack(`Сервер не принял завершение ${game}. Сообщите администратору.`, { tone: 'error' });
-}
-
-/** Somebody has set a price that nobody will pay. */
-function tellRefusedEdits({ message }: RangeApiException): void {
-  showSnack(`Сервер не принял изменения игр, действует его список. ${message}`, { tone: 'error' });
 }

@@ -178,7 +178,6 @@ export class WholeConsole {
       ...{ fleet, operations, gameProfiles, laneGames, state: new DeviceListState() },
       canOperateGames: operations.canOperateGames,
       canConfigureEquipment: operations.canConfigureEquipment,
-      operateGamesDeniedReason: 'Недостаточно прав.',
       onOpenDuelSetup: async () => undefined,
     };
     const { serialNumber } = this.board(number).make;

@@ -20,6 +20,8 @@ export interface CardPermissions {
   readonly editSettings: boolean;
 }
 
+export const mayNotPlay = 'Недостаточно прав для запуска игр на этом рубеже.';
+
 type ShownInputs = Omit<CompactDeviceCardProps, `on${string}`>;
 
 export interface DeviceCardState {
@@ -51,7 +53,7 @@ function foreignBoard(list: DeviceList, device: KeloDeviceSnapshot, bindingReaso
       device,
       pendingAction,
       notice: list.state.notice(device.id),
-      blockedReason: list.canOperateGames ? bindingReason : list.operateGamesDeniedReason,
+      blockedReason: list.canOperateGames ? bindingReason : mayNotPlay,
       bindingBlockedReason: bindingReason,
     },
     may: { ...nothing, retryPairing: mayRetryPairing(list, device) },
@@ -102,7 +104,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       maxShots: maximums?.shotLimit,
       maxSeconds: maximums?.timeLimitSeconds,
       limitEditBlockedReason: may.editLimits ? laneGames.limitAllowanceBlockedReason(device) : undefined,
-      blockedReason: list.canOperateGames ? gameBlockedReason(list, device, lane) : list.operateGamesDeniedReason,
+      blockedReason: list.canOperateGames ? gameBlockedReason(list, device, lane) : mayNotPlay,
       allHalted: haltedReason(list) !== undefined,
     },
     may,

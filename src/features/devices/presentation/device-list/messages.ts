@@ -1,6 +1,8 @@
+import type { RangeApiException } from '@/core/api';
 import { logFailure } from '@/core/log';
 import { operatorText, showSnack } from '@/core/ui';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
+import type { RangeServerGame } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import { spokenLane } from '../card/game-control';
 import type { DeviceList } from './device-list';
@@ -46,4 +48,15 @@ export function reportFailure(
   const text = gameErrorMessage(error);
   showErrorNotice(list, board.id, prefix + text);
   showGameMessage(list, text, { isError: true, about: board });
+}
+
+/** Its money is in doubt, and the server keeps its lanes from the next duel. */
+export function tellRefusedEnd({ title }: RangeServerGame): void {
+  const game = title ? `игры «${title}»` : 'игры';
+  showSnack(`Сервер не принял завершение ${game}. Сообщите администратору.`, { tone: 'error' });
+}
+
+/** Somebody has set a price that nobody will pay. */
+export function tellRefusedEdits({ message }: RangeApiException): void {
+  showSnack(`Сервер не принял изменения игр, действует его список. ${message}`, { tone: 'error' });
 }

@@ -6,6 +6,7 @@ import { isAlike } from '../card/same-card';
 import { ListActions } from './board-actions';
 import type { DeviceList, DeviceListInputs } from './device-list';
 import { DeviceListState } from './device-list-state';
+import { tellRefusedEdits, tellRefusedEnd } from './messages';
 
 /** The list with its own state. It follows everything that it shows. */
 export function useDeviceList(inputs: DeviceListInputs): { readonly list: DeviceList; readonly actions: ListActions } {
@@ -14,10 +15,12 @@ export function useDeviceList(inputs: DeviceListInputs): { readonly list: Device
   useNotifier(state);
   const sameInputs = useSame(inputs);
   const list = useMemo<DeviceList>(() => ({ ...sameInputs, state }), [sameInputs, state]);
-  const { fleet, laneGames, operations } = list;
+  const { fleet, gameProfiles, laneGames, operations } = list;
   const sources = useMemo(() => [fleet, laneGames, operations], [fleet, laneGames, operations]);
   usePacedChanges(sources, useShown());
   useEffect(() => unawaited(laneGames.initialize(), 'take back the games of the lanes'), [laneGames]);
+  useEffect(() => gameProfiles.refusedEdits.listen(tellRefusedEdits), [gameProfiles]);
+  useEffect(() => laneGames.refusedEnds.listen(tellRefusedEnd), [laneGames]);
   useReturnToForeground(() => unawaited(fleet.resume(), 'resume the boards'));
   return { list, actions: useMemo(() => new ListActions(list), [list]) };
 }
