@@ -75,6 +75,10 @@ describe('a card offers', () => {
     const { tablet } = boards;
     tablet.boards.board(1).bonds.phone = false;
     tablet.boards.board(1).dropLink();
+    await start(1);
+    // It rests: whoever wants to play finds out.
+    await passTime(3000);
+    await start(1);
     await until(() => boards.card(1).phase === 'failed', 'the refused board');
     expect(cardOf(1)).toMatchObject({
       device: { laneNumber: 1, statusText: 'Плата сопряжена с другим телефоном. Сбросьте сопряжение на плате' },

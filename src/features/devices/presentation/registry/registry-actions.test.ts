@@ -5,6 +5,7 @@ import { StateError } from '@/core/errors';
 import { overlays, showSnack } from '@/core/ui';
 import { answer, answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
+import { passTime } from '@/features/devices/testing/simulated-fleet';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import type { DeviceSetting } from '../settings/device-setting-dialog';
@@ -54,6 +55,7 @@ it('a board leaves the location after a yes, and comes back by a tap', async () 
 
 it('a detached board that is out of reach is not offered', async () => {
   boards.tablet.boards.board(1).switchPower(false);
+  await passTime(5000);
   await answering(detachDevice(registry, first()), true);
   expect(boardsToAdd(registry)).toEqual([]);
 });
