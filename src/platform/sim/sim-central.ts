@@ -16,7 +16,7 @@ export class SimCentral implements BleCentral {
   private readonly air: RadioAir;
   private readonly turns: RadioTurns;
   private readonly adapters = new Broadcast<BleAdapter>();
-  private readonly advertisements = new Broadcast<BleAdvertisement>();
+  protected readonly advertisements = new Broadcast<BleAdvertisement>();
   private readonly devices = new Map<string, SimDevice>();
   private state: BleAdapter = 'on';
   private endScan?: Unsubscribe;
@@ -73,7 +73,7 @@ export class SimCentral implements BleCentral {
     this.endScan = undefined;
   }
 
-  private hear(advertisement: BleAdvertisement): void {
+  protected hear(advertisement: BleAdvertisement): void {
     this.known(advertisement.id).heard(advertisement.names[0] ?? '');
     this.advertisements.emit(advertisement);
   }
@@ -86,7 +86,7 @@ export class SimCentral implements BleCentral {
     return this.known(id);
   }
 
-  private known(id: BleId): SimDevice {
+  protected known(id: BleId): SimDevice {
     const device = this.devices.get(id) ?? new SimDevice(id, this.air, this.turns);
     this.devices.set(id, device);
     return device;

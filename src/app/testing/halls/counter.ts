@@ -29,6 +29,12 @@ export class Counter {
     await tablet.atLocation('loc_arena');
   }
 
+  /** Nobody has switched it on today. */
+  async stayClosedUntil(step: number): Promise<void> {
+    await this.tablet.die();
+    this.deadUntil = step;
+  }
+
   /** Somebody has "Управление" open, or looks at something else. */
   look(isLooking: boolean): void {
     this.tablet.showsEquipment = isLooking;

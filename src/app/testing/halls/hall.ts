@@ -61,9 +61,13 @@ export class Hall {
     hearLog((line) => this.note(`  ! ${line}`));
   }
 
-  /** All come to work, and somebody switches the hub on. */
-  async open(anybody: () => string): Promise<void> {
-    for (const counter of this.counters) await counter.comeToWork(anybody());
+  /** The first one comes to work, and somebody switches the hub on. The others open with him, or in the middle of the evening. */
+  async open(anybody: () => string, opensLater: () => number): Promise<void> {
+    for (const counter of this.counters) {
+      const step = counter === this.counters[0] ? 0 : opensLater();
+      if (step === 0) await counter.comeToWork(anybody());
+      else await counter.stayClosedUntil(step);
+    }
     this.tablet.switchHubOn().radio.linkChanged.listen((isLinked) => {
       if (!isLinked) this.hubLinkEnds.push(performance.now());
     });

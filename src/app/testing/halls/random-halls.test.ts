@@ -33,7 +33,10 @@ class Evening {
 
   async pass(): Promise<void> {
     const { hall, staff, onlooker } = this;
-    await hall.open(() => staff.anybody);
+    await hall.open(
+      () => staff.anybody,
+      () => this.one([0, this.random.between(1, 40)]),
+    );
     for (let step = 0; step < steps; step += 1) {
       for (const counter of hall.counters) if (counter.deadUntil === step) await this.switchOn(counter);
       const counter = this.one(hall.counters);

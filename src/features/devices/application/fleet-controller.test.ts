@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
+import { TimeoutError } from '@/core/errors';
 import { boardGatt } from '@/platform/board-wire';
 import { type BleAdvertisement, bleId } from '@/platform/ports';
 import { SimDevice } from '@/platform/sim/sim-device';
@@ -168,6 +169,25 @@ describe('finding boards', () => {
       expect(range.isReady(1)).toBe(true);
     }
     expect([...tried]).toContain('connecting');
+  });
+
+  it.each<[string, number, (ms: number) => number]>([
+    ['has hung once', 12_000, (calls) => (calls === 1 ? Number.POSITIVE_INFINITY : 0)],
+    ['takes seven seconds each time', 25_000, () => 7000],
+  ])('has a lost gun back soon though its link %s', async (_, withinMs, neededMs) => {
+    await startAll();
+    const { connect } = SimDevice.prototype;
+    let calls = 0;
+    vi.spyOn(SimDevice.prototype, 'connect').mockImplementation(async function (this: SimDevice, ms, isUrgent) {
+      calls += 1;
+      const needed = neededMs(calls);
+      await sleep(Math.min(ms, needed));
+      if (needed > ms) throw new TimeoutError();
+      return connect.call(this, ms, isUrgent);
+    });
+    range.board(1).dropLink();
+    await passTime(withinMs);
+    expect(range.board(1).connected).toBe(true);
   });
 
   it.each([

@@ -24,12 +24,11 @@ import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import type { FleetBoard } from './fleet/fleet-board';
 import { FleetScan } from './fleet/fleet-scan';
-import { doubtResting, keepAfterUse, mayBeElsewhere, reach, reachAhead } from './fleet/idle-boards';
+import { keepAfterUse, mayBeElsewhere, reach, reachAhead } from './fleet/idle-boards';
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { takeOver } from './fleet/played-elsewhere';
-import { isAtHand, shown } from './fleet/reasons';
 import { Schedule } from './fleet/schedule';
 import { keepBluetoothAvailable } from './fleet/settings/auto-off';
 import { renameBluetoothDevice } from './fleet/settings/bluetooth-name';
@@ -46,6 +45,7 @@ import {
   prepareCapture,
 } from './fleet/shots/shot-capture';
 import { readLeftShots } from './fleet/shots/shot-reading';
+import { isAtHand, isInDoubt, shown } from './fleet/shown';
 
 /** What equipment other than boards needs to know of the fleet. */
 export abstract class KeloFleetController extends ChangeNotifier {
@@ -87,6 +87,7 @@ export class MultiKeloFleetController extends KeloFleetController {
         return isDisposed();
       },
       changed: () => this.showChange(),
+      lookAgain: () => this.lookAgain(),
       listen: (listener) => this.listen(listener),
     };
     const connector = new Connector(this.context, (board, connection) =>
@@ -175,6 +176,12 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.notify();
   }
 
+  private lookAgain(): void {
+    const before = this.devices;
+    this.list = undefined;
+    if (this.devices.some((board, index) => board !== before[index])) this.notify();
+  }
+
   /** Without the right to add boards, only those of the location have a link here. By serial number. */
   welcomeOnly(serials: ReadonlySet<string | null> | undefined): void {
     this.context.use.welcome = serials;
@@ -198,9 +205,10 @@ export class MultiKeloFleetController extends KeloFleetController {
     );
   }
 
-  /** Free guns count as unknown that somebody else may have armed since they were looked at. */
-  doubtResting(): void {
-    doubtResting(this.context);
+  /** It looks free, and somebody else may have armed it all the same since it was looked at. */
+  isInDoubt(deviceId: BleId): boolean {
+    const board = this.boards.get(deviceId);
+    return board !== undefined && isInDoubt(this.context, board);
   }
 
   /** A free gun may have no link. Completes when it has one; fails when another console was faster, or it is gone. */
@@ -266,7 +274,8 @@ export class MultiKeloFleetController extends KeloFleetController {
   /** It has no link to anybody, and is in reach. */
   isHeard(deviceId: BleId): boolean {
     const board = this.boards.get(deviceId);
-    return board !== undefined && this.parts.connector.hears(board);
+    if (!board || board.link || board.presence.isGone(this.context.options.clock.monotonicUs())) return false;
+    return !board.presence.isAssumed || board.snapshot.playedElsewhere;
   }
 
   /** See `mayBeElsewhere`. */

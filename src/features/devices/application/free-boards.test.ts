@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { weathers } from '@/platform/sim/weather';
 import { withFakeTime } from '../testing/fake-time';
-import { outcome, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
+import { outcome, passing, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 
@@ -45,15 +45,6 @@ async function playOn(console_: SimulatedFleet, number: number): Promise<void> {
   await passing(console_.fleet.startGame(request));
   await passing(console_.fleet.stopGame(deviceId));
   await passing(console_.fleet.finishSourceShotCapture(deviceId));
-}
-
-async function passing(work: Promise<unknown>): Promise<void> {
-  let isOver = false;
-  void work.finally(() => {
-    isOver = true;
-  });
-  await until(() => isOver, 'the end of a command');
-  await work;
 }
 
 /** All the time, as every card shows it. */

@@ -78,6 +78,8 @@ export class KeloDeviceSnapshot extends record({
   lanePending: withDefault(kept<boolean>(), false),
   statusText: kept<string | undefined>(),
   isCachedRecord: withDefault(kept<boolean>(), false),
+  /** Nobody has a link to it here, or has heard it just now: somebody else may be arming it. */
+  isSilent: withDefault(kept<boolean>(), false),
   /** Another console has armed it for a game; this one leaves it alone. */
   playedElsewhere: withDefault(kept<boolean>(), false),
   /** It stands blocked there: its game is paused. */

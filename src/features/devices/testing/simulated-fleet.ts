@@ -43,6 +43,16 @@ export async function until(state: () => boolean, what = 'the expected state'): 
   throw new Error(`Waited a minute for ${what}.`);
 }
 
+/** Lets time pass until the command has ended. */
+export async function passing(work: Promise<unknown>): Promise<void> {
+  let isOver = false;
+  void work.finally(() => {
+    isOver = true;
+  });
+  await until(() => isOver, 'the end of a command');
+  await work;
+}
+
 /** What the operator sees of a command: "done", or the text of its failure. */
 export function outcome(command: Promise<unknown>): Promise<string> {
   return command.then(() => 'done', messageOf);
@@ -99,19 +109,21 @@ export class SimulatedFleet {
     preferences = new MemoryPreferences(),
     names = new DeviceNames(),
     links,
+    Radio = SimCentral,
     weather = () => weathers.fair,
   }: {
     yard?: BoardYard;
     preferences?: MemoryPreferences;
     names?: DeviceNames;
     links?: number;
+    Radio?: typeof SimCentral;
     weather?: () => Weather;
   } = {}) {
     this.yard = yard;
     this.preferences = preferences;
     this.air = new RangeAir(yard, undefined, weather);
     this.names = names;
-    this.radio = new SimCentral(new NamedAir(this.air, names), links);
+    this.radio = new Radio(new NamedAir(this.air, names), links);
     const { serverClock } = this;
     const open = weatheredPreferences(preferences.open, weather);
     const openPreferences: OpenPreferences = () => (this.isKilled ? new Promise(() => {}) : open());

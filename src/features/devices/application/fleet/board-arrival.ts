@@ -20,10 +20,11 @@ import type { FleetBoard } from './fleet-board';
 import { isAsBefore, lookAfterIdle } from './idle-boards';
 import { hurryForStops, recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
-import { isAtHand, reasonFor } from './reasons';
+import { reasonFor } from './reasons';
 import { switchAutoOffOff } from './settings/auto-off';
 import type { LaneNumbers } from './settings/lane-numbers';
 import { probeShotMemory, readReportedShots, watchShotMemory } from './shots/shot-reading';
+import { isAtHand } from './shown';
 import { refreshStatistics } from './statistics';
 
 export interface ArrivalParts {
@@ -54,11 +55,11 @@ export function welcomeBoard(
   connection.onClosed(() => {
     link.end();
     if (board.link !== link) return;
+    const nowUs = fleet.options.clock.monotonicUs();
+    if (isConnected(board.snapshot)) board.oursUntilUs = nowUs;
     board.link = undefined;
     board.unlinked();
-    const nowUs = fleet.options.clock.monotonicUs();
     board.presence.linkEnded(nowUs);
-    if (isConnected(board.snapshot)) board.oursUntilUs = nowUs;
     if (!fleet.disposed) parts.connector.lost(board);
   });
   unawaited(arrive(fleet, parts, board, link), `read ${board.id}`, logPrefix);
@@ -79,13 +80,12 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, board: FleetBoar
       return isWanted() ? welcomeKnown(fleet, parts, board, link) : link.hangUp();
     }
     if (await belongsElsewhere(fleet, board, link)) return link.hangUp();
-    board.vainLooks = 0;
     await readEverything(fleet, parts, board, link);
     keepWatch(fleet, parts, board, link);
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read ${board.id}`, error, logPrefix);
     // One answer may be cut off right after the link, and one that may be live is never given up.
-    const isGivenUp = isUnfit(error) && board.connectFailures > 0 && !reasonFor(fleet, board)?.isUrgent;
+    const isGivenUp = isUnfit(error) && board.calls.failures > 0 && !reasonFor(fleet, board)?.isUrgent;
     if (isGivenUp) board.update({ phase: 'failed', statusText: unfitText });
     link.hangUp();
   }
@@ -131,7 +131,7 @@ async function readEverything(
 }
 
 function showReady(board: FleetBoard): void {
-  board.connectFailures = 0;
+  board.calls.forgive();
   board.isStopOwed = false;
   board.update({ phase: 'ready', statusText: undefined });
 }
@@ -183,7 +183,6 @@ function followReports(fleet: FleetContext, board: FleetBoard, link: BoardLink):
   });
   connection.onStatistics((statistics) => {
     if (board.link !== link) return;
-    board.statisticsReports += 1;
     board.clock.heardTotal(statistics.totalShots, fleet.options.runningClock.nowUs);
     board.update({ statistics });
   });

@@ -41,6 +41,8 @@ export interface FleetContext {
   readonly pairingCompletedEvents: Broadcast<BlePairingCompleted>;
   readonly disposed: boolean;
   changed(): void;
+  /** Time has passed: a silence tells something, too. */
+  lookAgain(): void;
   listen(listener: () => void): Unsubscribe;
 }
 

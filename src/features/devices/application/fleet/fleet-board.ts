@@ -5,6 +5,7 @@ import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } fro
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardLink } from './board-link';
+import { Calls } from './calls';
 import { LimitsFollower } from './limits/limits-follower';
 import { Presence } from './presence';
 import type { BoardClock } from './shots/board-clock';
@@ -16,10 +17,8 @@ export class FleetBoard {
   /** The board's hardware, as it names itself. */
   chipId: string | undefined;
   pairingIssue: BlePairingRecoveryIssue | undefined;
-  connectFailures = 0;
   readonly presence = new Presence();
-  /** It is not linked earlier, whatever for: it has just failed, or another console comes first. */
-  notBeforeUs = 0;
+  readonly calls = new Calls();
   /** Since when the radio has a link to it, whatever has been read over that yet. */
   linkedSinceUs: number | undefined;
   /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
@@ -34,8 +33,6 @@ export class FleetBoard {
   keptUntilUs = Number.NEGATIVE_INFINITY;
   /** When everything about it was read last. */
   readAtUs = Number.NEGATIVE_INFINITY;
-  /** So often in a row it was found as it had been left. */
-  vainLooks = 0;
   /** When a link of this console ended over which it was found to be nobody else's. */
   oursUntilUs = Number.NEGATIVE_INFINITY;
   /** The last shot session that was seen on it over a link of this console. */
@@ -44,8 +41,6 @@ export class FleetBoard {
   isSessionOpen = false;
   /** After a rename the board goes on advertising this name until it is switched off. */
   outdatedName: string | undefined;
-  /** How often the board told its statistics by itself. */
-  statisticsReports = 0;
   readonly limits = new LimitsFollower();
   readonly journal = new ShotJournal();
   readonly clock: BoardClock;
@@ -94,7 +89,12 @@ export class FleetBoard {
 
   /** By somebody else since it was read last. */
   get mayHaveBeenArmed(): boolean {
-    return Math.max(this.presence.freeSinceUs, this.presence.touchedAtUs) > this.readAtUs;
+    return this.presence.freeSinceUs > this.readAtUs;
+  }
+
+  /** The same of one that was silent for so short that others have hardly more than looked at it. */
+  get wasTouched(): boolean {
+    return this.presence.touchedAtUs > this.readAtUs;
   }
 
   /** The link, once everything about the board is known. */
@@ -126,9 +126,17 @@ export class FleetBoard {
     this.isStoppedFirst = false;
   }
 
+  /** The link has ended, or never came about. One that needs somebody's help says so until it has a link again. */
   unlinked(): void {
     this.linkedSinceUs = undefined;
     this.isStoppedFirst = false;
+    if (this.view.phase !== 'failed') this.update({ phase: 'discovered', statusText: undefined });
+  }
+
+  /** It was gone: it may have been helped, and whoever played with it may be done. */
+  isBack(): void {
+    this.calls.forgive();
+    if (this.view.playedElsewhere) this.update({ playedElsewhere: false });
   }
 
   /** Whoever has armed it looks after it. One that unlocks itself when it is switched on is free for all that. */

@@ -151,15 +151,15 @@ export class FleetScan {
   private hear(advertisement: BleAdvertisement): void {
     const board = this.fleet.boards.get(advertisement.id) ?? this.discover(advertisement);
     if (!board) return;
-    const nowUs = this.fleet.options.clock.monotonicUs();
     const name = shownName(board, advertisement);
-    if (name !== board.snapshot.name || nowUs - board.presence.heardAtUs >= signalEveryUs) {
-      board.update({ name, rssi: advertisement.rssi, lastSeenAt: this.now() });
+    const lastSeenAt = this.now();
+    if (name !== board.snapshot.name || lastSeenAt - board.snapshot.lastSeenAt >= signalEveryUs) {
+      board.update({ name, rssi: advertisement.rssi, lastSeenAt });
     }
     const { isAssumed = false, connectable } = advertisement;
-    // That nobody can tell whether it is there is no sign that it has come back.
-    const isBack = board.presence.hear(nowUs, isAssumed) && !isAssumed;
-    if (connectable) this.connector.heard(board, isBack);
+    const wasGone = board.presence.hear(this.fleet.options.clock.monotonicUs(), isAssumed);
+    if (wasGone) board.isBack();
+    if (connectable) this.connector.connectNext();
   }
 
   private discover(advertisement: BleAdvertisement): FleetBoard | undefined {

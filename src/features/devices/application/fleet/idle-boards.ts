@@ -6,8 +6,9 @@ import type { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
-import { isAtHand, isNeeded, reasonFor } from './reasons';
+import { isNeeded, reasonFor } from './reasons';
 import { readMemoryStatus, sessionOf } from './shots/shot-reading';
+import { isAtHand, wasFree } from './shown';
 
 const lookMs = 1000;
 /** Another console may just be looking at it. */
@@ -37,13 +38,14 @@ export async function reach(fleet: FleetContext, connector: Connector, board: Fl
   keepAfterUse(fleet, board);
   await board.reaching.run(async () => {
     connector.want(board);
-    const isDecided = () => board.readyLink !== undefined || !board.snapshot.limits;
+    // Whoever has been faster has it by then.
+    const isDecided = () => !isAtHand(fleet, board);
     await becomes(fleet, isDecided, reachMs);
     if (board.isLinked) await becomes(fleet, () => isDecided() || !board.isLinked, slowMs);
     if (board.readyLink) return;
-    board.update({ limits: undefined });
-    const isPlayed = board.snapshot.playedElsewhere;
-    throw new StateError(isPlayed ? playedElsewhereText : 'Плата выключена или на связи с другим планшетом');
+    if (board.snapshot.playedElsewhere) throw new StateError(playedElsewhereText);
+    board.presence.lose();
+    throw new StateError('Плата выключена или на связи с другим планшетом');
   });
 }
 
@@ -54,23 +56,14 @@ export async function reach(fleet: FleetContext, connector: Connector, board: Fl
 export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
   const { knownSession } = board;
   const { shots } = link.connection;
-  if (!isAtHand(fleet, board)) return false;
+  if (!wasFree(fleet, board) || link.connection.limitsAccess !== 'readWrite') return false;
   const { limits } = await link.run((connection) => board.limits.read(connection));
   if (shots) await readMemoryStatus(fleet, board, link, shots);
   if (!isBlocked(limits) || board.isSessionOpen || board.knownSession !== knownSession) return false;
   board.update({ limits });
   board.readAtUs = fleet.options.clock.monotonicUs();
-  board.vainLooks += 1;
+  board.presence.wasOnlyLookedAt();
   return true;
-}
-
-/** Nobody can say any more what a gun does that somebody else may have armed since it was looked at. */
-export function doubtResting(fleet: FleetContext): void {
-  const nowUs = fleet.options.clock.monotonicUs();
-  for (const board of fleet.boards.values()) {
-    if (!isAtHand(fleet, board) || board.link) continue;
-    if (board.presence.isTouched(nowUs) || board.mayHaveBeenArmed) board.update({ limits: undefined });
-  }
 }
 
 /** Whether another console may play with a gun that is silent here. Others were switched off. */

@@ -47,7 +47,7 @@ export async function belongsElsewhere(fleet: FleetContext, board: FleetBoard, l
 }
 
 function leaveAlone({ options }: FleetContext, board: FleetBoard, forMs: number): void {
-  board.notBeforeUs = options.clock.monotonicUs() + forMs * 1000;
+  board.calls.pause(options.clock.monotonicUs(), forMs);
 }
 
 /** Nothing when this console may have it. */
@@ -101,7 +101,7 @@ async function readMemory(link: BoardLink): Promise<ShotMemoryState | undefined>
 
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
 async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
-  if (hasWaited(fleet, board)) return false;
+  if (fleet.options.clock.monotonicUs() - board.presence.freeSinceUs >= missedMs * 1000) return false;
   try {
     return await link.run((connection) => connection.isFirmwareOnTrial());
   } catch (error) {
@@ -109,11 +109,6 @@ async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: 
     logFailure(`read the firmware's state of ${board.id}`, error, logPrefix);
     return false;
   }
-}
-
-function hasWaited({ options }: FleetContext, board: FleetBoard): boolean {
-  const { notBeforeUs, presence } = board;
-  return notBeforeUs > presence.freeSinceUs && options.clock.monotonicUs() - notBeforeUs < missedMs * 1000;
 }
 
 /**

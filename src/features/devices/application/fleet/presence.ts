@@ -1,48 +1,84 @@
-/** Others only look at a board for shorter than that: one that is silent for longer has been taken, or is off. */
-const goneUs = 4e6;
-/** Boards that are there are heard several times a second. So long at least it takes another console to begin a game on one. */
+/** Who is there is heard several times a second. So long at least it takes others to arm a gun. */
 const touchedUs = 600e3;
+/** Others only look at a gun for shorter than that: one that is silent for longer has been taken, or is off. */
+const goneUs = 4e6;
+/** A browser that hears nobody listens anew before that. Who is silent then is gone, too. */
+const deafUs = 12e6;
+/** Some advertise rarely, or are hardly heard: a silence lasts longer than so many of a gun's usual pauses. */
+const usualPauses = 4;
 
-/** Whether a board is there, and free for everybody: only then it advertises. */
+/** Whether a gun is there, and free for everybody: only then it advertises. */
 export class Presence {
-  heardAtUs = Number.NEGATIVE_INFINITY;
-  /** The machine could not tell the last time whether it is there. */
+  /** When the machine last told of it, be it that it could not know whether it is there. */
+  toldAtUs = Number.NEGATIVE_INFINITY;
+  /** The machine could not know the last time. */
   isAssumed = false;
-  /** Since when it is there without a break, but for links of this console. */
+  /** Since when it is there without a break, but for links of this console and short ones of others. */
   freeSinceUs = Number.NEGATIVE_INFINITY;
-  /** When another console last had a link to it, if only for a moment. */
+  /** When somebody else last had a link to it, if only for a moment. */
   touchedAtUs = Number.NEGATIVE_INFINITY;
-  private linkedUntilUs = Number.NEGATIVE_INFINITY;
+  private seenAtUs = Number.NEGATIVE_INFINITY;
+  /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
+  wentFromHere = false;
+  private isEverHeard = false;
+  private pauseUs = 0;
+  private lastTouchUs = 0;
+  /** So long it takes others to look at it. */
+  private looksUs = 0;
 
   /** Gives whether it had been gone. */
   hear(nowUs: number, isAssumed: boolean): boolean {
     const silentForUs = this.silentForUs(nowUs);
-    const wasGone = silentForUs >= goneUs || (this.isAssumed && !isAssumed);
-    if (silentForUs > touchedUs) this.touchedAtUs = nowUs;
-    if (silentForUs >= goneUs) this.freeSinceUs = nowUs;
-    this.heardAtUs = nowUs;
+    const wasGone = this.isGone(nowUs);
+    this.toldAtUs = nowUs;
     this.isAssumed = isAssumed;
+    if (isAssumed && this.isEverHeard) return false;
+    if (this.isTouched(nowUs)) {
+      this.touchedAtUs = nowUs;
+      this.lastTouchUs = silentForUs;
+    }
+    if (wasGone) this.freeSinceUs = nowUs;
+    else this.pauseUs += (silentForUs - this.pauseUs) / 4;
+    this.isEverHeard = !isAssumed;
+    this.seenAtUs = nowUs;
+    this.wentFromHere = false;
     return wasGone;
   }
 
   linkEnded(nowUs: number): void {
-    this.linkedUntilUs = nowUs;
+    this.seenAtUs = nowUs;
+    this.wentFromHere = true;
   }
 
-  /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
-  get wentFromHere(): boolean {
-    return this.linkedUntilUs > this.heardAtUs;
+  /** It was called in vain. */
+  lose(): void {
+    this.seenAtUs = Number.NEGATIVE_INFINITY;
+  }
+
+  /** It was found as it had been left. Otherwise two consoles would look in turns, each because the other one did. */
+  wasOnlyLookedAt(): void {
+    if (this.lastTouchUs < deafUs) this.looksUs = 1.5 * this.lastTouchUs;
+  }
+
+  /** It may be called. */
+  mayBeThere(nowUs: number): boolean {
+    return nowUs - this.toldAtUs < goneUs;
   }
 
   silentForUs(nowUs: number): number {
-    return nowUs - Math.max(this.heardAtUs, this.linkedUntilUs);
+    return nowUs - this.seenAtUs;
   }
 
-  isTouched(nowUs: number): boolean {
-    return this.silentForUs(nowUs) > touchedUs;
+  /** Nobody knows what it allows just now. */
+  isSilent(nowUs: number): boolean {
+    return this.silentForUs(nowUs) >= Math.max(touchedUs, usualPauses * this.pauseUs);
   }
 
   isGone(nowUs: number): boolean {
-    return this.silentForUs(nowUs) >= goneUs;
+    return this.isSilent(nowUs) && this.silentForUs(nowUs) >= Math.max(this.isAssumed ? deafUs : goneUs, this.looksUs);
+  }
+
+  private isTouched(nowUs: number): boolean {
+    return this.isSilent(nowUs) && this.silentForUs(nowUs) >= this.looksUs;
   }
 }

@@ -1,5 +1,4 @@
-import { delayAt } from '@/core/async';
-import { isBlocked, isUpdating, type KeloDeviceSnapshot, serialKey } from '@/features/devices/domain';
+import { isUpdating, serialKey, showsZero } from '@/features/devices/domain';
 import type { FleetContext } from './context';
 import type { FleetBoard } from './fleet-board';
 
@@ -8,46 +7,56 @@ import type { FleetBoard } from './fleet-board';
  * every console of the hall hears it, and whoever wants to do something with it links it then.
  */
 
-export interface Reason {
-  readonly name: string;
+type Reason = 'stop' | 'game' | 'wanted' | 'firmware' | 'shots' | 'unwatched' | 'unknown';
+
+export interface ReasonRule {
   readonly holds: (board: FleetBoard, fleet: FleetContext) => boolean;
-  /** Somebody waits, or the gun may be live: it goes first, and is tried again at once. */
+  /** Others may have it meanwhile: every console shows it as ready. */
+  readonly isFree: boolean;
+  /** Somebody waits, or it may be live: it is called beside others, and at once when a call has failed. */
   readonly isUrgent: boolean;
-  /** It is free all the same: every console shows it as ready. */
-  readonly isFree?: boolean;
+  /** What the card says while it is away. */
+  readonly away?: string;
 }
 
 /** Its console has noticed by then that it has lost a gun, and links it again. */
 const missedUs = 5e6;
-const lookPausesMs = [5000, 10_000, 20_000, 40_000, 80_000, 160_000, 320_000, 640_000];
 
-/** The most urgent one first. */
-const reasons: readonly Reason[] = [
-  {
-    name: 'a stop is due',
-    isUrgent: true,
+const lost = 'Соединение потеряно';
+
+/** The first one that holds says when and how it is called. */
+const reasons: Readonly<Record<Reason, ReasonRule>> = {
+  stop: {
     holds: ({ takingOver, isArmedHere, mayBeArmed }) => takingOver.busy || isArmedHere || mayBeArmed,
-  },
-  {
-    name: 'a game of ours stands on it',
+    isFree: false,
     isUrgent: true,
+    away: lost,
+  },
+  game: {
     holds: (board, { use }) => use.inPlay?.all.has(serialOf(board)) === true || board.journal.isOpen || board.busy,
-  },
-  {
-    name: 'somebody waits for it, or had it just now',
+    isFree: false,
     isUrgent: true,
-    isFree: true,
+    away: lost,
+  },
+  /** Or was just now: the next customer may stand there. */
+  wanted: {
     holds: ({ reaching, keptUntilUs }, { options }) => reaching.busy || options.clock.monotonicUs() < keptUntilUs,
+    isFree: true,
+    isUrgent: true,
   },
-  {
-    name: 'nobody has read the last shots of its game',
-    isUrgent: false,
+  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), isFree: false, isUrgent: true, away: lost },
+  /** Nobody has read the last ones of its game. */
+  shots: {
     holds: (board, { use }) => use.inPlay?.unread.has(serialOf(board)) === true,
+    isFree: false,
+    isUrgent: false,
+    away: 'Ждём плату с последними выстрелами',
   },
-  { name: 'it gets firmware', isUrgent: true, holds: ({ snapshot }) => isUpdating(snapshot) },
-  { name: 'nobody would notice when somebody else takes it', isUrgent: false, holds: isUnwatched },
-  { name: 'nobody here knows what it does', isUrgent: false, isFree: true, holds: isUnknown },
-];
+  /** Nobody would notice here when somebody else takes it. */
+  unwatched: { holds: isUnwatched, isFree: false, isUrgent: false },
+  /** Nobody here knows what it does. */
+  unknown: { holds: isUnknown, isFree: true, isUrgent: false },
+};
 
 function serialOf({ snapshot }: FleetBoard): string | null {
   return serialKey(snapshot.serialNumber);
@@ -67,39 +76,26 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
 }
 
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
-  const { presence, snapshot, readAtUs, vainLooks } = board;
+  const { presence, snapshot } = board;
+  if (!board.mayHaveBeenArmed && !(showsZero(snapshot) && board.wasTouched)) return false;
   if (!isWelcome(board, fleet)) return false;
-  const nowUs = fleet.options.clock.monotonicUs();
-  // One that unlocks itself when it is switched on may be live.
-  if (snapshot.initialShots.value && board.mayHaveBeenArmed) return true;
-  if (!snapshot.limits) return board.link !== undefined || nowUs - presence.freeSinceUs >= missedUs;
-  if (!board.mayHaveBeenArmed) return false;
-  const freeForUs = nowUs - Math.max(presence.freeSinceUs, presence.touchedAtUs);
-  return freeForUs >= missedUs && nowUs - readAtUs >= delayAt(lookPausesMs, vainLooks) * 1000;
+  // One that unlocks itself when it is switched on may be live, and nobody comes back for it.
+  if (board.link || snapshot.initialShots.value) return true;
+  return fleet.options.clock.monotonicUs() - presence.touchedAtUs >= missedUs;
 }
+
+const byUrgency = Object.values(reasons);
 
 /** Why this console wants a link to the gun; nothing: it rests. */
-export function reasonFor(fleet: FleetContext, board: FleetBoard): Reason | undefined {
-  return reasons.find(({ holds }) => holds(board, fleet));
+export function reasonFor(fleet: FleetContext, board: FleetBoard): ReasonRule | undefined {
+  return byUrgency.find(({ holds }) => holds(board, fleet));
 }
 
-export function urgencyOf(reason: Reason): number {
-  return reasons.indexOf(reason);
+export function urgencyOf(reason: ReasonRule): number {
+  return byUrgency.indexOf(reason);
 }
 
 /** Nobody else may have it now. */
 export function isNeeded(fleet: FleetContext, board: FleetBoard): boolean {
-  return reasons.some(({ isFree, holds }) => !isFree && holds(board, fleet));
-}
-
-/** It has no link, or gets one just now, and stood blocked when it was looked at last: every card shows it as ready. */
-export function isAtHand(fleet: FleetContext, board: FleetBoard): boolean {
-  const { limits, phase, requiresSafetyStop } = board.snapshot;
-  if (board.readyLink || !board.isKnown || phase === 'failed' || requiresSafetyStop) return false;
-  // Whoever begins a game on it needs it, and has no link yet.
-  return limits !== undefined && isBlocked(limits) && (board.reaching.busy || !isNeeded(fleet, board));
-}
-
-export function shown(fleet: FleetContext, board: FleetBoard): KeloDeviceSnapshot {
-  return isAtHand(fleet, board) ? board.snapshot.copyWith({ phase: 'ready', statusText: undefined }) : board.snapshot;
+  return byUrgency.some(({ isFree, holds }) => !isFree && holds(board, fleet));
 }

@@ -7,10 +7,10 @@ import type { FleetBoard } from './fleet-board';
  */
 export function refreshStatistics(board: FleetBoard, link: BoardLink): Promise<void> {
   return link.run(async (connection) => {
-    const reportsBefore = board.statisticsReports;
+    const before = board.snapshot.statistics;
     const answer = await connection.readStatistics();
     const shown = board.snapshot.statistics;
-    const overtaken = board.statisticsReports !== reportsBefore && shown !== undefined;
+    const overtaken = shown !== before && shown !== undefined;
     if (answer && !(overtaken && isBehind(answer.totalShots, shown.totalShots))) board.update({ statistics: answer });
   });
 }

@@ -1,6 +1,5 @@
 import type { StatusTone } from '@/core/theme/app-theme';
 import {
-  givenBackText,
   isConfirmedZero,
   isConnected,
   isUpdating,
@@ -267,9 +266,13 @@ function away({ device, isLookedFor }: CompactDeviceCardProps): InlineStatus {
     return { slot: 'failed', testId: 'board-failed-status', tone: 'warning', message: device.statusText };
   }
   if (device.phase !== 'discovered' && device.phase !== 'reconnectWaiting') return undefined;
-  const absent = isLookedFor ? 'Ищем плату…' : 'Выключена или на другом планшете';
-  const message = device.statusText === givenBackText ? givenBackText : absent;
-  return { slot: 'away', testId: 'lane-away-status', tone: 'neutral', message };
+  const known = device.isCachedRecord ? isLookedFor && 'Ищем плату…' : device.statusText;
+  return {
+    slot: 'away',
+    testId: 'lane-away-status',
+    tone: 'neutral',
+    message: known || 'Выключена или на другом планшете',
+  };
 }
 
 function battery({ device: { batteryPercent } }: CompactDeviceCardProps): InlineStatus {

@@ -58,7 +58,7 @@ export function DeviceInfoSheet({ fleet, operations, mayEdit, detach, ...props }
         <IdentityRows board={board} onChooseFirmware={props.onChooseFirmware} />
         <StatusNote board={board} />
         <SectionTitle text="Коммерческие лимиты" />
-        <LimitsCard limits={board.limits} />
+        <LimitsCard limits={board.isSilent ? undefined : board.limits} />
         <BluetoothId id={board.id} />
         {record && detach && (
           <DetachSection

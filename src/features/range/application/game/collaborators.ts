@@ -24,7 +24,7 @@ export type GameFleet = Pick<
   | 'devices'
   | 'listen'
   | 'reach'
-  | 'doubtResting'
+  | 'isInDoubt'
   | 'startGame'
   | 'stopGame'
   | 'blockWhenReached'

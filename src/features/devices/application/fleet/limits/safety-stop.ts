@@ -17,7 +17,7 @@ const lookMs = 100;
 export async function hurryForStops(board: FleetBoard, link: BoardLink): Promise<void> {
   let isOverdue = false;
   while (link.open) {
-    const leftMs = link.connection.patienceMs * (1 + board.connectFailures) - link.silentForMs;
+    const leftMs = link.connection.patienceMs * (1 + board.calls.failures) - link.silentForMs;
     const isWanted = board.blocking.busy || board.isStopOwed || board.snapshot.requiresSafetyStop;
     // A tablet that was busy itself may not have heard the answer yet: it looks twice.
     if (leftMs <= 0 && isOverdue && isWanted) link.hangUp();

@@ -2,7 +2,7 @@ import { StateError } from '@/core/errors';
 import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
 import { type FleetContext, knownBoard } from '../context';
-import { isAtHand } from '../reasons';
+import { isAtHand } from '../shown';
 
 /** Keeps a board of this location from switching its Bluetooth off by itself. Each new link tells it by itself. */
 export async function keepBluetoothAvailable(fleet: FleetContext, deviceId: BleId): Promise<void> {

@@ -82,7 +82,7 @@ export function gunsOfOthers(lanes: LanesContext): readonly KeloDeviceSnapshot[]
 }
 
 function isOurs(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
-  if (isConnected(board)) return true;
+  if (isConnected(board)) return !lanes.collaborators.fleet.isInDoubt(board.id);
   return !board.takenElsewhere && (board.requiresSafetyStop || hasActiveGame(lanes.gameOf(board)));
 }
 

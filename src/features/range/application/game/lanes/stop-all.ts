@@ -42,7 +42,6 @@ async function stopEverything(
   reason: StopReason,
   ofEverybody: boolean,
 ): Promise<readonly NamedLane[]> {
-  lanes.collaborators.fleet.doubtResting();
   // Each game notes that its boards have not run out, and that a restart may not leave them armed.
   for (const game of lanes.games.all) game.blockGuns();
   const blocking = stopBoards(lanes, boardsToStop(lanes));

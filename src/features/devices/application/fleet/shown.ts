@@ -1,0 +1,78 @@
+import {
+  isConnected,
+  type KeloDeviceSnapshot,
+  type KeloDeviceSnapshotFields,
+  showsZero,
+} from '@/features/devices/domain';
+import type { FleetContext } from './context';
+import type { FleetBoard } from './fleet-board';
+import { isNeeded, reasonFor } from './reasons';
+
+/** When it was looked at last it was nobody's, and no game here needs it. */
+export function wasFree(fleet: FleetContext, board: FleetBoard): boolean {
+  const { phase, requiresSafetyStop, limitsSafetyCapability } = board.snapshot;
+  // Nobody plays with one whose limits cannot be read.
+  const stoodBlocked = showsZero(board.snapshot) || limitsSafetyCapability !== 'verifiedReadback';
+  if (!board.isKnown || !stoodBlocked || phase === 'failed' || requiresSafetyStop) return false;
+  // Whoever begins a game on it needs it, and has no link yet.
+  return board.reaching.busy || !isNeeded(fleet, board);
+}
+
+/** It has no link, or gets one just now, and nobody can have armed it since: every card shows it as ready. */
+export function isAtHand(fleet: FleetContext, board: FleetBoard): boolean {
+  if (board.readyLink || board.mayHaveBeenArmed || !wasFree(fleet, board)) return false;
+  const nowUs = fleet.options.clock.monotonicUs();
+  const isLeftToOthers = board.calls.isPaused(nowUs) && !board.reaching.busy;
+  return board.isLinked || !(isLeftToOthers || board.presence.isGone(nowUs));
+}
+
+/** What cards and games see of it: what was read last, and what that is worth by now. */
+export function shown(fleet: FleetContext, board: FleetBoard): KeloDeviceSnapshot {
+  const { snapshot } = board;
+  if (isAtHand(fleet, board))
+    return changed(snapshot, { phase: 'ready', statusText: undefined, ...silence(fleet, board) });
+  return isConnected(snapshot) || snapshot.phase === 'failed' ? snapshot : changed(snapshot, withoutLink(fleet, board));
+}
+
+function silence({ options }: FleetContext, { isLinked, presence }: FleetBoard) {
+  return { isSilent: !isLinked && presence.isSilent(options.clock.monotonicUs()) };
+}
+
+function withoutLink(fleet: FleetContext, board: FleetBoard): Partial<KeloDeviceSnapshotFields> {
+  const { snapshot, calls, presence } = board;
+  const nowUs = fleet.options.clock.monotonicUs();
+  const isGone = presence.isGone(nowUs);
+  const reason = reasonFor(fleet, board);
+  const known = {
+    // Whoever has it may have armed it, and nobody here can tell what becomes of his game.
+    limits: isNeeded(fleet, board) ? snapshot.limits : undefined,
+    playedElsewhere: snapshot.playedElsewhere && !isGone,
+  };
+  if (board.isLinked || calls.isUnderWay) return { ...known, phase: 'connecting' };
+  if (reason && calls.mayReach(presence, nowUs)) {
+    return { ...known, phase: 'waitingForSlot', statusText: 'Ожидает свободный слот' };
+  }
+  return {
+    ...known,
+    phase: reason || calls.isPaused(nowUs) ? 'reconnectWaiting' : 'discovered',
+    statusText: snapshot.statusText ?? reason?.away ?? (isGone ? undefined : 'Ищем плату…'),
+  };
+}
+
+const last = new WeakMap<KeloDeviceSnapshot, { readonly by: string; readonly shown: KeloDeviceSnapshot }>();
+
+/** The same object as long as nothing changes: whoever follows a board compares it. */
+function changed(snapshot: KeloDeviceSnapshot, changes: Partial<KeloDeviceSnapshotFields>): KeloDeviceSnapshot {
+  const by = JSON.stringify(changes);
+  const known = last.get(snapshot);
+  if (known?.by === by) return known.shown;
+  const shown = snapshot.copyWith(changes);
+  last.set(snapshot, { by, shown });
+  return shown;
+}
+
+/** It looks free, and somebody else may have had it for a moment since it was looked at, or has it now. */
+export function isInDoubt(fleet: FleetContext, board: FleetBoard): boolean {
+  if (board.link || !isAtHand(fleet, board)) return false;
+  return board.wasTouched || board.presence.isSilent(fleet.options.clock.monotonicUs());
+}
