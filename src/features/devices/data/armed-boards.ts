@@ -9,6 +9,8 @@ import type { BoardKeys } from './board-preferences';
 const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
+/** Tablets come and go. */
+const weekMs = 7 * 86_400_000;
 
 const states = ['playing', 'abandoned', 'blocked', 'elsewhere'] as const;
 
@@ -25,6 +27,8 @@ export interface ArmedBoard {
   readonly session?: string | null;
   /** Another session is being opened on the blocked board: nobody knows its number yet. */
   readonly isOpening?: boolean;
+  /** When it was last found that another console had played with it, by the tablet's clock. */
+  readonly sharedAtMs?: number;
   /** As the radio called it last. */
   readonly heardAs: string;
 }
@@ -75,9 +79,10 @@ export class ArmedBoards {
     return boards.every(([, { state }]) => state === 'elsewhere') && boards.some(([serial]) => !here.has(serial));
   }
 
-  /** A board that this console has met was another one's last. */
+  /** Others play in this hall, for all that this console has met. */
   get knowsOthers(): boolean {
-    return [...this.boards.values()].some(({ state }) => state === 'elsewhere');
+    const isRecent = ({ sharedAtMs = 0 }: ArmedBoard) => Date.now() - sharedAtMs < weekMs;
+    return [...this.boards.values()].some((board) => board.state === 'elsewhere' || isRecent(board));
   }
 
   private entryOf(board: BoardKeys): ArmedBoard | undefined {
@@ -167,7 +172,7 @@ export class ArmedBoards {
 
   /** Another console has begun a game of its own on it. */
   leave(board: BoardKeys): void {
-    if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere' });
+    if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere', sharedAtMs: Date.now() });
   }
 
   private keyOf({ id, serialNumber }: BoardKeys): string | undefined {
@@ -180,7 +185,9 @@ export class ArmedBoards {
     const before = this.keyOf(board);
     const others = [...this.boards].filter(([key]) => key !== before);
     const key = serialKey(board.serialNumber) ?? before ?? board.id;
-    this.boards = new Map([...others, [key, { ...change, heardAs: board.id }]]);
+    const { sharedAtMs } = this.entryOf(board) ?? {};
+    const shared = sharedAtMs === undefined ? {} : { sharedAtMs };
+    this.boards = new Map([...others, [key, { ...shared, ...change, heardAs: board.id }]]);
     this.storeSoon();
   }
 
@@ -227,7 +234,7 @@ function decode(value: unknown): Boards {
 
 /** Release 1.0 has stored the bare state under the radio's id. */
 function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
-  const { state, session, isOpening, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  const { state, session, isOpening, sharedAtMs, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
   if (!isState(state) || typeof heardAs !== 'string') return undefined;
   const isKnown = typeof session === 'string' || session === null;
   return {
@@ -235,6 +242,7 @@ function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
     heardAs,
     ...(isKnown && { session }),
     ...(isOpening === true && { isOpening }),
+    ...(typeof sharedAtMs === 'number' && { sharedAtMs }),
   };
 }
 

@@ -53,13 +53,14 @@ export function welcomeBoard(
   const link = new BoardLink(connection);
   board.link = link;
   connection.onClosed(() => {
+    const isLost = link.open;
     link.end();
     if (board.link !== link) return;
     const nowUs = fleet.options.clock.monotonicUs();
     if (isConnected(board.snapshot)) board.oursUntilUs = nowUs;
     board.link = undefined;
     board.unlinked();
-    board.presence.linkEnded(nowUs);
+    board.presence.linkEnded(nowUs, isLost);
     if (!fleet.disposed) parts.connector.lost(board);
   });
   unawaited(arrive(fleet, parts, board, link), `read ${board.id}`, logPrefix);

@@ -69,9 +69,10 @@ export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: B
 /** Whether another console may play with a gun that is silent here. Others were switched off. */
 export function mayBeElsewhere({ boards, options: { armedBoards } }: FleetContext, serialNumber: string): boolean {
   const isIt = ({ snapshot }: FleetBoard) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
-  const presence = [...boards.values()].find(isIt)?.presence;
-  if (presence) return armedBoards.knowsOthers && !presence.wentFromHere;
-  return armedBoards.of({ id: bleId(''), serialNumber }) === undefined;
+  const board = [...boards.values()].find(isIt);
+  // Somebody has had it since, and nobody here knows who.
+  if (board) return !board.presence.wentFromHere && (armedBoards.knowsOthers || board.wasTouched);
+  return armedBoards.knowsOthers || armedBoards.of({ id: bleId(''), serialNumber }) === undefined;
 }
 
 /** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */

@@ -45,9 +45,10 @@ export class Presence {
     return wasGone;
   }
 
-  linkEnded(nowUs: number): void {
+  /** `isLost`: nobody here has hung up. */
+  linkEnded(nowUs: number, isLost: boolean): void {
     this.seenAtUs = nowUs;
-    this.wentFromHere = true;
+    this.wentFromHere = isLost;
   }
 
   /** It was called in vain. */
