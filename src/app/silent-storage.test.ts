@@ -25,7 +25,7 @@ it.each(['secure', 'openPreferences'] as const)(
     const gun = () => tablet.application.silentStorage.guns?.devices.find(({ id }) => id === tablet.idOf(1));
     await until(() => gun()?.playedElsewhere === true, 'the live gun');
     expect(tablet.isBlocked(1)).toBe(false);
-    await done(tablet.application.silentStorage.guns?.takeOver(tablet.idOf(1)) ?? expect.fail('no guns'));
+    await done(tablet.application.silentStorage.guns?.stopElsewhere(tablet.idOf(1)) ?? expect.fail('no guns'));
     expect(tablet.isBlocked(1)).toBe(true);
 
     answer();

@@ -91,7 +91,7 @@ export class LocationTargets {
       link: this.hub.link,
       home: this.hub.home,
       isAtWork: () => this.leaving.mayMove || this.games?.hasActiveGames === true,
-      doOthersPlay: () => needs.fleet.isVisitor,
+      doOthersPlay: () => needs.fleet.doOthersPlay,
     });
     this.places = new UntoldPlaces({
       hub: this.hub,

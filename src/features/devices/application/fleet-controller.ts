@@ -10,16 +10,21 @@ import {
   type KeloShotLimitDecreaseEvent,
   type KeloSourceShotCapture,
   type KeloSourceShotEvent,
-  serialKey,
 } from '@/features/devices/domain';
 import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
 import { BoardPreferences } from '../data/board-preferences';
 import { LeftShots } from '../data/left-shots';
 import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
-import type { BoardsInPlay } from './fleet/board-use';
 import { Connector } from './fleet/connector';
-import { anyUpdating, type FleetContext, knownBoard, logPrefix, type MultiKeloFleetOptions } from './fleet/context';
+import {
+  anyUpdating,
+  type BoardsInPlay,
+  type FleetContext,
+  knownBoard,
+  logPrefix,
+  type MultiKeloFleetOptions,
+} from './fleet/context';
 import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import type { FleetBoard } from './fleet/fleet-board';
@@ -28,7 +33,7 @@ import { keepAfterUse, mayBeElsewhere, reach, reachAhead } from './fleet/idle-bo
 import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { addLimitAllowance } from './fleet/limits/limit-allowance';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
-import { takeOver } from './fleet/played-elsewhere';
+import { stopElsewhere } from './fleet/played-elsewhere';
 import { Schedule } from './fleet/schedule';
 import { keepBluetoothAvailable } from './fleet/settings/auto-off';
 import { renameBluetoothDevice } from './fleet/settings/bluetooth-name';
@@ -45,7 +50,7 @@ import {
   prepareCapture,
 } from './fleet/shots/shot-capture';
 import { readLeftShots } from './fleet/shots/shot-reading';
-import { isAtHand, isInDoubt, shown } from './fleet/shown';
+import { isAtHand, isInDoubt, isTaken, shown } from './fleet/shown';
 
 /** What equipment other than boards needs to know of the fleet. */
 export abstract class KeloFleetController extends ChangeNotifier {
@@ -197,12 +202,9 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.context.use.isWanted = isWanted;
   }
 
-  /** Others play in this hall, and nobody at this console. */
-  get isVisitor(): boolean {
-    const here = [...this.boards.values()].filter((board) => board.link || isAtHand(this.context, board));
-    return this.context.options.armedBoards.isVisitor(
-      new Set(here.map(({ snapshot }) => serialKey(snapshot.serialNumber))),
-    );
+  /** Somebody plays at another console just now, for all that can be heard here: a free gun that falls silent was sold. */
+  get doOthersPlay(): boolean {
+    return [...this.boards.values()].some((board) => isTaken(this.context, board));
   }
 
   /** It looks free, and somebody else may have armed it all the same since it was looked at. */
@@ -284,8 +286,8 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Blocks a board that another console has armed, and leaves it to that console for a moment. Gives whether it has fired. */
-  takeOver(deviceId: BleId): Promise<boolean> {
-    return takeOver(this.context, this.parts.connector, deviceId);
+  stopElsewhere(deviceId: BleId): Promise<boolean> {
+    return stopElsewhere(this.context, this.parts.connector, deviceId);
   }
 
   addLimitAllowance(deviceId: BleId, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {

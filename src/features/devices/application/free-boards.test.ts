@@ -107,3 +107,63 @@ it('a counter that heard nobody for a while leaves the guns to the others again'
   await stayAtHand([counter, phone, dark], 60_000);
   dark.fleet.dispose();
 });
+
+it('a free gun that falls silent was sold elsewhere, and one that loses its link here was switched off', async () => {
+  await passing(counter.fleet.prepareSourceShotCapture({ deviceId: counter.id(2) }));
+  counter.board(2).switchPower(false);
+  await passTime(10_000);
+  expect(counter.fleet.doOthersPlay).toBe(false);
+  const deviceId = phone.id(1);
+  await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
+  await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
+  await passTime(5000);
+  expect(counter.fleet.doOthersPlay).toBe(true);
+  await passing(phone.fleet.stopGame(deviceId));
+  await passing(phone.fleet.finishSourceShotCapture(deviceId));
+  await passTime(20_000);
+  expect(counter.fleet.doOthersPlay).toBe(false);
+});
+
+it('what a gun allows that somebody has just taken nobody says at the other counter', async () => {
+  const deviceId = phone.id(1);
+  await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
+  await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
+  await passTime(1000);
+  expect([1, 2].map((number) => counter.device(number).isSilent)).toEqual([true, false]);
+});
+
+it.each<[string, (console_: SimulatedFleet) => void]>([
+  [
+    'are hardly heard',
+    ({ air }) => {
+      const scan = air.scan.bind(air);
+      let heard = 0;
+      vi.spyOn(air, 'scan').mockImplementation((listener) =>
+        scan((advertisement) => {
+          heard += 1;
+          if (heard % 7 === 0) listener(advertisement);
+        }),
+      );
+    },
+  ],
+  [
+    'answer slowly',
+    (console_) => {
+      for (const number of boards) console_.board(number).faults.answerDelayMs = 600;
+    },
+  ],
+])('nobody links free guns again and again that %s', async (_, make) => {
+  const consoles = [1, 2].map(() => new SimulatedFleet({ yard: counter.yard, weather: () => weathers.ordinary }));
+  for (const console_ of consoles) {
+    make(console_);
+    await open(console_);
+    await passTime(30_000);
+  }
+  // All have met the newcomers.
+  await passTime(180_000);
+  const links = vi.fn();
+  for (const number of boards) counter.board(number).radio.linkChanged.listen(links);
+  await passTime(300_000);
+  expect([links.mock.calls.length, ...consoles.map(held)]).toEqual([0, boards, boards]);
+  for (const { fleet } of consoles) fleet.dispose();
+});

@@ -29,9 +29,9 @@ it('gives the board of a running game back to its console when the link was lost
   await passTime(5000);
   // Nobody here can tell what becomes of the game.
   expect(other.device(1).playedElsewhere).toBe(false);
-  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  const stoppingElsewhere = outcome(other.fleet.stopElsewhere(other.id(1)));
   await passTime(16_000);
-  expect(await takingOver).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
+  expect(await stoppingElsewhere).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
   playing.board(1).dropLink();
   await playing.ready(1);
   expect(playing.board(1).limits.shots).toBe(20);
@@ -41,7 +41,7 @@ it('can stop the board when its console is gone, and finds it free once it was s
   playing.fleet.dispose();
   await passTime(2000);
   expect(other.device(1).playedElsewhere).toBe(true);
-  await other.fleet.takeOver(other.id(1));
+  await other.fleet.stopElsewhere(other.id(1));
   expect(other.board(1).limits).toEqual({ shots: 0, timeSeconds: 0 });
   await other.ready(1);
   expect(other.device(1)).toMatchObject({ hasCanonicalIdleLimits: true, playedElsewhere: false });
@@ -51,13 +51,13 @@ it.each([650, 800, 1000])('stops the gun of a console that is gone though the li
   playing.fleet.dispose();
   await passTime(2000);
   other.board(1).faults.answerDelayMs = 100;
-  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  const stoppingElsewhere = outcome(other.fleet.stopElsewhere(other.id(1)));
   await passTime(ms);
   other.board(1).dropLink();
   await passTime(5000);
   expect(other.board(1).limits.shots).toBe(0);
   await passTime(15_000);
-  expect(await takingOver).toBe('done');
+  expect(await stoppingElsewhere).toBe('done');
 });
 
 it.each([30.8, 31, 31.1, 31.2, 31.3])('stops it though it is just being looked at, after %s s', async (seconds) => {
@@ -65,9 +65,9 @@ it.each([30.8, 31, 31.1, 31.2, 31.3])('stops it though it is just being looked a
   await until(() => other.fleet.devices.some((board) => board.playedElsewhere), 'the gun');
   other.board(1).faults.answerDelayMs = 100;
   await passTime(seconds * 1000);
-  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  const stoppingElsewhere = outcome(other.fleet.stopElsewhere(other.id(1)));
   await passTime(16_000);
-  expect(await takingOver).toBe('done');
+  expect(await stoppingElsewhere).toBe('done');
 });
 
 /** The other console has heard the gun, and its own has it again. */
@@ -94,7 +94,7 @@ it('stops nobody else with a stop that it owes, though the slow link breaks befo
   playing.radio.switchAdapter('off');
   await passTime(2000);
   playing.fleet.blockWhenReached(playing.id(1));
-  await other.fleet.takeOver(other.id(1));
+  await other.fleet.stopElsewhere(other.id(1));
   await other.ready(1);
   await playOn(other, 1);
   const board = other.board(1);
@@ -110,9 +110,9 @@ it('stops nobody else with a stop that it owes, though the slow link breaks befo
 
 it('owes no stop after two people have wanted one that was not possible', async () => {
   await loseForAMoment();
-  const first = outcome(other.fleet.takeOver(other.id(1)));
+  const first = outcome(other.fleet.stopElsewhere(other.id(1)));
   await passTime(5000);
-  const second = outcome(other.fleet.takeOver(other.id(1)));
+  const second = outcome(other.fleet.stopElsewhere(other.id(1)));
   await passTime(20_000);
   expect(await first).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
   expect(await second).toBe(await first);
@@ -121,12 +121,12 @@ it('owes no stop after two people have wanted one that was not possible', async 
 
 it('owes no stop to a gun that came too late for it', async () => {
   await loseForAMoment();
-  const takingOver = outcome(other.fleet.takeOver(other.id(1)));
+  const stoppingElsewhere = outcome(other.fleet.stopElsewhere(other.id(1)));
   await passTime(12_000);
   other.board(1).faults.answerDelayMs = 400;
   playing.fleet.dispose();
   await passTime(30_000);
-  expect(await takingOver).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
+  expect(await stoppingElsewhere).toBe('Плата на связи с другим планшетом. Остановите игру на нём');
   expect(other.device(1)).toMatchObject({ playedElsewhere: true, requiresSafetyStop: false });
   expect(other.board(1).limits.shots).toBe(20);
 });
@@ -192,7 +192,7 @@ it.each(['is dead meanwhile', 'has ended its game without the gun'])(
       () => other.fleet.devices.some(({ playedElsewhere }) => playedElsewhere),
       'the gun at the other console',
     );
-    await other.fleet.takeOver(other.id(1));
+    await other.fleet.stopElsewhere(other.id(1));
     await other.ready(1);
     await playOn(other, 1);
 

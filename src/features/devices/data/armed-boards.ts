@@ -73,12 +73,6 @@ export class ArmedBoards {
     return this.entryOf(board)?.state === 'elsewhere';
   }
 
-  /** Others play in this hall, with boards that are not `here`, and nobody at this console. */
-  isVisitor(here: ReadonlySet<string | null>): boolean {
-    const boards = [...this.boards];
-    return boards.every(([, { state }]) => state === 'elsewhere') && boards.some(([serial]) => !here.has(serial));
-  }
-
   /** Others play in this hall, for all that this console has met. */
   get knowsOthers(): boolean {
     const isRecent = ({ sharedAtMs = 0 }: ArmedBoard) => Date.now() - sharedAtMs < weekMs;

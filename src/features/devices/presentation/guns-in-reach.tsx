@@ -78,7 +78,7 @@ function Gun({ gun, fleet }: GunProps) {
   const press = async () => {
     setStopping(true);
     try {
-      await (gun.playedElsewhere ? fleet.takeOver(gun.id) : fleet.stopGame(gun.id));
+      await (gun.playedElsewhere ? fleet.stopElsewhere(gun.id) : fleet.stopGame(gun.id));
       showSnack(`Оружие заблокировано: ${name}`);
     } catch (error) {
       showSnack(operatorText(error, 'Не удалось остановить оружие. Попробуйте ещё раз.'), { tone: 'error' });

@@ -57,7 +57,7 @@ export function welcomeBoard(
     link.end();
     if (board.link !== link) return;
     const nowUs = fleet.options.clock.monotonicUs();
-    if (isConnected(board.snapshot)) board.oursUntilUs = nowUs;
+    if (isConnected(board.snapshot)) board.heldUntilUs = nowUs;
     board.link = undefined;
     board.unlinked();
     board.presence.linkEnded(nowUs, isLost);

@@ -10,7 +10,6 @@ import type { ArmedBoards } from '../../data/armed-boards';
 import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
 import type { BoardLink } from './board-link';
-import type { BoardUse } from './board-use';
 import type { FleetBoard } from './fleet-board';
 import type { Schedule } from './schedule';
 import type { BoardClocks, ServerClock, ServerTimeline } from './shots/board-clock';
@@ -26,6 +25,24 @@ export interface MultiKeloFleetOptions extends ServerClock {
   readonly armedBoards: ArmedBoards;
   /** Shared with the target hub; see `runBlePairingHandshake`. */
   readonly pairingQuestions: SerialQueue;
+}
+
+/** Boards whose game stands on a card of this console, by serial number. */
+export interface BoardsInPlay {
+  readonly all: ReadonlySet<string | null>;
+  readonly paused: ReadonlySet<string | null>;
+  /** Their games are over, and nobody has read their last shots. */
+  readonly unread: ReadonlySet<string | null>;
+}
+
+/** For what this console needs its boards. */
+export interface BoardUse {
+  /** Nothing until the games of before are known. */
+  inPlay: BoardsInPlay | undefined;
+  /** By serial number; a board that is none of them is left to whoever may add it. Nothing: any board is welcome. */
+  welcome: ReadonlySet<string | null> | undefined;
+  /** Somebody works with the boards here. */
+  isWanted: boolean;
 }
 
 /** What the procedures of the fleet share. */

@@ -34,7 +34,7 @@ export class FleetBoard {
   /** When everything about it was read last. */
   readAtUs = Number.NEGATIVE_INFINITY;
   /** When a link of this console ended over which it was found to be nobody else's. */
-  oursUntilUs = Number.NEGATIVE_INFINITY;
+  heldUntilUs = Number.NEGATIVE_INFINITY;
   /** The last shot session that was seen on it over a link of this console. */
   knownSession: string | undefined;
   /** Nobody has ended it by blocking the board, for all that is known. */
@@ -47,7 +47,7 @@ export class FleetBoard {
   /** Reads of the shot memory, one after another. */
   readonly reading = new SerialQueue();
   readonly blocking = new SingleFlight<void>();
-  readonly takingOver = new SingleFlight<boolean>();
+  readonly stoppingElsewhere = new SingleFlight<boolean>();
   /** Somebody wants something of it, and it has no link yet. */
   readonly reaching = new SingleFlight<void>();
   private readonly armedBoards: ArmedBoards;

@@ -19,7 +19,7 @@ import type { FleetBoard } from './fleet-board';
 import { requireSafetyStop } from './limits/safety-stop';
 import { sessionOf } from './shots/shot-reading';
 
-const takeOverMs = 15_000;
+const stopElsewhereMs = 15_000;
 const playedMs = 30_000;
 const missedMs = 10_000;
 
@@ -30,9 +30,9 @@ const leftAloneMs: Readonly<Record<Claim, number>> = { played: playedMs, paused:
 
 /** Whoever kept the board would cut off the game of another console. */
 export async function belongsElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
-  if (link.connection.limitsAccess === 'readWrite' && !board.takingOver.busy) {
+  if (link.connection.limitsAccess === 'readWrite' && !board.stoppingElsewhere.busy) {
     const claim = await claimOfOthers(fleet, board, link);
-    if (claim && !board.takingOver.busy) {
+    if (claim && !board.stoppingElsewhere.busy) {
       leaveAlone(fleet, board, leftAloneMs[claim]);
       const playedElsewhere = claim !== 'updated';
       // A stop that nobody waits for any more is not due here.
@@ -54,7 +54,7 @@ function leaveAlone({ options }: FleetContext, board: FleetBoard, forMs: number)
 async function claimOfOthers(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<Claim | undefined> {
   const memory = await readMemory(link);
   // Somebody may have asked for its stop meanwhile.
-  if (board.takingOver.busy) return undefined;
+  if (board.stoppingElsewhere.busy) return undefined;
   const armed = fleet.options.armedBoards.of(board.snapshot);
   const player = playerOf(armed, memory, board.isArmedHere);
   if (player === 'here') return undefined;
@@ -115,16 +115,16 @@ async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: 
  * The operator wants the board stopped though another console plays on it. Possible only while that one has no link.
  * Whoever asks meanwhile shares the attempt.
  */
-export async function takeOver(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<boolean> {
+export async function stopElsewhere(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<boolean> {
   const board = knownBoard(fleet, deviceId);
-  return board.takingOver.run(() => takeOverNow(fleet, connector, board));
+  return board.stoppingElsewhere.run(() => stopElsewhereNow(fleet, connector, board));
 }
 
-async function takeOverNow(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<boolean> {
+async function stopElsewhereNow(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<boolean> {
   const wasDue = board.snapshot.requiresSafetyStop;
   requireSafetyStop(board);
   connector.want(board);
-  if (await becomes(fleet, () => isConfirmedStopped(board.snapshot), takeOverMs)) return giveBack(fleet, board);
+  if (await becomes(fleet, () => isConfirmedStopped(board.snapshot), stopElsewhereMs)) return giveBack(fleet, board);
   // Later it would end a game that nobody wanted to end.
   if (board.link?.connection.limitsAccess !== 'readWrite') board.update({ requiresSafetyStop: wasDue });
   throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
@@ -143,7 +143,7 @@ async function giveBack(fleet: FleetContext, board: FleetBoard): Promise<boolean
   armedBoards.leave(board.snapshot);
   leaveAlone(fleet, board, missedMs);
   link.hangUp();
-  await becomes(fleet, () => !isConnected(board.snapshot), takeOverMs);
+  await becomes(fleet, () => !isConnected(board.snapshot), stopElsewhereMs);
   board.update({ statusText: givenBackText });
   return memory !== undefined && memory.newestSequence > 0;
 }

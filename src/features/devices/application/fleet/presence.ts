@@ -17,9 +17,9 @@ export class Presence {
   freeSinceUs = Number.NEGATIVE_INFINITY;
   /** When somebody else last had a link to it, if only for a moment. */
   touchedAtUs = Number.NEGATIVE_INFINITY;
-  private seenAtUs = Number.NEGATIVE_INFINITY;
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
+  private seenAtUs = Number.NEGATIVE_INFINITY;
   private isEverHeard = false;
   private pauseUs = 0;
   private lastTouchUs = 0;

@@ -27,7 +27,7 @@ const lost = 'Соединение потеряно';
 /** The first one that holds says when and how it is called. */
 const reasons: Readonly<Record<Reason, ReasonRule>> = {
   stop: {
-    holds: ({ takingOver, isArmedHere, mayBeArmed }) => takingOver.busy || isArmedHere || mayBeArmed,
+    holds: ({ stoppingElsewhere, isArmedHere, mayBeArmed }) => stoppingElsewhere.busy || isArmedHere || mayBeArmed,
     isFree: false,
     isUrgent: true,
     away: lost,

@@ -71,6 +71,13 @@ function changed(snapshot: KeloDeviceSnapshot, changes: Partial<KeloDeviceSnapsh
   return shown;
 }
 
+/** As far as a console can know that which only hears it: it was free, and has fallen silent. */
+export function isTaken(fleet: FleetContext, board: FleetBoard): boolean {
+  const { presence, snapshot } = board;
+  if (board.isLinked || presence.wentFromHere) return false;
+  return presence.isGone(fleet.options.clock.monotonicUs()) ? wasFree(fleet, board) : snapshot.playedElsewhere;
+}
+
 /** It looks free, and somebody else may have had it for a moment since it was looked at, or has it now. */
 export function isInDoubt(fleet: FleetContext, board: FleetBoard): boolean {
   if (board.link || !isAtHand(fleet, board)) return false;

@@ -30,7 +30,7 @@ export type GameFleet = Pick<
   | 'blockWhenReached'
   | 'blockAfterRestart'
   | 'ensureBlocked'
-  | 'takeOver'
+  | 'stopElsewhere'
   | 'isHeard'
   | 'mayBeElsewhere'
   | 'addLimitAllowance'

@@ -80,7 +80,7 @@ export async function blockAfterRestart({ options, boards: links }: FleetContext
  */
 export async function stopFirst(board: FleetBoard, connection: BoardConnection): Promise<void> {
   const { snapshot, isStopOwed } = board;
-  if (!isStillOurs(board) || !(snapshot.requiresSafetyStop || isStopOwed)) return;
+  if (!wasHeldJustNow(board) || !(snapshot.requiresSafetyStop || isStopOwed)) return;
   board.update({ requiresSafetyStop: true });
   try {
     await connection.writeLimits(blockedLimits, false);
@@ -98,8 +98,8 @@ export async function stopFirst(board: FleetBoard, connection: BoardConnection):
 }
 
 /** By the time that has passed between its links. */
-export function isStillOurs({ oursUntilUs, linkedSinceUs = Number.POSITIVE_INFINITY }: FleetBoard): boolean {
-  return linkedSinceUs - oursUntilUs <= nextLinkMs * 1000;
+export function wasHeldJustNow({ heldUntilUs, linkedSinceUs = Number.POSITIVE_INFINITY }: FleetBoard): boolean {
+  return linkedSinceUs - heldUntilUs <= nextLinkMs * 1000;
 }
 
 /** Carries out a safety stop that is still due. Called for each new link, once it is known that nobody else plays there. */

@@ -14,7 +14,7 @@ import type { LanesContext } from '../lanes/lanes-context';
 /** Blocks the board with which another console plays, or ends a game that has no console any more. */
 export async function takeOver(lanes: LanesContext, board: KeloDeviceSnapshot): Promise<void> {
   if (!board.playedElsewhere) return endLeftGame(lanes, board, new Set());
-  const hasFired = await lanes.collaborators.fleet.takeOver(board.id);
+  const hasFired = await lanes.collaborators.fleet.stopElsewhere(board.id);
   lanes.takenOver.set(serialKey(board.serialNumber), hasFired);
 }
 
@@ -65,7 +65,7 @@ async function gameAtServer(lanes: LanesContext, { id }: RangeDeviceRecord): Pro
 /** Of a duel. Fails while its console is there. Gives whether somebody has fired with it. */
 async function blockOtherGun({ boards, collaborators }: LanesContext, serialNumber: string): Promise<boolean> {
   const other = boards.find((board) => serialKey(board.serialNumber) === serialKey(serialNumber));
-  return other?.playedElsewhere === true && collaborators.fleet.takeOver(other.id);
+  return other?.playedElsewhere === true && collaborators.fleet.stopElsewhere(other.id);
 }
 
 /** Nobody pays for a game without a shot. Its console may still have to tell the server of them. */
@@ -95,7 +95,7 @@ export async function stopGunsOfOthers(
   const stopped = await Promise.all(
     others.map(async ({ id }) => {
       try {
-        const hasFired = await fleet.takeOver(id);
+        const hasFired = await fleet.stopElsewhere(id);
         // Only now its serial number is known beyond doubt.
         const serial = serialKey(lanes.board(id)?.serialNumber);
         if (serial) lanes.takenOver.set(serial, hasFired);

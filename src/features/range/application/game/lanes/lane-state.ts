@@ -1,4 +1,4 @@
-import type { BoardsInPlay } from '@/features/devices/application/fleet/board-use';
+import type { BoardsInPlay } from '@/features/devices/application/fleet/context';
 import {
   hasLiveLimits,
   hasRecoverableLimits,

@@ -222,7 +222,7 @@ class Evening {
   private takeOver(number: number): void {
     const { fleet } = this.console_.boards;
     const { id, playedElsewhere } = this.device(number);
-    if (playedElsewhere) this.begin(`take over ${number}`, () => fleet.takeOver(id));
+    if (playedElsewhere) this.begin(`take over ${number}`, () => fleet.stopElsewhere(id));
   }
 
   /** What the board has in memory is gone. Sometimes the console had the time to read it. */
