@@ -1,6 +1,7 @@
 import { tryAll } from '@/core/async';
 import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
+import type { EquipmentUse } from '@/features/devices/application/equipment-use';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { GameProfilesController } from '@/features/games/application/game-profiles-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
@@ -18,7 +19,6 @@ import { RangeStatisticsController } from '@/features/statistics/application/sta
 import { RangeMembersController } from '@/features/workspace/application/members-controller';
 import type { RangeWorkspaceController } from '@/features/workspace/application/workspace-controller';
 import type { RunScope } from '../run-scope';
-import type { EquipmentUse } from '../user/equipment-use';
 import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
 import type { OpenedLocation } from './open-location';

@@ -1,6 +1,7 @@
 import { withTimeout } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { UpdateServer } from '@/core/update/update-server';
+import type { EquipmentUse } from '@/features/devices/application/equipment-use';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { RangeOfflineCoordinator } from '@/features/offline/application/offline-coordinator';
 import type { RangeOutboxService } from '@/features/offline/application/outbox-service';
@@ -30,7 +31,6 @@ import { BleTargetHubTransport } from '@/features/targets/hardware/data/transpor
 import { KeptShot } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
-import type { EquipmentUse } from '../user/equipment-use';
 import { OfferedHub } from './offered-hub';
 
 const closeWithinMs = 15_000;

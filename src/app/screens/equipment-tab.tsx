@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import { useNotifier } from '@/core/state';
 import { useShown } from '@/core/ui';
+import type { EquipmentUse } from '@/features/devices/application/equipment-use';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { DeviceListScreen } from '@/features/devices/presentation/device-list-screen';
@@ -10,7 +11,6 @@ import { DuelLaunchPanel } from '@/features/range/presentation/duel-entry/duel-l
 import { openDuelSetup } from '@/features/range/presentation/duel-entry/open-duel';
 import { TargetEquipmentScreen } from '@/features/targets/presentation/equipment/target-equipment-screen';
 import type { LocationRuntime } from '../location/location-runtime';
-import type { EquipmentUse } from '../user/equipment-use';
 import { EquipmentSections } from './equipment-sections';
 
 interface EquipmentTabProps {

@@ -2,6 +2,7 @@ import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier } from '@/core/state';
 import type { RangeAppUpdateController } from '@/core/update/app-update-controller';
+import { EquipmentUse } from '@/features/devices/application/equipment-use';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
 import { closedTexts, LocationClosed } from '@/features/offline/application/location-closed';
 import { requireOpenable } from '@/features/offline/application/location-readiness';
@@ -26,7 +27,6 @@ import { CurrentLocation, type Place } from '../location/current-location';
 import { LocationRuntime } from '../location/location-runtime';
 import { openLocation } from '../location/open-location';
 import type { RunScope } from '../run-scope';
-import { EquipmentUse } from './equipment-use';
 import { ServerContact } from './server-contact';
 import { createFleet } from './user-parts';
 
