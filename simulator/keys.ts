@@ -7,7 +7,7 @@ import { join } from 'node:path';
 
 export const DEVELOPMENT_KEY_ID = 'dev-1';
 
-export interface DevelopmentKeys {
+interface DevelopmentKeys {
   /** Ed25519; signs offline grants. The build trusts its public half. */
   readonly signingKey: KeyObject;
   /** Proves that a session token is ours, also after a restart. */

@@ -7,7 +7,7 @@ import { firmwareFaults, type VirtualBoard } from './virtual-board';
 
 type Json = Readonly<Record<string, unknown>>;
 /** Where the bullets of a board go. */
-export type Aim = (address: number) => void;
+type Aim = (address: number) => void;
 type Handled = { readonly board: VirtualBoard; readonly aim: Aim };
 
 /** In the order in which one request carries them out. */

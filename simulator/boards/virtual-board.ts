@@ -10,7 +10,7 @@ import type { BoardAbilities, BoardVariant } from './board-variants';
 import { isBlocked, LimitCounters } from './limit-counters';
 import { ShotRing } from './shot-ring';
 
-export interface BoardMake {
+interface BoardMake {
   readonly serialNumber: string;
   readonly name: string;
   readonly model: string;
@@ -23,7 +23,7 @@ export interface BoardMake {
 export const firmwareFaults = ['none', 'rejected', 'stuck', 'wrongVersion', 'neverBack'] as const;
 
 /** What goes wrong between the board and whoever is connected to it. */
-export interface BoardFaults extends RadioFaults {
+interface BoardFaults extends RadioFaults {
   chipIdMissing: boolean;
   firmware: (typeof firmwareFaults)[number];
   /** After so long a link the board hangs up, unless its auto-off is switched off. */

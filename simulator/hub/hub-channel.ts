@@ -16,7 +16,7 @@ export interface HubAnswer {
   readonly body: Uint8Array;
 }
 
-export interface ChannelRadio {
+interface ChannelRadio {
   /** The longest value that one report carries. */
   valueLimit(): number;
   result(value: Uint8Array): void;

@@ -47,7 +47,7 @@ const abilities = {
   /** Without an inventory, a journal and a clock of its own. */
   relayOnly: hubCapabilities.mandatory,
 } as const;
-export type HubVariant = keyof typeof abilities;
+type HubVariant = keyof typeof abilities;
 export const hubVariants = Object.keys(abilities) as HubVariant[];
 
 /** The hub between the tablet's radio and the targets' bus. */

@@ -22,7 +22,7 @@ export interface RadioFaults {
   notConnectable: boolean;
 }
 
-export interface PeripheralMake {
+interface PeripheralMake {
   /** The address under which a tablet's radio sees it. */
   readonly id: BleId;
   /** The device runs. */

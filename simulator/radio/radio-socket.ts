@@ -4,7 +4,7 @@ import type { AirDevice, RadioAir } from '@/platform/sim/radio-air';
 import { decodeRadio, encodeRadio, type RadioMessage, type RadioRequest } from '@/platform/sim/radio-protocol';
 import type { Weather } from '@/platform/sim/weather';
 
-export interface PageSocket {
+interface PageSocket {
   send(text: string): void;
   on(event: 'message', listener: (data: unknown) => void): void;
   on(event: 'close' | 'error', listener: () => void): void;

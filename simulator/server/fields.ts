@@ -1,12 +1,12 @@
 import { refuseField } from './server-error';
 
-export interface TextRule {
+interface TextRule {
   readonly min?: number;
   readonly max?: number;
   readonly pattern?: RegExp;
 }
 
-export interface NumberRule {
+interface NumberRule {
   readonly min?: number;
   readonly max?: number;
 }

@@ -25,7 +25,7 @@ export interface Call {
  * Carries an action out and gives `data`. Handlers run to their end without waiting, and check everything before
  * they change anything: a refusal leaves the world as it was.
  */
-export type ActionHandler = (call: Call) => object;
+type ActionHandler = (call: Call) => object;
 
 export type Actions = Readonly<Record<string, ActionHandler>>;
 
@@ -154,7 +154,7 @@ function sorted(value: unknown): unknown {
   );
 }
 
-export interface RepeatRule {
+interface RepeatRule {
   /** What must be equal for a repeat; by default the whole request. */
   readonly content?: unknown;
   /** The first answer stands whatever the content of the repeat. */
@@ -190,7 +190,7 @@ export function once(
 
 // --- Audit --------------------------------------------------------------------------------------
 
-export type AuditEntry = Pick<
+type AuditEntry = Pick<
   SimAuditEvent,
   'action' | 'organizationId' | 'locationId' | 'entity' | 'deviceId' | 'payload'
 > & { readonly actorId?: string };

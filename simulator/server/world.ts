@@ -29,12 +29,12 @@ import { seedWorld } from './seed';
 import type { Switches } from './switches';
 
 /** What the server remembers of an answered change, so that its repeat has no second effect. */
-export interface RememberedCall {
+interface RememberedCall {
   readonly content: string;
   readonly answer: object;
 }
 
-export interface LoggedRequest {
+interface LoggedRequest {
   readonly at: string;
   readonly action: string;
   readonly method: string;

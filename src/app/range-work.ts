@@ -21,7 +21,7 @@ import { createFleetWithoutStorage } from './user/user-parts';
 import { UserRuntime } from './user/user-runtime';
 
 /** What reaches the operator whatever they are doing. */
-export interface WorkNotices {
+interface WorkNotices {
   readonly showPairingNotice: ShowPairingNotice;
   readonly leavingNotice: LeavingNotice;
   readonly update: UpdateQuestion;

@@ -143,7 +143,7 @@ export interface BoardConnector {
   connect(id: BleId, timeoutMs: number, isUrgent?: boolean, greeting?: BoardGreeting): Promise<BoardConnection>;
 }
 
-export interface BoardGreeting {
+interface BoardGreeting {
   /** The board has answered: the link stands. */
   linked(): void;
   /** Over a slow link everything takes seconds: what comes before anything else. The board may refuse it until it is paired. */

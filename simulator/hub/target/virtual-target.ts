@@ -21,7 +21,7 @@ import { answers } from './target-answers';
 import { type Movement, TargetDrive } from './target-drive';
 import { TargetFlash } from './target-flash';
 
-export interface TargetMake {
+interface TargetMake {
   /** 24 hexadecimal digits. */
   readonly uid: string;
   readonly address: number;

@@ -7,7 +7,7 @@ const LIFE_MS = 7 * 86_400_000;
 /** The address that builds of the console know their server by; they read pasted links only from there. */
 const API_ORIGIN = process.env.KELO_API_ORIGIN ?? 'https://range.invalid';
 
-export interface InvitationOffer {
+interface InvitationOffer {
   readonly organizationId: string;
   readonly email: string;
   readonly role: Role;

@@ -19,12 +19,12 @@ interface Claims {
 }
 
 /** A signed-in person with the session of the token. */
-export interface SessionHolder {
+interface SessionHolder {
   readonly user: SimUser;
   readonly session: string;
 }
 
-export interface TokenPair {
+interface TokenPair {
   readonly access_token: string;
   readonly refresh_token: string;
   readonly access_expires_at: string;

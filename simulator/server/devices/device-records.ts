@@ -49,7 +49,7 @@ export function ownDevice(call: Call, organizationId: string): SimDevice {
   return device;
 }
 
-export interface Rebinding {
+interface Rebinding {
   readonly eventType: string;
   readonly to: Pick<SimDevice, 'organizationId' | 'locationId' | 'bindingState'>;
   readonly reason?: string;

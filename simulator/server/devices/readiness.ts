@@ -1,7 +1,7 @@
 import type { SimDevice } from '../records';
 import type { ServerWorld } from '../world';
 
-export interface ReadinessReason {
+interface ReadinessReason {
   readonly code: 'device_in_maintenance' | 'device_disabled' | 'device_handover_pending' | 'device_busy';
   readonly message: string;
 }

@@ -27,7 +27,7 @@ export function canEnd(rule: FinishRule, limits: Limits): boolean {
   return rule === 'manual' || limits.shotLimit !== undefined || limits.timeLimitMs !== undefined;
 }
 
-export interface UnnumberedLane {
+interface UnnumberedLane {
   readonly askedNumber?: number;
   readonly device: { readonly laneNumber?: number };
 }

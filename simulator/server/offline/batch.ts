@@ -7,7 +7,7 @@ export interface BatchAnswer {
   readonly duplicate: boolean;
 }
 
-export interface BatchRules {
+interface BatchRules {
   /** "events" unless told otherwise. */
   readonly list?: 'events' | 'commands';
   /** What must be equal when an entry comes again; by default the entry as sent. */

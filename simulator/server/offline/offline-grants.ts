@@ -9,7 +9,7 @@ export interface GrantHolder {
   readonly installationId: string;
 }
 
-export interface Validity {
+interface Validity {
   /** Milliseconds since 1970. */
   readonly issued: number;
   readonly notBefore: number;

@@ -21,7 +21,7 @@ export function targetsOf(world: ServerWorld, locationId: string): SimTarget[] {
 
 // --- Structure ----------------------------------------------------------------------------------
 
-export interface LayoutSize {
+interface LayoutSize {
   readonly cabinets: number;
   readonly shelves: number;
   readonly targets: number;

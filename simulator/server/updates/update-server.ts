@@ -13,9 +13,9 @@ export const publishedVersions = {
 } as const;
 
 export type ReleaseGroup = keyof typeof publishedVersions;
-export type UpdateAction = 'update.app' | 'update.boards' | 'update.targets';
+type UpdateAction = 'update.app' | 'update.boards' | 'update.targets';
 
-export interface UpdateRequest {
+interface UpdateRequest {
   /** Path without the query. */
   readonly path: string;
   /** Host written into absolute links: the one that the console's build trusts. */
@@ -24,7 +24,7 @@ export interface UpdateRequest {
   readonly newer?: readonly ReleaseGroup[];
 }
 
-export interface UpdateFile {
+interface UpdateFile {
   readonly contentType: string;
   readonly body: Uint8Array;
 }

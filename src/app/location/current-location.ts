@@ -23,7 +23,7 @@ export interface LocationGate {
   readonly retryAvailableAt?: Instant;
 }
 
-export interface LocationWork<Runtime> {
+interface LocationWork<Runtime> {
   /** Fails with a LocationClosed. Gives up soon when the signal says that another location is wanted. */
   open(place: Place, signal: AbortSignal): Promise<Runtime>;
   /** The location is open and its controllers may begin. */

@@ -23,7 +23,7 @@ import type { Place } from './current-location';
 import { LocationTargets } from './location-targets';
 import type { OpenedLocation } from './open-location';
 
-export interface LocationNeeds extends OpenedLocation {
+interface LocationNeeds extends OpenedLocation {
   readonly run: RunScope;
   readonly place: Place;
   readonly workspace: RangeWorkspaceController;

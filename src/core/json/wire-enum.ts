@@ -1,6 +1,6 @@
 import { FormatError } from '@/core/errors';
 
-export interface WireEnum<M extends string> {
+interface WireEnum<M extends string> {
   fromWire(word: string): M;
   toWire(member: M): string;
   readonly members: readonly M[];

@@ -1,8 +1,8 @@
-export type LicenseText = () => Promise<string>;
+type LicenseText = () => Promise<string>;
 
 const registry: LicenseText[] = [];
 
-export function registerLicense(text: LicenseText): void {
+function registerLicense(text: LicenseText): void {
   registry.push(text);
 }
 

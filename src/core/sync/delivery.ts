@@ -16,7 +16,7 @@ const triesBeforeOvertaking = 3;
 /** In place of the server's reason, for an entry that storage has damaged. */
 const unreadableEntry = 'unreadable_entry';
 
-export interface DeliveryPorts {
+interface DeliveryPorts {
   readonly store: OutboxStore;
   readonly rules: DeliveryRules;
   readonly server: Pick<RangeServerCalls, 'authorizedPost'>;
@@ -26,7 +26,7 @@ export interface DeliveryPorts {
 }
 
 /** All pending entries, or only those whose stream is not paused. */
-export type Extent = 'all' | 'due';
+type Extent = 'all' | 'due';
 
 /** `held`: the server could not take it now. `stopped`: nothing more can be delivered at present. */
 type Outcome = 'done' | 'held' | 'stopped';

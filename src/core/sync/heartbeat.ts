@@ -5,7 +5,7 @@ const everyMs = 30_000;
 /** While the server is out of reach. */
 const searchingEveryMs = 5000;
 
-export interface HeartbeatWork {
+interface HeartbeatWork {
   /** True: the server answers. */
   readonly probe: () => Promise<boolean>;
   /** Called after each beat that reached the server. `resumed`: for the first time after an outage, or on demand. */

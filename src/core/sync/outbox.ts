@@ -19,7 +19,7 @@ export interface OnlineHooks {
   readonly synchronizeOffline: (contact: { readonly forcePending: boolean }) => Promise<unknown>;
 }
 
-export interface OutboxPorts {
+interface OutboxPorts {
   readonly sqlite: SqliteFactory;
   readonly file: string;
   /** The server for which entries are queued; those for another one wait until the console speaks to it again. */

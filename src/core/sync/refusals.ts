@@ -8,7 +8,7 @@ import { isObject, readReal } from '@/core/json';
  * - `mayNot`: the person has no right to send them. Rights come back; what was fired meanwhile would not.
  * - `refused`: it has read them and does not want them.
  */
-export type Verdict = 'unreachable' | 'sessionOver' | 'later' | 'mayNot' | 'refused';
+type Verdict = 'unreachable' | 'sessionOver' | 'later' | 'mayNot' | 'refused';
 
 const sessionOver = ['authentication_required', 'invalid_session', 'invalid_refresh_token', 'session_superseded'];
 const laterCodes = ['rate_limit_exceeded', 'session_refresh_failed'];

@@ -1,4 +1,4 @@
-export interface MoneyStyle {
+interface MoneyStyle {
   /** What stands between groups of three digits: nothing, a no-break space or a thin space. */
   readonly group: '' | '\u00A0' | '\u2009';
   /** The text for a price of nothing. */

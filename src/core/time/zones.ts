@@ -3,7 +3,7 @@ import { FormatError } from '@/core/errors';
 import { ianaZoneNames } from './iana-zones';
 import { type Instant, instantFromMs, toMs } from './instant';
 
-export interface LocalTime {
+interface LocalTime {
   readonly year: number;
   readonly month: number;
   readonly day: number;

@@ -21,7 +21,7 @@ export function StatusBanner({ testId, text, error }: { testId?: string; text?: 
   );
 }
 
-export interface SelectionCardProps {
+interface SelectionCardProps {
   readonly testId?: string;
   readonly icon: ReactElement;
   readonly title: string;
@@ -69,7 +69,7 @@ export function SelectionCard({ testId, icon, title, subtitle, selected, disable
   );
 }
 
-export interface EmptyCardProps {
+interface EmptyCardProps {
   readonly testId?: string;
   readonly icon?: ReactElement;
   readonly title: string;
@@ -106,7 +106,7 @@ export function EmptyCard({ testId, icon, title, text, action }: EmptyCardProps)
   );
 }
 
-export interface ErrorCardProps {
+interface ErrorCardProps {
   readonly testId?: string;
   readonly retryTestId?: string;
   readonly icon?: ReactElement;

@@ -1,7 +1,7 @@
 import { RangeApiException } from '@/core/api';
 import { messageOf, StateError } from '@/core/errors';
 
-export interface OperatorTextOptions {
+interface OperatorTextOptions {
   /** Also the text of a refused local operation. */
   readonly state?: boolean;
   /** The text of every error. */

@@ -8,7 +8,7 @@ import { useAlive } from './hooks';
 const farthest = 96;
 const enough = 56;
 
-export interface PullToRefreshProps {
+interface PullToRefreshProps {
   readonly testId?: string;
   /** What goes wrong shows in the controller that is being refreshed. */
   readonly onRefresh: () => Promise<unknown>;

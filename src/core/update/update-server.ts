@@ -14,7 +14,7 @@ export class UpdateServerException extends Error {
   }
 }
 
-export type UpdateLimits = Pick<HttpRequest, 'timeoutMs' | 'maxBytes' | 'onProgress'>;
+type UpdateLimits = Pick<HttpRequest, 'timeoutMs' | 'maxBytes' | 'onProgress'>;
 
 /**
  * The server that publishes the console itself and the firmware of boards, hubs and targets: catalogs, and the files they

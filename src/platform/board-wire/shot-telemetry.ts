@@ -37,7 +37,7 @@ export const ShotRequest = {
   },
 };
 
-export interface RememberedShot extends BufferedShot {
+interface RememberedShot extends BufferedShot {
   readonly bootId: string;
   readonly sessionId: number;
   readonly tickHz: number;

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { AppInfo, AppLifecycle, LinkOpener, NetworkMonitor } from '@/platform/ports';
 
-export interface NetworkStage {
+interface NetworkStage {
   readonly network: NetworkMonitor;
   setOnline(online: boolean): void;
 }
@@ -27,7 +27,7 @@ export function networkContract({ network, setOnline }: NetworkStage): void {
   });
 }
 
-export interface LifecycleStage {
+interface LifecycleStage {
   readonly lifecycle: AppLifecycle;
   setForeground(foreground: boolean): void;
   pressBack(): Promise<void>;

@@ -15,7 +15,7 @@ export const trialDevice = {
   lock: '7a1e0004-5c3b-4f7e-9a46-0d2f8b6c1e57',
 } as const;
 
-export interface BleDeviceStage {
+interface BleDeviceStage {
   readonly device: BleDevice;
   /** While silent the device answers nothing for half a second. */
   silence(on: boolean): void;

@@ -3,7 +3,7 @@ import { utf8 } from '@/core/bytes';
 import type { BoardConnection } from '@/platform/board-connection';
 
 /** A board that blocks and is not connected, with a weapon that somebody may fire. */
-export interface BoardStage {
+interface BoardStage {
   connect(timeoutMs: number): Promise<BoardConnection>;
   /** False: the board holds the trigger. */
   pullTrigger(): boolean;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Clock } from '@/platform/ports';
 
-export interface ClockStage {
+interface ClockStage {
   readonly clock: Clock;
   pass(ms: number): void;
   /** The device sleeps: only its wall clock goes on. */

@@ -39,7 +39,7 @@ export function microphoneContract(microphone: PcmInput, hear: () => void): void
   });
 }
 
-export interface CameraStage {
+interface CameraStage {
   readonly camera: QrCamera;
   readonly view: HTMLVideoElement;
   show(code: string): void;

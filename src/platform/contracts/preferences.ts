@@ -4,7 +4,7 @@ import type { OpenPreferences } from '@/platform/ports';
 /** Bytes that the disk has room for. */
 export const room = 16_000_000;
 
-export interface PreferencesStage {
+interface PreferencesStage {
   readonly open: OpenPreferences;
   /** Whatever is written in `work` is more than the room. */
   overflow?(work: () => Promise<void>): Promise<void>;

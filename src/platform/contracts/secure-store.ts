@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { SecureValueStore } from '@/platform/ports';
 
-export interface SecureStoreStage {
+interface SecureStoreStage {
   /** Another object over the same entries. */
   open(): SecureValueStore;
   loseKey(): Promise<void>;

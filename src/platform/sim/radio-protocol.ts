@@ -13,7 +13,7 @@ export type RadioRequest =
   | { readonly do: 'ask'; readonly call: number; readonly device: BleId; readonly request: AirRequest };
 
 /** The device refused, or there is no link to it. */
-export type RadioFailure = 'refused' | 'noLink';
+type RadioFailure = 'refused' | 'noLink';
 
 export type RadioMessage =
   | { readonly is: 'weather'; readonly value: Weather }

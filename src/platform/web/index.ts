@@ -18,7 +18,7 @@ import { webSqlite } from './storage/sqlite';
 /** Eight lanes and the target hub. A tablet whose radio holds fewer refuses the rest. */
 const links = 9;
 
-export interface WebPlatformOptions {
+interface WebPlatformOptions {
   /** Where the development build finds the servers, by the origin that they have for the console. */
   readonly origins?: OriginMap;
 }

@@ -11,7 +11,7 @@ import { type Saving, useSaving } from '../saving';
 import { useLayer, useOverlay, useOverlayLock } from './overlay-host';
 import { leavingMs, openSheet } from './overlays';
 
-export interface DialogFrameProps {
+interface DialogFrameProps {
   readonly testId?: string;
   readonly title: ReactNode;
   readonly barrier?: number;
@@ -114,7 +114,7 @@ export function ConfirmDialog(props: ConfirmQuestion & { readonly onAnswer: (yes
   );
 }
 
-export interface SavingDialogProps extends Saving {
+interface SavingDialogProps extends Saving {
   readonly testId?: string;
   readonly title: ReactNode;
   readonly save: string;

@@ -14,9 +14,9 @@ export interface Overlay {
  * What an overlay works with; it goes together with that. A list of all locations outlives the `screen` of one, a pairing
  * notice also the `person`.
  */
-export type Ground = 'screen' | 'person' | 'console';
+type Ground = 'screen' | 'person' | 'console';
 
-export interface OverlayOptions {
+interface OverlayOptions {
   /** The present screen, where nothing else is said. */
   readonly lastsWith?: Ground;
 }

@@ -13,7 +13,7 @@ import { useTextScale } from '../text-scale';
 import { useOverlay } from './overlay-host';
 import { Sheet } from './sheet';
 
-export interface SheetFormTestIds {
+interface SheetFormTestIds {
   readonly sheet?: string;
   readonly close?: string;
   readonly scroll?: string;
@@ -25,7 +25,7 @@ export interface SheetFormTestIds {
   readonly cancel?: string;
 }
 
-export interface SheetFormProps extends Saving {
+interface SheetFormProps extends Saving {
   readonly testIds: SheetFormTestIds;
   readonly icon?: ReactElement;
   readonly title: string;

@@ -6,7 +6,7 @@ import { ChangeNotifier, useNotifier } from '@/core/state';
 import { type NoticeTone, smallPrint } from '@/core/theme/app-theme';
 import { overlays } from './overlays';
 
-export interface SnackOptions {
+interface SnackOptions {
   readonly tone?: NoticeTone;
   readonly icon?: ReactElement;
   readonly action?: { readonly label: string; readonly run: () => void; readonly testId?: string };

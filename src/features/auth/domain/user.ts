@@ -5,7 +5,7 @@ import { personName } from '@/core/text';
 import { type RangeRoleGrant, readGrants } from './roles';
 import { type Json, textOf } from './texts';
 
-export interface RangeUserInit {
+interface RangeUserInit {
   readonly id: string;
   readonly email: string;
   readonly pendingEmail?: string;

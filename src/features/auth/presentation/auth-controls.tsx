@@ -15,7 +15,7 @@ export function SecondaryButton({ label, ...props }: AuthButtonProps) {
   return <ProgressButton variant="outlined" fullWidth label={label} busyLabel={label} {...props} />;
 }
 
-export interface InlineLinkProps {
+interface InlineLinkProps {
   readonly testId: string;
   readonly prompt: string;
   readonly label: string;

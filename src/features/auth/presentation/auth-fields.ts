@@ -4,7 +4,7 @@ export type AuthFieldKind = 'email' | 'password' | 'name' | 'phone' | 'token';
 /** Tells what is wrong with a text, if anything. */
 type Check = (text: string, texts: AuthTexts) => string | undefined;
 
-export interface AuthFieldSpec {
+interface AuthFieldSpec {
   readonly kind: AuthFieldKind;
   readonly label: string;
   readonly hint: string;

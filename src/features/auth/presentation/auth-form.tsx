@@ -16,7 +16,7 @@ import { type ComponentType, type KeyboardEvent, type ReactNode, useState } from
 import { type AuthFieldKey, type AuthFieldKind, type AuthFormName, authFields, authForms } from './auth-fields';
 import type { AuthFlow } from './auth-flow';
 
-export interface AuthFormProps {
+interface AuthFormProps {
   readonly flow: AuthFlow;
   readonly form: AuthFormName;
   readonly onSubmit: () => Promise<void>;

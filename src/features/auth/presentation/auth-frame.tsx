@@ -8,7 +8,7 @@ import { surfaces } from '@/core/theme/app-theme';
 import { StatusBanner } from '@/core/ui';
 import type { AuthMessage } from './auth-flow';
 
-export interface AuthFrameProps {
+interface AuthFrameProps {
   readonly testId: string;
   readonly icon: ReactElement;
   readonly title: string;

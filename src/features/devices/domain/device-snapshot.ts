@@ -10,7 +10,7 @@ import {
 } from './limits';
 import type { KeloSourceShotCapabilityState } from './source-shots';
 
-export const keloDevicePhases = [
+const keloDevicePhases = [
   'discovered',
   'waitingForSlot',
   'connecting',

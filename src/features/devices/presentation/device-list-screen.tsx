@@ -21,7 +21,7 @@ import { stopAllGames } from './stop-all/stop-all-games';
 import { StopAllGamesPanel } from './stop-all/stop-all-panel';
 import { stopAllState } from './stop-all/stop-all-state';
 
-export interface DeviceListScreenProps extends DeviceListInputs {
+interface DeviceListScreenProps extends DeviceListInputs {
   /** Leads back to a running duel. */
   readonly duelLaunchPanel?: ReactNode;
 }

@@ -1,7 +1,7 @@
 import type { BoardFirmwareType } from './board-firmware-catalog';
 import { compareFirmwareVersions, type FirmwareRelease } from './firmware-release';
 
-export interface FirmwareSubject {
+interface FirmwareSubject {
   readonly name: string;
   readonly model?: string;
   readonly firmwareVersion?: string;

@@ -39,7 +39,7 @@ export function encodeCatalogue(state: GameCatalogueState): string {
   });
 }
 
-export interface DecodedCatalogue {
+interface DecodedCatalogue {
   readonly state: GameCatalogueState;
   /** Stored by an earlier version of the console. */
   readonly isOutdated: boolean;

@@ -1,7 +1,7 @@
 import { scopeDigest } from '@/core/crypto';
 import { ArgumentError } from '@/core/errors';
 
-export interface GameProfilesScopeInit {
+interface GameProfilesScopeInit {
   readonly accountId: string;
   readonly organizationId: string;
   readonly locationId: string;

@@ -21,7 +21,7 @@ import { GameProfile } from '../domain';
 import { GameFields } from './game-fields';
 import { faultsOf, formOf, type GameForm, gameOf } from './game-form';
 
-export interface GameEditorSheetProps {
+interface GameEditorSheetProps {
   readonly games: GameProfilesController;
   /** Without it a new game is made. */
   readonly profile?: GameProfile;

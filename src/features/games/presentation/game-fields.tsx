@@ -8,7 +8,7 @@ import type { KeyboardEvent, ReactNode } from 'react';
 import type { GameFaults, GameField, GameForm } from './game-form';
 import { typeInto } from './game-form';
 
-export interface GameFieldsProps {
+interface GameFieldsProps {
   readonly form: GameForm;
   readonly faults: GameFaults;
   readonly disabled: boolean;

@@ -15,7 +15,7 @@ import { surfaces } from '@/core/theme/app-theme';
 import type { GameProfile } from '../domain';
 import { GameBadge, GameName } from './game-labels';
 
-export interface GameProfileCardProps {
+interface GameProfileCardProps {
   readonly profile: GameProfile;
   readonly hasPrice: boolean;
   readonly isDefault: boolean;

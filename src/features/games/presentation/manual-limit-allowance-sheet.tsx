@@ -20,7 +20,7 @@ import { GameBadge } from './game-labels';
 
 export type { ManualLimitAllowanceSelection };
 
-export interface ManualLimitAllowanceSheetProps extends AllowanceBounds {
+interface ManualLimitAllowanceSheetProps extends AllowanceBounds {
   readonly laneLabel: string;
   /** Nothing when the operator adds nothing. */
   readonly onClose: (selection?: ManualLimitAllowanceSelection) => void;

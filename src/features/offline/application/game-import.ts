@@ -10,7 +10,7 @@ import type { ImportClient } from '../data/import-client';
 import type { ImportRequest } from '../data/import-request';
 import type { ImportedGame, ImportStore } from '../data/import-store';
 
-export interface ImportRun {
+interface ImportRun {
   /** Nothing: games of every location. */
   readonly scope?: RangeOfflineScope;
   /** Also games that wait for their next try. */
@@ -40,7 +40,7 @@ interface Handover extends ImportedGame {
   readonly sentShots: Set<string>;
 }
 
-export interface ImportSession {
+interface ImportSession {
   /** Whether the one who is signed in is the one who played the games. */
   readonly isOwnerSignedIn: () => boolean;
   readonly now: () => Instant;

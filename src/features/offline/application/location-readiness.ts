@@ -29,7 +29,7 @@ interface OfflineAccess {
   readonly failure?: unknown;
 }
 
-export interface ReadyLocation {
+interface ReadyLocation {
   /** The offline access was downloaded just now. */
   readonly hasFreshOfflineAccess: boolean;
   /** They still run on this tablet. */

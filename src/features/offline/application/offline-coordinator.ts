@@ -27,7 +27,7 @@ import { LocalStatistics, type LocalStatisticsGame, type LocalStatisticsQuery } 
 import { OfflineAccess } from './offline-access';
 import type { OfflineSession } from './offline-session';
 
-export interface OfflineOpening {
+interface OfflineOpening {
   readonly platform: Pick<Platform, 'sqlite' | 'secure' | 'clock'>;
   readonly session: OfflineSession;
   readonly appVersion: string;

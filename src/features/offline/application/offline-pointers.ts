@@ -13,7 +13,7 @@ import {
 } from '@/features/range/domain';
 import type { RangeOfflineCoordinator } from './offline-coordinator';
 
-export interface OfflinePointers {
+interface OfflinePointers {
   /** The local games that still run at the location. */
   readonly games: readonly RangeGameDetail[];
   readonly deviceIds: readonly string[];

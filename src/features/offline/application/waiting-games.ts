@@ -12,7 +12,7 @@ interface WaitingGamesSource {
   waitingGames(since: Instant): Promise<readonly WaitingGame[]>;
 }
 
-export interface WaitingGamesNeeds {
+interface WaitingGamesNeeds {
   readonly platform: Pick<Platform, 'secure' | 'sqlite'>;
   readonly user: () => RangeUser | undefined;
   readonly now: () => Instant;

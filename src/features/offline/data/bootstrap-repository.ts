@@ -11,13 +11,13 @@ import {
 import type { SqlDatabase, SqlExecutor } from '@/platform/ports';
 import type { SecureRangeOfflineGrantTokenStore } from './grant-token-store';
 
-export interface DownloadedBootstrap {
+interface DownloadedBootstrap {
   readonly token: string;
   readonly snapshotJson: string;
   readonly verified: RangeVerifiedOfflineBootstrap;
 }
 
-export interface BootstrapSources {
+interface BootstrapSources {
   readonly database: SqlDatabase;
   readonly tokens: SecureRangeOfflineGrantTokenStore;
   readonly verifier: Ed25519OfflineGrantVerifier;

@@ -50,7 +50,7 @@ function laneOf(row: SqlRow): RangeOfflineLocalLane {
 }
 
 /** Which games to read: a condition over their columns. */
-export interface GameFilter {
+interface GameFilter {
   readonly where: string;
   readonly args: readonly SqlValue[];
 }

@@ -12,7 +12,7 @@ import { readTrustedKeys } from './trusted-keys';
 const maxTokenLength = 16_384;
 const grantIdPattern = /^ofg_[A-Za-z0-9_-]{1,16}$/;
 
-export interface OfflineGrantHolder {
+interface OfflineGrantHolder {
   readonly userId: string;
   readonly scope: RangeOfflineScope;
   readonly installationId: string;

@@ -20,7 +20,7 @@ export function RangeOfflineConfigurationGate({ message }: { message: string }) 
   );
 }
 
-export interface RangeOfflineReadinessGateProps {
+interface RangeOfflineReadinessGateProps {
   readonly message: string;
   readonly retry: () => void;
   readonly logout: () => Promise<void>;

@@ -15,7 +15,7 @@ import type { RangeOperationsController } from './operations-controller';
  */
 
 /** What may hold a gun armed. Without a location there are only boards. */
-export interface ArmedEquipment {
+interface ArmedEquipment {
   readonly fleet: Pick<MultiKeloFleetController, 'devices' | 'stopGame'>;
   readonly location:
     | {

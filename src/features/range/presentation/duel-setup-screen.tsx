@@ -24,7 +24,7 @@ import { useDuelLaunch } from './duel-setup/use-duel-launch';
 import { ClockCard } from './games/clock-card';
 import { CallOffButton } from './games/game-controls';
 
-export interface RangeDuelSetupScreenProps extends DuelSetup {
+interface RangeDuelSetupScreenProps extends DuelSetup {
   readonly profile: GameProfile;
   readonly targets: TargetsToHit;
 }

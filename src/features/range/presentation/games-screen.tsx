@@ -10,7 +10,7 @@ import type { ShownControls } from './games/game-controls';
 import { GamesOverview } from './games/games-overview';
 import { useScoreboard } from './games/use-scoreboard';
 
-export interface RangeGamesScreenProps extends DuelControllers {
+interface RangeGamesScreenProps extends DuelControllers {
   /** New games are started here. */
   readonly launchEnabled: boolean;
 }

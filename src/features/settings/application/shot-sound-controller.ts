@@ -23,7 +23,7 @@ const keys: Readonly<Record<Switch, string>> = {
 };
 
 /** The games of a location, as far as their shots are heard. */
-export interface AudibleGames {
+interface AudibleGames {
   /** A game runs whose shots the microphone may hear. */
   readonly acceptsLiveAcousticInput: () => boolean;
   readonly isActivelyRunningGameDevice: (boardId: BleId) => boolean;

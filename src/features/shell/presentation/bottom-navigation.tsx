@@ -11,7 +11,7 @@ export interface RangeNavigationDestination {
   readonly selectedIcon: SvgIconComponent;
 }
 
-export interface RangeBottomNavigationProps {
+interface RangeBottomNavigationProps {
   readonly destinations: readonly RangeNavigationDestination[];
   readonly selected: number;
   readonly onSelect: (index: number) => void;

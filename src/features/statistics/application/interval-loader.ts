@@ -38,7 +38,7 @@ const nothingTold = { server: { summary: emptySummary, games: [], shots: [] }, r
 export type StatisticsOutbox = Pick<RangeOutboxService, 'loadLocalGameStatisticsRecovery'>;
 export type OfflineGames = readonly RangeOfflineStatisticsGameSnapshot[];
 
-export interface LoaderNeeds {
+interface LoaderNeeds {
   readonly server: StatisticsServer;
   readonly offline: RangeOfflineStatisticsSource | undefined;
   readonly now: () => Instant;

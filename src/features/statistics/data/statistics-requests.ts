@@ -13,7 +13,7 @@ import {
 } from '../domain';
 
 /** What is asked for at several locations of one organisation. */
-export interface StatisticsPlaces {
+interface StatisticsPlaces {
   readonly organizationId: string;
   readonly locationIds: readonly string[];
   readonly interval: RangeStatisticsCalendarInterval;

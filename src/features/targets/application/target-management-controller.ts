@@ -19,7 +19,7 @@ export interface TargetCommandReceipt {
 
 type TargetOutbox = Pick<RangeOutboxService, 'enqueueTargetCommand' | 'synchronize'>;
 
-export interface TargetManagementInit {
+interface TargetManagementInit {
   readonly openPreferences: OpenPreferences;
   readonly session: RangeServerCalls & { readonly user: RangeUser | undefined };
   /** Of the location for which this controller lives: what it sends never goes to another one. */

@@ -17,13 +17,13 @@ import type { RangeWorkspaceController, RangeWorkspaceSession } from './workspac
 
 export type RangeMembersState = 'idle' | 'loading' | 'ready' | 'error';
 
-export interface RangeMembersInit {
+interface RangeMembersInit {
   readonly session: RangeWorkspaceSession;
   readonly workspace: RangeWorkspaceController;
   readonly clock: Clock;
 }
 
-export interface RangeMemberInvitation {
+interface RangeMemberInvitation {
   /** The same for every attempt to send one invitation. */
   readonly clientRequestId: string;
   readonly email: string;

@@ -39,7 +39,7 @@ export const TargetFault = byteEnum<TargetFault>(
 );
 
 /** What the hub reports of a target by itself. */
-export interface TargetCompactStatus {
+interface TargetCompactStatus {
   readonly operation: TargetOperation;
   readonly motionPhase: number;
   readonly lastResult: TargetLastResult;

@@ -3,7 +3,7 @@ import { withTimeout } from '@/core/async';
 import { TimeoutError } from '@/core/errors';
 import { type HttpAnswer, type HttpClient, HttpError, type HttpErrorKind, type HttpRequest } from '@/platform/ports';
 
-export interface RequestHandler {
+interface RequestHandler {
   handle(request: SimRequest): Promise<SimResponse | 'dropped'>;
 }
 

@@ -1,7 +1,7 @@
 import { StateError } from '@/core/errors';
 import type { AudioOutput, AudioVoice, FilePicker, PcmInput, QrCamera } from '@/platform/ports';
 
-export interface PlayedSound {
+interface PlayedSound {
   readonly voice: number;
   readonly asset: string;
   /** Milliseconds of the steady clock. */

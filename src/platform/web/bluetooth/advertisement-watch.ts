@@ -9,7 +9,7 @@ const silenceMs = 3000;
 /** A device that has just lost its link is heard again by then. */
 const backMs = 1000;
 
-export interface WatchListener {
+interface WatchListener {
   heard(device: BrowserDevice, advertisement: BrowserAdvertisement): void;
   /** Bluetooth was switched on or off. */
   switched(): void;

@@ -27,7 +27,7 @@ export interface BrowserAdvertisement extends Event {
   readonly rssi?: number;
 }
 
-export interface BrowserGatt {
+interface BrowserGatt {
   readonly connected: boolean;
   connect(): Promise<unknown>;
   /** Also ends a connect that still waits. */
@@ -35,7 +35,7 @@ export interface BrowserGatt {
   getPrimaryServices(): Promise<readonly BrowserService[]>;
 }
 
-export interface BrowserService {
+interface BrowserService {
   readonly uuid: string;
   getCharacteristics(): Promise<readonly BrowserCharacteristic[]>;
 }

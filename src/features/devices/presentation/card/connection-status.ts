@@ -1,7 +1,7 @@
 import type { StatusTone } from '@/core/theme/app-theme';
 import { isUpdating, type KeloDevicePhase, type KeloDeviceSnapshot } from '@/features/devices/domain';
 
-export interface ConnectionStatus {
+interface ConnectionStatus {
   readonly label: string;
   readonly tone: StatusTone;
 }

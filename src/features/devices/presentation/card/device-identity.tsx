@@ -63,7 +63,7 @@ export const DeviceIdentity = memo(({ name, artwork, tone, onOpenDetails }: Devi
 });
 
 /** The boards that have a picture of their own. */
-export type Artwork = 'v2' | 'v3' | undefined;
+type Artwork = 'v2' | 'v3' | undefined;
 
 export function artworkOf({ isV2, isV3 }: KeloDeviceSnapshot): Artwork {
   if (isV3) return 'v3';

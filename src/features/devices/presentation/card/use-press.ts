@@ -8,7 +8,7 @@ const doubleTapMs = 400;
 /** A finger that moves farther scrolls the list. */
 const slack = 12;
 
-export interface Press {
+interface Press {
   /** What the button does. A finger that went down on another meaning than it leaves did not mean either. */
   readonly meaning: string;
   /** Fingers are ignored. */

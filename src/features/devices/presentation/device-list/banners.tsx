@@ -80,7 +80,7 @@ export function ScanProblemBanner({ problem, onRetry }: { problem: string; onRet
 
 const icons = { move: MoveDownIcon, organization: BusinessIcon, handover: QrCode2Icon, info: InfoIcon } as const;
 
-export interface DeviceBindingAttentionCardProps {
+interface DeviceBindingAttentionCardProps {
   readonly resolution: RangeDeviceResolution;
   readonly canManageHandovers: boolean;
   /** Another operation of the user runs. */

@@ -1,6 +1,6 @@
 import type { RangeDeviceResolution } from '@/features/range/domain';
 
-export interface BindingAttention {
+interface BindingAttention {
   readonly icon: 'move' | 'organization' | 'handover' | 'info';
   readonly title: string;
   readonly text: string;

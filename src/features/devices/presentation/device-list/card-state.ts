@@ -24,7 +24,7 @@ export const mayNotPlay = 'Недостаточно прав для запуск
 
 type ShownInputs = Omit<CompactDeviceCardProps, `on${string}`>;
 
-export interface DeviceCardState {
+interface DeviceCardState {
   readonly shown: ShownInputs;
   readonly may: CardPermissions;
 }

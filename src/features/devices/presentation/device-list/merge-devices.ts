@@ -5,7 +5,7 @@ import { bleId } from '@/platform/ports';
 import { blockedSerials, resolutionsBySerial } from './bindings';
 import type { DeviceList } from './device-list';
 
-export interface MergeSources {
+interface MergeSources {
   readonly liveBoards: readonly KeloDeviceSnapshot[];
   readonly records: readonly RangeDeviceRecord[];
   /** Boards that somebody else holds; they are listed without a record. */

@@ -4,7 +4,7 @@ import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
 import { firmwareVersionLabel, modelLabel } from './board-labels';
 
-export interface InstallQuestion {
+interface InstallQuestion {
   readonly title: string;
   readonly confirm: string;
   readonly details: readonly InstallDetail[];

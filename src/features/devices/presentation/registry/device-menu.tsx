@@ -7,7 +7,7 @@ import { colours } from '@/core/theme/app-theme';
 import { openSheet, useLayer, useOverlay } from '@/core/ui';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 
-export type DeviceMenuAction = 'history' | 'detach';
+type DeviceMenuAction = 'history' | 'detach';
 
 /** Asks what to do with a board, beside the button that was pressed. */
 export function chooseDeviceAction(

@@ -1,7 +1,7 @@
 import { dayTimeText } from '@/core/text';
 import type { RangeDeviceOwnershipEvent } from '@/features/range/domain';
 
-export type OwnershipSign = 'bound' | 'moved' | 'offered' | 'cancelled' | 'accepted' | 'other';
+type OwnershipSign = 'bound' | 'moved' | 'offered' | 'cancelled' | 'accepted' | 'other';
 
 interface OwnershipKind {
   readonly title: string;

@@ -16,7 +16,7 @@ export function boardInReach(fleet: Registry['fleet'], serialNumber: string): Ke
   return isConnected(board) ? board : undefined;
 }
 
-export interface BoardToAdd {
+interface BoardToAdd {
   readonly board: KeloDeviceSnapshot;
   readonly resolution: RangeDeviceResolution;
 }

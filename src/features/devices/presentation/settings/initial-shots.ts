@@ -3,7 +3,7 @@ import { unlimited } from '@/features/devices/domain';
 export type InitialShotsMode = 'blocked' | 'unlimited' | 'limited';
 
 /** What the operator chooses; the count stays while another mode is looked at. */
-export interface InitialShotsChoice {
+interface InitialShotsChoice {
   readonly mode: InitialShotsMode;
   readonly count: string;
 }

@@ -20,7 +20,7 @@ type BinderOperations = Pick<
   | 'listen'
 >;
 
-export interface DeviceAutoBinderCollaborators {
+interface DeviceAutoBinderCollaborators {
   readonly fleet: BinderFleet;
   readonly operations: BinderOperations;
 }

@@ -24,7 +24,7 @@ import { StoredGame } from './state/stored-game';
  * Procedures that others start without waiting for them: a shot that cannot be stored stops the game, a stopped game
  * is retried. Tied together by the orchestrator, so that the modules need not import each other in circles.
  */
-export interface BackgroundProcedures {
+interface BackgroundProcedures {
   /** Its failure is recorded as the game's error. */
   emergencyStop(reason: StopReason): void;
   /** Finishes the game when its limits ran out. */

@@ -47,7 +47,7 @@ const endOfAll = {
 } as const satisfies StopRule;
 
 /** Every reason to stop a game or to leave it waiting, and what follows from it. */
-export const stopRules = {
+const stopRules = {
   device_disconnected: gameTrouble,
   shot_rpc_failure: {
     ...gameTrouble,

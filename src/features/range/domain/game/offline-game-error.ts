@@ -1,4 +1,4 @@
-export type RangeOfflineGameErrorCode =
+type RangeOfflineGameErrorCode =
   | 'invalid_transition'
   | 'transition_conflict'
   | 'invalid_pause_interval'

@@ -14,7 +14,7 @@ const zone: Check<string | undefined> = (value, name) => {
   return text;
 };
 
-export type ShotPayload = Readonly<Record<string, unknown>>;
+type ShotPayload = Readonly<Record<string, unknown>>;
 
 /** One counted shot of one lane. */
 export class ShotEvent extends record({

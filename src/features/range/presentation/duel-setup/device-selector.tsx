@@ -8,7 +8,7 @@ import { surfaces, twoLines } from '@/core/theme/app-theme';
 import { GameBadge } from '@/features/games/presentation/game-labels';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 
-export interface DeviceSelectorProps {
+interface DeviceSelectorProps {
   readonly device: RangeDeviceRecord;
   readonly number: number;
   readonly isFirst: boolean;

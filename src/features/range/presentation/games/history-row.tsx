@@ -22,7 +22,7 @@ const statusIcons: Readonly<Record<GameStatus, typeof ScheduleIcon>> = {
   cancelled: CancelIcon,
 };
 
-export interface HistoryRowProps {
+interface HistoryRowProps {
   readonly game: RangeServerGame;
   readonly isCounting: boolean;
   /** Its results are on their way. */

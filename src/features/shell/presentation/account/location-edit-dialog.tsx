@@ -5,7 +5,7 @@ import { FormField, type Saving, SectionLabel, SheetForm, useTextScale } from '@
 import type { RangeLocation } from '@/features/workspace/domain';
 
 /** Only what the person has changed. */
-export interface LocationEditResult {
+interface LocationEditResult {
   readonly name?: string;
   /** Empty: the location has none. */
   readonly address?: string;

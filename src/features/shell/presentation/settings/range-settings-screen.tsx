@@ -28,7 +28,7 @@ import { AppVersionSettingsTile } from './app-version-tile';
 import { RangeLocationsSettingsScreen } from './locations/locations-settings-screen';
 import { SettingsAccountCard } from './settings-account-card';
 
-export interface RangeSettingsScreenProps {
+interface RangeSettingsScreenProps {
   readonly session: RangeSessionController;
   readonly workspace: RangeWorkspaceController;
   readonly games: GameProfilesController;

@@ -10,7 +10,7 @@ import type { ShownTargets } from './operations/hub-targets';
 import type { ShownPlaces } from './operations/target-places';
 
 /** Whether the hub's clock and the pairing of shots with falls work. */
-export type HubDiagnostics = Pick<HubJournal, 'clockUncertaintyUs' | 'discardedCount' | 'evidence'>;
+type HubDiagnostics = Pick<HubJournal, 'clockUncertaintyUs' | 'discardedCount' | 'evidence'>;
 
 /** The location's hub with its targets, as screens see and use it. Read it with `useNotifier`. */
 export interface TargetHub extends Watchable {

@@ -2,8 +2,8 @@ import type { TargetConfigField } from '@/platform/hub-wire';
 
 export { type TargetConfigField, TargetConfiguration, targetConfigBounds } from '@/platform/hub-wire';
 
-export type TargetConfigGroup = 'Двигатель' | 'Датчики' | 'Цикл';
-export interface TargetConfigWords {
+type TargetConfigGroup = 'Двигатель' | 'Датчики' | 'Цикл';
+interface TargetConfigWords {
   readonly label: string;
   readonly unit?: string;
   readonly group: TargetConfigGroup;

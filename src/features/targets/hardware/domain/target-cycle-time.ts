@@ -28,7 +28,7 @@ function motorMs(steps: number, stepsPerSecond: number): number {
   return Math.ceil((steps * 1000) / stepsPerSecond);
 }
 
-export interface CycleSeries {
+interface CycleSeries {
   readonly completed: number;
   readonly total: number;
   readonly estimatedMs?: number;

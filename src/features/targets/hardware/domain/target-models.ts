@@ -138,7 +138,7 @@ export interface TargetHubEvent {
   readonly sessionEpoch: number;
 }
 
-export const targetHubConnectionPhases = [
+const targetHubConnectionPhases = [
   'idle',
   'scanning',
   'connecting',

@@ -76,7 +76,7 @@ const pauses: readonly Pause[] = [
   },
 ];
 
-export interface DemoSettingsQuestion {
+interface DemoSettingsQuestion {
   readonly initialSettings: TargetDemoSettings;
   readonly timingSupported: boolean;
   readonly exhibitionSupported: boolean;

@@ -12,7 +12,7 @@ import {
 import { isTargetUnreachable, targetErrorText } from '../target-error-text';
 
 /** `recovering`: the link or the list of targets is being built anew, the same target may come back. */
-export type TargetIdentityState = 'verified' | 'recovering' | 'changed';
+type TargetIdentityState = 'verified' | 'recovering' | 'changed';
 
 /** What is asked again at every use: a right may be lost while a sheet is open. */
 export interface TargetAccess {
@@ -35,7 +35,7 @@ export interface OperationError {
   readonly isStillTrue?: () => boolean;
 }
 
-export interface OperationOptions {
+interface OperationOptions {
   /** Needs the right to configure and a hub that knows all its targets. */
   readonly configure?: boolean;
   /** The operator may repeat it after a failure. */

@@ -27,7 +27,7 @@ import { TargetSensorsPanel } from './sensors/sensors-panel';
 import { ConfigurationEditor } from './settings/configuration-editor';
 import { useOpenedDetails } from './target-details';
 
-export interface TargetDetailsProps extends TargetAccess {
+interface TargetDetailsProps extends TargetAccess {
   readonly controller: TargetHub;
   readonly address: number;
   /** Opens the firmware of the shown target. */

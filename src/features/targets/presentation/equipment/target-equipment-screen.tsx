@@ -22,7 +22,7 @@ import { targetDemoAddressesForStructure } from './target-demo';
 import { canConfigureHardwareTarget, canControlBoundTarget } from './target-rights';
 import { UntoldPlacesNotice } from './untold-notice';
 
-export interface TargetEquipmentScreenProps {
+interface TargetEquipmentScreenProps {
   readonly fleet: MultiKeloFleetController;
   readonly targetManagement: TargetManagementController;
   readonly targetHub: TargetHub;

@@ -14,7 +14,7 @@ import { targetErrorText } from '../target-error-text';
 import { TargetFirmwareSheet } from './firmware-sheet';
 import { OpenedDevice } from './opened-device';
 
-export interface FirmwareSheetQuestion {
+interface FirmwareSheetQuestion {
   readonly hub: TargetHub;
   readonly access: TargetAccess;
   readonly files: FilePicker;

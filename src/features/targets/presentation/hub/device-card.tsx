@@ -13,7 +13,7 @@ import { colours, fonts, surfaces } from '@/core/theme/app-theme';
 import { DeviceDrawing, litBars, SignalBars } from './device-drawing';
 import type { FirmwareProgress } from './hub-state';
 
-export interface TargetDeviceCardProps {
+interface TargetDeviceCardProps {
   readonly testId: string;
   readonly kind: 'hub' | 'target';
   readonly title: string;

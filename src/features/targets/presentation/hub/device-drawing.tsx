@@ -3,7 +3,7 @@ import { colours } from '@/core/theme/app-theme';
 
 const dim = 'rgba(255, 255, 255, 0.36)';
 
-export interface DeviceDrawingProps {
+interface DeviceDrawingProps {
   readonly kind: 'hub' | 'target';
   /** Of a target; none while nobody knows. */
   readonly raised: boolean | undefined;

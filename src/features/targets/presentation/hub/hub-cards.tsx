@@ -4,7 +4,7 @@ import type { TargetNode } from '../../hardware/domain';
 import { TargetDeviceCard } from './device-card';
 import { firmwareProgress, hasNewerFirmware, isDiscovering, phaseText, targetTitle } from './hub-state';
 
-export interface FirmwareActions {
+interface FirmwareActions {
   /** All versions. */
   readonly onOpenFirmware?: () => void;
   readonly onUpdate?: (() => void) | undefined;

@@ -38,7 +38,7 @@ import { HubCard, HubTargetCard } from './hub-cards';
 import { firmwareProgress, isHubIdle, trialSettingsText } from './hub-state';
 import { provisionNewTarget } from './provision-dialog';
 
-export interface TargetHubHardwareScreenProps {
+interface TargetHubHardwareScreenProps {
   readonly controller: TargetHub;
   readonly access: TargetAccess;
   readonly files: FilePicker;

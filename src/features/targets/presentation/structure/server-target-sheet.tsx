@@ -42,7 +42,7 @@ const states: Readonly<Record<TargetMechanicalState, readonly [ComponentType<Svg
   error: [ErrorIcon, colours.red, 'ошибка механики'],
 };
 
-export type SendTargetCommand = (type: TargetCommandType, colour?: string) => void;
+type SendTargetCommand = (type: TargetCommandType, colour?: string) => void;
 
 interface ServerTargetSheetProps {
   /** As the server has it now. */

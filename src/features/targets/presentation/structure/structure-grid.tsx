@@ -15,7 +15,7 @@ const mostShelves = 32;
 const mostPositions = 64;
 const usualCabinets = [1, 2, 3, 4];
 
-export type OnTarget = (target: RangeTarget, binding: TargetStructureBinding) => void;
+type OnTarget = (target: RangeTarget, binding: TargetStructureBinding) => void;
 
 interface TargetStructureGridProps {
   readonly layout: TargetLayout;

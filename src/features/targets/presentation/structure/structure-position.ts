@@ -13,7 +13,7 @@ const movements: readonly TargetOperation[] = [
 ];
 
 /** What the structure shows of one target, from what the hub knows of the board that hangs there. */
-export interface PositionState {
+interface PositionState {
   readonly node: TargetNode | undefined;
   readonly isOnline: boolean;
   /** Last known, also of a target that is not online. */

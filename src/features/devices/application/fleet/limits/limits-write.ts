@@ -20,7 +20,7 @@ export class UnconfirmedLimitsError extends Error {
   }
 }
 
-export interface LimitsWrite {
+interface LimitsWrite {
   readonly limits: KeloLimitsSnapshot;
   readonly semiAutomaticOnly?: boolean;
 }
@@ -79,7 +79,7 @@ function requireNobodyStops(board: FleetBoard, { arming }: { readonly arming: bo
   if (arming && board.blocking.busy) throw new BoardLinkError('rejected', 'The board is being stopped.');
 }
 
-export interface FailureTexts {
+interface FailureTexts {
   readonly linkLost: string;
   readonly noAnswer: string;
   readonly otherwise: string;

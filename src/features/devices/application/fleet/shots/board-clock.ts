@@ -8,7 +8,7 @@ import { maxClockUncertaintyUs } from '@/features/devices/domain';
 const driftRate = 50e-6;
 const rememberedTotals = 256;
 
-export interface ClockReading {
+interface ClockReading {
   readonly bootId: string;
   readonly ticks: bigint;
   readonly tickHz: number;

@@ -3,7 +3,7 @@ import type { RangeDeviceRecord } from '@/features/range/domain';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 
-export interface OfflinePermission {
+interface OfflinePermission {
   /** The location's grant allows this board to start a game now, with or without the server. */
   readonly isGranted: boolean;
   readonly reason: string | undefined;

@@ -11,7 +11,7 @@ import type { GameRuntime } from '../game-runtime';
 import type { HardwareLane, LaunchConfiguration } from '../state/game-boards';
 import { boardRefusal, maxLanes, refuseStart, type StartRefusal } from './start-refusals';
 
-export interface PreflightOptions {
+interface PreflightOptions {
   /** The game lives on this console: the server's word about the boards does not count. */
   readonly allowOfflineAuthorized?: boolean;
   /** A board that is only busy is left to the server's decision. */

@@ -3,7 +3,7 @@ import { StateError } from '@/core/errors';
 import { GameStatus, type RangeGameDetail, type RangeGameDraft } from '@/features/range/domain';
 import { refuseStart } from '../start/start-refusals';
 
-export type LaunchPhase = 'preflight' | 'creating' | 'blocking' | 'countdown';
+type LaunchPhase = 'preflight' | 'creating' | 'blocking' | 'countdown';
 /** What is just being done with a game. */
 export type GameAction = 'starting' | 'stopping' | 'resuming';
 export type RangePlayPhase = 'idle' | LaunchPhase | 'running' | 'paused' | 'finishing' | 'finished' | 'error';
@@ -18,7 +18,7 @@ const losses = {
   server: 'Сервер не принял часть выстрелов.',
 } as const;
 
-export type ShotLoss = keyof typeof losses;
+type ShotLoss = keyof typeof losses;
 
 interface Shown {
   readonly phase: RangePlayPhase;

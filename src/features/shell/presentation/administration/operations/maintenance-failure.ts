@@ -1,7 +1,7 @@
 import { looksOffline, RangeApiException } from '@/core/api';
 import { operatorText } from '@/core/ui/operator-text';
 
-export interface MaintenanceFailure {
+interface MaintenanceFailure {
   readonly title: string;
   readonly text: string;
   readonly mayRetry: boolean;

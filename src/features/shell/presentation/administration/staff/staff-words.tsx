@@ -55,7 +55,7 @@ export const roleWords: Readonly<Record<RangeRole, RoleWords>> = {
   },
 };
 
-export interface MemberStatus {
+interface MemberStatus {
   readonly label: string;
   readonly colour: string;
   readonly Icon: Icon;

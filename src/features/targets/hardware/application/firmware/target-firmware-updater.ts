@@ -30,7 +30,7 @@ import { paddedToDoubleword, validateImage } from '../../domain/firmware/target-
 import { silenceOf } from '../hub/pinned-target';
 
 /** `fraction` goes from 0 to 1; the text names the step. */
-export type OnFirmwareProgress = (fraction: number, stage: string) => void;
+type OnFirmwareProgress = (fraction: number, stage: string) => void;
 
 const connectionChanged = 'Подключение Target Hub изменилось во время обновления. Повторите опрос';
 const firstAddress = 1;

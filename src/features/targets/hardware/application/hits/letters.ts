@@ -4,7 +4,7 @@ import { type Letter, letterId, type TargetWhereabouts } from '../../domain';
 import { unknownTargetMs } from './what-a-shot-waits-for';
 
 /** True once the letter is in the durable queue towards the server. */
-export type SendLetter = (letter: Letter) => Promise<boolean>;
+type SendLetter = (letter: Letter) => Promise<boolean>;
 
 /** What the server is still to be told of hits and movements. */
 export class Letters {

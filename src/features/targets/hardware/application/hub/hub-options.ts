@@ -49,7 +49,7 @@ export interface TargetPlacements {
   writeDemonstration(demonstration: UnseenDemonstration | undefined): Promise<void>;
 }
 
-export interface TargetFirmwareCatalogSource {
+interface TargetFirmwareCatalogSource {
   fetch(): Promise<TargetFirmwareCatalog>;
   download(release: TargetFirmwareRelease, progress?: (fraction: number) => void): Promise<Uint8Array>;
 }

@@ -12,7 +12,7 @@ export interface PinnedTarget {
   require(): TargetNode;
 }
 
-export interface PinWords {
+interface PinWords {
   readonly unidentified: string;
   readonly changed: string;
 }

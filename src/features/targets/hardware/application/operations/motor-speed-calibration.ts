@@ -14,7 +14,7 @@ const search = {
 
 const busyStates: readonly string[] = ['positioning', 'testing', 'verifying', 'saving'];
 
-export type OnSpeedProgress = (status: TargetMotorSpeedCalibrationStatus) => void;
+type OnSpeedProgress = (status: TargetMotorSpeedCalibrationStatus) => void;
 
 /** The target looks for its highest safe speed; then the console for the shortest wait after which it stays up. */
 export class MotorSpeedCalibration {

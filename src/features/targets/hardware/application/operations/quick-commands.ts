@@ -7,7 +7,7 @@ import { lightingAfter } from '../hub/inventory/target-nodes';
 import { haveStopped } from '../hub/link/stop-order';
 
 /** The commands that a target's buttons send: raise 16, lower 17, stop 19, clear fault 20. */
-export type TargetButtonCommand = 16 | 17 | 19 | 20;
+type TargetButtonCommand = 16 | 17 | 19 | 20;
 
 const mostCycles = 50_000;
 

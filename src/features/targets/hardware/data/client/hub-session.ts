@@ -47,7 +47,7 @@ const startMotor: ReadonlySet<number> = new Set([
   startMotorSpeedCalibration,
 ]);
 
-export interface FrameOptions {
+interface FrameOptions {
   /** How long the hub may wait for the target; 0, the default, leaves it to the hub. */
   readonly ttlMs?: number;
   readonly resultTimeoutMs?: number;
@@ -61,7 +61,7 @@ export interface CommandOptions extends FrameOptions {
   readonly payload?: Uint8Array;
 }
 
-export interface FleetExchange<T> {
+interface FleetExchange<T> {
   readonly body: Uint8Array;
   readonly read: (answer: TargetEnvelopeMessage) => T;
   readonly timeoutMs?: number;
@@ -76,7 +76,7 @@ interface Order {
   readonly beginsReport?: boolean;
 }
 
-export interface SessionParts {
+interface SessionParts {
   readonly life: Lifetime;
   readonly epoch: number;
   readonly peripheral: TargetHubPeripheral;

@@ -63,7 +63,7 @@ interface Served {
   readonly letters?: readonly string[];
 }
 
-export interface EvidenceChange extends Partial<StoredEvidence> {
+interface EvidenceChange extends Partial<StoredEvidence> {
   readonly without?: Served;
 }
 

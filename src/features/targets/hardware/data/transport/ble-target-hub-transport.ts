@@ -17,7 +17,7 @@ const rssiMs = 5000;
 const lastAttemptMs = 20_000;
 const printableText = /^[\x20-\x7e]{1,96}$/;
 
-export interface BleTargetHubTransportOptions extends CandidateRules {
+interface BleTargetHubTransportOptions extends CandidateRules {
   readonly ble: BleCentral;
   readonly resumeBoardFleet: () => Promise<void>;
   /** Somebody plays at this console, or waits for what he has installed on the hub. */

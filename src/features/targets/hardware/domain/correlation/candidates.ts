@@ -26,7 +26,7 @@ export interface Candidate extends Edge {
   readonly isPoor: boolean;
 }
 
-export interface CandidateSearch {
+interface CandidateSearch {
   readonly candidates: readonly Candidate[];
   readonly uncertainShots: ReadonlySet<TimedShot>;
   readonly uncertainFalls: ReadonlySet<TimedTargetTransition>;

@@ -1,6 +1,6 @@
 import { hallStage, type TargetHallCalibration } from '../../../hardware/domain';
 
-export interface HallValues {
+interface HallValues {
   readonly down?: number;
   readonly neutral?: number;
   readonly up?: number;

@@ -5,7 +5,7 @@ import type { FirmwareOffer } from './firmware-batch';
 
 type Ended = 'completed' | 'failed' | 'skipped';
 
-export interface BatchItem {
+interface BatchItem {
   readonly offer: FirmwareOffer;
   readonly outcome: 'pending' | 'active' | Ended;
   readonly startedAtMs?: number;

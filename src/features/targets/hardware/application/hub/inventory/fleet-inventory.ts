@@ -31,7 +31,7 @@ export interface InventoryParts {
   readonly hydration: TargetHydration;
 }
 
-export interface RefreshOptions {
+interface RefreshOptions {
   /** The hub looks for its targets anew. */
   readonly rescan: boolean;
 }

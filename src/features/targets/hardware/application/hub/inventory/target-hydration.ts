@@ -31,7 +31,7 @@ export function recordedState(node: TargetNode, record: TargetInventoryRecord): 
   };
 }
 
-export interface HydrationOrder {
+interface HydrationOrder {
   readonly session: TargetHubSession;
   readonly record: TargetInventoryRecord;
   readonly observation: Observation;
