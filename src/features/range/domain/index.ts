@@ -7,7 +7,7 @@ export * from './devices/device-resolution';
 export * from './devices/device-transfer';
 export * from './devices/maintenance';
 export * from './game/active-game';
-export type { Allowances, StatisticsOverlay } from './game/allowances';
+export type { StatisticsOverlay } from './game/allowances';
 export * from './game/display-timer';
 export * from './game/duel-result';
 export * from './game/game';

@@ -19,7 +19,7 @@ import { type RangeLocationUpdate, reloadLocation, updateLocation } from './work
 import { canEditLocation, canManageLocations } from './workspace/rights';
 import { selectLocation, selectOrganization } from './workspace/selection';
 
-export type { RangeLocationUpdate, RangeWorkspaceSession, RangeWorkspaceState };
+export type { RangeWorkspaceSession, RangeWorkspaceState };
 
 /** The organisations and locations of the signed-in user, and the ones the console works for now. */
 export class RangeWorkspaceController extends ChangeNotifier {

@@ -13,7 +13,7 @@ import { MemoryAudio, MemoryFiles, MemoryMicrophone, MemoryQrCamera } from './me
 import { MemorySqlite } from './sqlite';
 import { MemoryPreferences, MemorySecureStore } from './stores';
 
-export { ManualClock, MemoryPreferences, MemoryQrCamera, MemorySecureStore, MemorySqlite, ServerHttp };
+export { ManualClock, MemoryPreferences, MemorySecureStore, MemorySqlite, ServerHttp };
 
 function twins() {
   const preferences = new MemoryPreferences();
