@@ -20,8 +20,6 @@ import {
   maxTimeAllowanceSeconds,
   type RangeShotAllowanceEditReservation,
 } from './lane-allowance';
-import { initialize, refreshAndRestore } from './lane-refresh';
-import { followDevices, lookForEnds } from './lane-restore';
 import * as state from './lane-state';
 import { type LaneGamesCollaborators, LanesContext } from './lanes-context';
 import { resumeLane } from './resume-lane';
@@ -54,14 +52,14 @@ export class RangeLaneGamesController extends ChangeNotifier {
       notifySoon: () => this.notifySoon(),
     });
     const followSources = () => {
-      followDevices(this.lanes);
+      this.lanes.before.followDevices();
       resumeWhenBlocked(this.lanes);
       followTakenOver(this.lanes);
       this.lanes.games.unreadGuns.follow();
       this.notifySoon();
     };
     this.leaveSources = [collaborators.operations.listen(followSources), collaborators.fleet.listen(followSources)];
-    followDevices(this.lanes);
+    this.lanes.before.followDevices();
     this.listen(() => {
       if (!this.areGamesLookedFor) collaborators.fleet.keepForGames(state.boardsInPlay(this.lanes));
     });
@@ -69,17 +67,18 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   /** Takes back the games of before. Only the first call does anything. */
   initialize(): Promise<void> {
-    return initialize(this.lanes);
+    return this.lanes.before.initialize();
   }
 
   /** For the return of the connection. Callers during a run share it. */
   refreshAndRestore(): Promise<void> {
-    return refreshAndRestore(this.lanes);
+    return this.lanes.before.refresh();
   }
 
-  /** Of games that stand still here. */
-  lookForEnds(): Promise<void> {
-    return lookForEnds(this.lanes);
+  /** Somebody may have ended games that stand still here, at another console, while their guns were there. */
+  async lookForEnds(): Promise<void> {
+    const waiting = this.games.filter(({ phase }) => phase === 'paused' || phase === 'error');
+    await Promise.all(waiting.map((game) => game.leaveWhenEndedElsewhere()));
   }
 
   attachOutbox(outbox: GameOutbox): void {
@@ -201,7 +200,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
 
   /** Games that were ended here without the server, and that it wants to go on. */
   get refusedEnds(): Broadcast<RangeServerGame> {
-    return this.lanes.refusedEnds;
+    return this.lanes.refusedEnds.news;
   }
 
   get hasActiveGames(): boolean {

@@ -33,7 +33,7 @@ export function isBusy(lanes: LanesContext, board: KeloDeviceSnapshot): boolean 
 /** A free lane stays free while it looks whether it had a game: a start waits for the answer. */
 function isLookingForGame(lanes: LanesContext, board: KeloDeviceSnapshot): boolean {
   const game = lanes.gameOf(board);
-  return game !== undefined && lanes.restores.has(game) && !hasActiveGame(game);
+  return game !== undefined && lanes.before.isLookedFor(game) && !hasActiveGame(game);
 }
 
 /** The game waits for its board, or for the shots that the board still keeps. */

@@ -1,15 +1,16 @@
 import { SingleFlight } from '@/core/async';
-import { Broadcast } from '@/core/state';
 import type { NamedLane } from '@/core/text';
 import type { KeloDeviceSnapshot } from '@/features/devices/domain';
-import type { RangeDeviceRecord, RangeServerGame } from '@/features/range/domain';
+import type { RangeDeviceRecord } from '@/features/range/domain';
 import type { BleId } from '@/platform/ports';
 import type { RangeOperationsController } from '../../operations-controller';
 import type { GameServer } from '../collaborators';
 import type { RangeGameOrchestrator } from '../game-orchestrator';
 import { LocationGames, type LocationGamesInit } from '../location-games';
 import { requireArming } from './board-command';
+import { GamesOfBefore } from './games-of-before';
 import type { LaneError } from './lane-errors';
+import { RefusedEnds } from './refused-ends';
 
 export interface LaneGamesCollaborators extends LocationGamesInit {
   readonly operations: GameServer & Pick<RangeOperationsController, 'refresh' | 'listen' | 'games'>;
@@ -28,8 +29,9 @@ export class LanesContext {
   readonly collaborators: LaneGamesCollaborators;
   readonly audience: Audience;
   readonly games: LocationGames;
+  readonly before = new GamesOfBefore(this);
+  readonly refusedEnds = new RefusedEnds(this);
 
-  initialized = false;
   /** Nothing may arm a board. */
   halted = false;
   /** The halt is to be lifted as soon as everything in reach is blocked. */
@@ -38,11 +40,6 @@ export class LanesContext {
   readonly commands = new Set<string>();
   /** They never fail. */
   readonly starts = new Set<Promise<void>>();
-  readonly refreshes = new SingleFlight<void>();
-  /** Games that look for one of before. They never fail. */
-  readonly restores = new Map<RangeGameOrchestrator, Promise<void>>();
-  /** Games that have looked for one of before at least once. */
-  readonly restored = new Set<RangeGameOrchestrator>();
   readonly stopAll = new SingleFlight<readonly NamedLane[]>();
   /**
    * Boards of other consoles that were stopped here, by serial number, until somebody has them again; and whether
@@ -50,14 +47,8 @@ export class LanesContext {
    */
   readonly takenOver = new Map<string | null, boolean>();
 
-  /** Games that were ended here without the server, which wants them to go on. */
-  readonly refusedEnds = new Broadcast<RangeServerGame>();
-  /** Ids of those games: each is told once. */
-  readonly toldEnds = new Set<string>();
-
   /** By board: the last failure. */
   readonly boardErrors = new Map<string, LaneError>();
-  readonly restoreErrors = new Map<RangeGameOrchestrator, string>();
 
   constructor(collaborators: LaneGamesCollaborators, audience: Audience) {
     this.collaborators = collaborators;

@@ -16,8 +16,8 @@ export function gameStartBlockedReason(lanes: LanesContext, board: KeloDeviceSna
 }
 
 /** Somebody's game of before may come back to the lane in a moment. */
-function isGameAwaited({ games, restores, restored }: LanesContext, device: RangeDeviceRecord): boolean {
-  return [games.ofLane(device.id), games.duel].some((game) => restores.has(game) && !restored.has(game));
+function isGameAwaited({ games, before }: LanesContext, device: RangeDeviceRecord): boolean {
+  return [games.ofLane(device.id), games.duel].some((game) => before.isAwaited(game));
 }
 
 function locationBlockedReason(lanes: LanesContext, device: RangeDeviceRecord): string | undefined {

@@ -7,8 +7,6 @@ import { refuseStart } from '../start/start-refusals';
 import { commandBoard } from './board-command';
 import { laneDraft } from './lane-draft';
 import { lanesEnded } from './lane-errors';
-import { initialize } from './lane-refresh';
-import { followDevices } from './lane-restore';
 import { hasActiveGame } from './lane-state';
 import type { LanesContext } from './lanes-context';
 import { isOnlineUsable, mayRecheckBusyDevice, offlinePermission } from './start-permission';
@@ -33,7 +31,7 @@ interface StartPlan {
 }
 
 async function startNow(lanes: LanesContext, boardId: BleId, profile: GameProfile): Promise<void> {
-  if (!lanes.initialized) await initialize(lanes);
+  await lanes.before.initialize();
   if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
   if (!lanes.collaborators.operations.canOperateGames) {
     throw refuseStart('notAllowed');
@@ -41,10 +39,7 @@ async function startNow(lanes: LanesContext, boardId: BleId, profile: GameProfil
   const { device, isLocal, rechecksBusyDevice } = await plan(lanes, boardId);
   if (!isLocal || !(await isLastEndUntold(lanes, device))) requireReady(lanes, device, rechecksBusyDevice);
   const game = lanes.games.ofLane(device.id);
-  // Every return of the connection looks for games of before; a customer does not wait for another tap because of it.
-  for (const one of [game, lanes.games.duel]) {
-    while (one.isBusy && lanes.restores.has(one)) await lanes.restores.get(one);
-  }
+  for (const one of [game, lanes.games.duel]) await lanes.before.found(one);
   if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
   if (hasActiveGame(game) || lanes.games.gameOf(device) !== game) throw refuseStart('laneInPlay');
   const draft = laneDraft(profile, device, lanes.games.ids);
@@ -80,7 +75,7 @@ async function planAfterRefresh(lanes: LanesContext, boardId: BleId): Promise<St
 }
 
 function stoppedBoard(lanes: LanesContext, boardId: BleId): KeloDeviceSnapshot {
-  followDevices(lanes);
+  lanes.before.followDevices();
   const board = lanes.board(boardId);
   if (board && hasCanonicalIdleLimits(board)) return board;
   throw refuseStart('notStopped');
