@@ -86,7 +86,7 @@ async function arrive(fleet: FleetContext, parts: ArrivalParts, board: FleetBoar
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read ${board.id}`, error, logPrefix);
     // One answer may be cut off right after the link, and one that may be live is never given up.
-    const isGivenUp = isUnfit(error) && board.calls.failures > 0 && !reasonFor(fleet, board)?.isUrgent;
+    const isGivenUp = isUnfit(error) && board.calls.failures > 0 && !reasonFor(fleet, board)?.calls.isUrgent;
     if (isGivenUp) board.update({ phase: 'failed', statusText: unfitText });
     link.hangUp();
   }

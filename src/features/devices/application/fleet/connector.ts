@@ -9,9 +9,6 @@ import { reasonFor, urgencyOf } from './reasons';
 
 /** What hangs once mostly works at the next try. Very slow links need more. */
 const withinMs = [5000, 5000, 10_000];
-const pausesMs = [1000, 2000, 4000, 8000, 15_000, 30_000];
-/** Only a gun that refuses again and again has to wait a little. */
-const urgentPausesMs = [0, 0, 500, 1000];
 const lookMs = 1000;
 /** So long the place of a lost gun that may be live is kept free. */
 const awaitedUs = 240e6;
@@ -60,7 +57,7 @@ export class Connector {
     );
     for (const { board, reason } of waiting) {
       // Where the machine cannot tell who is there, one that has just lost its link most likely is.
-      const isUrgent = reason.isUrgent && (!board.presence.isAssumed || board.calls.failures <= 1);
+      const isUrgent = reason.calls.isUrgent && (!board.presence.isAssumed || board.calls.failures <= 1);
       const isFirst = isUrgent || ![...boards.values()].some(({ calls }) => calls.isUnderWay);
       if (isFirst && this.hasPlaceFor(board)) unawaited(this.call(board, isUrgent), `call ${board.id}`, logPrefix);
     }
@@ -113,8 +110,7 @@ export class Connector {
     if (snapshot.phase === 'failed') {
       // Somebody has to help it. Whether that was done shows when it is switched on anew, or when it is looked after.
       calls.pause(this.nowUs, pairingIssue?.reason === 'phoneBondMissing' ? lookAgainMs : Number.POSITIVE_INFINITY);
-    } else if (reason && !calls.isPaused(this.nowUs))
-      calls.failed(this.nowUs, reason.isUrgent ? urgentPausesMs : pausesMs);
+    } else if (reason && !calls.isPaused(this.nowUs)) calls.failed(this.nowUs, reason.calls.pausesMs);
     this.fleet.changed();
     this.connectNext();
   }

@@ -9,13 +9,24 @@ import type { FleetBoard } from './fleet-board';
 
 type Reason = 'stop' | 'game' | 'wanted' | 'firmware' | 'shots' | 'unwatched' | 'unknown';
 
+/** How a gun is called that has no link. */
+interface Calls {
+  /** Beside others, and before them. */
+  readonly isUrgent: boolean;
+  /** After a call that has failed, and after the next ones. */
+  readonly pausesMs: readonly number[];
+}
+
+/** Somebody waits, or it may be live: only one that refuses again and again has to wait a little. */
+const atOnce: Calls = { isUrgent: true, pausesMs: [0, 0, 500, 1000] };
+const patiently: Calls = { isUrgent: false, pausesMs: [1000, 2000, 4000, 8000, 15_000, 30_000] };
+
 export interface ReasonRule {
   readonly holds: (board: FleetBoard, fleet: FleetContext) => boolean;
+  readonly calls: Calls;
   /** Others may have it meanwhile: every console shows it as ready. */
   readonly isFree: boolean;
-  /** Somebody waits, or it may be live: it is called beside others, and at once when a call has failed. */
-  readonly isUrgent: boolean;
-  /** What the card says while it is away. */
+  /** What the card says while it is away; nothing where it may just as well be off. */
   readonly away?: string;
 }
 
@@ -23,43 +34,40 @@ export interface ReasonRule {
 const missedUs = 5e6;
 
 const lost = 'Соединение потеряно';
+const shotsAwaited = 'Ждём плату с последними выстрелами';
 
-/** The first one that holds says when and how it is called. */
+/** The most urgent one first. */
 const reasons: Readonly<Record<Reason, ReasonRule>> = {
-  stop: {
-    holds: ({ stoppingElsewhere, isArmedHere, mayBeArmed }) => stoppingElsewhere.busy || isArmedHere || mayBeArmed,
-    isFree: false,
-    isUrgent: true,
-    away: lost,
-  },
-  game: {
-    holds: (board, { use }) => use.inPlay?.all.has(serialOf(board)) === true || board.journal.isOpen || board.busy,
-    isFree: false,
-    isUrgent: true,
-    away: lost,
-  },
-  /** Or was just now: the next customer may stand there. */
-  wanted: {
-    holds: ({ reaching, keptUntilUs }, { options }) => reaching.busy || options.clock.monotonicUs() < keptUntilUs,
-    isFree: true,
-    isUrgent: true,
-  },
-  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), isFree: false, isUrgent: true, away: lost },
-  /** Nobody has read the last ones of its game. */
-  shots: {
-    holds: (board, { use }) => use.inPlay?.unread.has(serialOf(board)) === true,
-    isFree: false,
-    isUrgent: false,
-    away: 'Ждём плату с последними выстрелами',
-  },
-  /** Nobody would notice here when somebody else takes it. */
-  unwatched: { holds: isUnwatched, isFree: false, isUrgent: false },
-  /** Nobody here knows what it does. */
-  unknown: { holds: isUnknown, isFree: true, isUrgent: false },
+  stop: { holds: mayBeLive, calls: atOnce, isFree: false, away: lost },
+  game: { holds: isInPlay, calls: atOnce, isFree: false, away: lost },
+  wanted: { holds: isWanted, calls: atOnce, isFree: true },
+  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), calls: atOnce, isFree: false, away: lost },
+  shots: { holds: hasUnreadShots, calls: patiently, isFree: false, away: shotsAwaited },
+  unwatched: { holds: isUnwatched, calls: patiently, isFree: false },
+  unknown: { holds: isUnknown, calls: patiently, isFree: true },
 };
 
 function serialOf({ snapshot }: FleetBoard): string | null {
   return serialKey(snapshot.serialNumber);
+}
+
+function mayBeLive({ stoppingElsewhere, isArmedHere, mayBeArmed }: FleetBoard): boolean {
+  return stoppingElsewhere.busy || isArmedHere || mayBeArmed;
+}
+
+/** In a game of this console. */
+function isInPlay(board: FleetBoard, { use }: FleetContext): boolean {
+  return use.inPlay?.all.has(serialOf(board)) === true || board.journal.isOpen || board.busy;
+}
+
+/** Or was just now: the next customer may stand there. */
+function isWanted({ reaching, keptUntilUs }: FleetBoard, { options }: FleetContext): boolean {
+  return reaching.busy || options.clock.monotonicUs() < keptUntilUs;
+}
+
+/** Its game is over. */
+function hasUnreadShots(board: FleetBoard, { use }: FleetContext): boolean {
+  return use.inPlay?.unread.has(serialOf(board)) === true;
 }
 
 function isWelcome(board: FleetBoard, { use, options }: FleetContext): boolean {
@@ -69,12 +77,13 @@ function isWelcome(board: FleetBoard, { use, options }: FleetContext): boolean {
   return serial === null || use.welcome?.has(serial) !== false;
 }
 
-/** Nor does anybody know whether it is free before the games of before are known. */
+/** Nobody would notice here when somebody else takes it; nor is it known whether it is free before the games of before are. */
 function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
   const isWatched = fleet.use.inPlay && fleet.options.ble.hears && !board.presence.isAssumed;
   return !isWatched && isWelcome(board, fleet);
 }
 
+/** Nobody here knows what it does. */
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
   const { presence, snapshot } = board;
   if (!board.mayHaveBeenArmed && !(showsZero(snapshot) && board.wasTouched)) return false;
