@@ -44,6 +44,7 @@ export function EquipmentTab({ fleet, equipmentUse, location }: EquipmentTabProp
       operations={operations}
       canOperateGames={operations.canOperateGames}
       canConfigureEquipment={operations.canConfigureEquipment}
+      operateGamesDeniedReason="Недостаточно прав для запуска игр на этом рубеже."
       onOpenDuelSetup={setUpDuel}
       duelLaunchPanel={<DuelLaunchPanel duels={duels} />}
     />

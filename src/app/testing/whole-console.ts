@@ -178,6 +178,7 @@ export class WholeConsole {
       ...{ fleet, operations, gameProfiles, laneGames, state: new DeviceListState() },
       canOperateGames: operations.canOperateGames,
       canConfigureEquipment: operations.canConfigureEquipment,
+      operateGamesDeniedReason: 'Недостаточно прав.',
       onOpenDuelSetup: async () => undefined,
     };
     const { serialNumber } = this.board(number).make;

@@ -24,6 +24,7 @@ export class BoardList {
       operations: tablet.operations,
       canOperateGames: tablet.operations.canOperateGames,
       canConfigureEquipment: tablet.operations.canConfigureEquipment,
+      operateGamesDeniedReason: 'Недостаточно прав для запуска игр на этом рубеже.',
       onOpenDuelSetup: vi.fn(async () => undefined),
     };
     this.list.state.show();

@@ -20,8 +20,6 @@ export interface CardPermissions {
   readonly editSettings: boolean;
 }
 
-export const mayNotPlay = 'Недостаточно прав для запуска игр на этом рубеже.';
-
 type ShownInputs = Omit<CompactDeviceCardProps, `on${string}`>;
 
 interface DeviceCardState {
@@ -53,7 +51,7 @@ function foreignBoard(list: DeviceList, device: KeloDeviceSnapshot, bindingReaso
       device,
       pendingAction,
       notice: list.state.notice(device.id),
-      blockedReason: list.canOperateGames ? bindingReason : mayNotPlay,
+      blockedReason: list.canOperateGames ? bindingReason : list.operateGamesDeniedReason,
       bindingBlockedReason: bindingReason,
     },
     may: { ...nothing, retryPairing: mayRetryPairing(list, device) },
@@ -104,7 +102,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       maxShots: maximums?.shotLimit,
       maxSeconds: maximums?.timeLimitSeconds,
       limitEditBlockedReason: may.editLimits ? laneGames.limitAllowanceBlockedReason(device) : undefined,
-      blockedReason: list.canOperateGames ? gameBlockedReason(list, device, lane) : mayNotPlay,
+      blockedReason: list.canOperateGames ? gameBlockedReason(list, device, lane) : list.operateGamesDeniedReason,
       allHalted: haltedReason(list) !== undefined,
     },
     may,

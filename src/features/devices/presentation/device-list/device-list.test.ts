@@ -10,7 +10,7 @@ import { stopGame } from '../lane-actions/stop-game';
 import { stopAllGames } from '../stop-all/stop-all-games';
 import { stopAllState } from '../stop-all/stop-all-state';
 import { resolutionsBySerial, resolutionsForAttention } from './bindings';
-import { type CardPermissions, cardState, mayNotPlay } from './card-state';
+import { type CardPermissions, cardState } from './card-state';
 import type { DeviceList } from './device-list';
 import { listedDevices } from './merge-devices';
 
@@ -67,7 +67,7 @@ describe('a card offers', () => {
   it('the end of a game to everybody, and nothing else of it to whoever may not run games', async () => {
     await start(1);
     const viewer = { ...list, canOperateGames: false, canConfigureEquipment: false };
-    expect(cardOf(1, viewer)).toMatchObject({ blockedReason: mayNotPlay, allowed: ['stop'] });
+    expect(cardOf(1, viewer)).toMatchObject({ blockedReason: list.operateGamesDeniedReason, allowed: ['stop'] });
     expect(stopAllState(viewer, listedDevices(list))).toMatchObject({ phase: 'playing', count: 1 });
   });
 

@@ -15,6 +15,7 @@ export interface DeviceListInputs {
   readonly operations: RangeOperationsController;
   readonly canOperateGames: boolean;
   readonly canConfigureEquipment: boolean;
+  readonly operateGamesDeniedReason: string;
   readonly onOpenDuelSetup: (board: KeloDeviceSnapshot, profile: GameProfile) => Promise<void>;
 }
 
