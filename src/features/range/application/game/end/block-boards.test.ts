@@ -161,17 +161,24 @@ it('a board that only counts its shots has told the last of them before its game
 });
 
 it.each([
-  ['finish', 'finished'],
-  ['cancel', 'cancelled'],
-] as const)('a game whose gun hears no stop for a while ends by itself once it does: %s', async (wish, status) => {
-  await on.startLocal();
-  await on.shoot(1, 6);
-  on.board(1).faults.loseWrites = 8;
-  expect(await failureOf(on.game[wish]())).toMatchObject({ message: 'Не удалось безопасно заблокировать все платы.' });
-  await on.becomes('finished');
-  expect(on.board(1).limits).toEqual(blocked);
-  expect(on.game).toMatchObject({ activeGame: { game: { status } }, errorMessage: undefined });
-});
+  ['finish', 'finished', () => on.startLocal()],
+  ['cancel', 'cancelled', () => on.startLocal()],
+  // A duel, which is the server's.
+  ['finish', 'finished', () => on.start({ boards: [1, 2], shotLimit: 20 })],
+] as const)(
+  'a game whose gun hears no stop for a while ends by itself once it does: %s',
+  async (wish, status, start) => {
+    await start();
+    await on.shoot(1, 6);
+    on.board(1).faults.loseWrites = 8;
+    expect(await failureOf(on.game[wish]())).toMatchObject({
+      message: 'Не удалось безопасно заблокировать все платы.',
+    });
+    await on.becomes('finished');
+    expect(on.board(1).limits).toEqual(blocked);
+    expect(on.game).toMatchObject({ activeGame: { game: { status } }, errorMessage: undefined });
+  },
+);
 
 it('a game that could not be ended for want of storage says so, rests, and goes on with what was left', async () => {
   await on.startLocal();

@@ -112,10 +112,9 @@ async function wasPlayed({ records, played }: GameRuntime, { game }: RangeGameDe
   return played.lostShots > 0 || (await records.recorder?.hasShots(game.id)) === true;
 }
 
-/** From now on a restart ends the local game instead of going on with it. */
+/** Whatever keeps the boards from being blocked now, the game ends once they are. A restart knows that of a local one. */
 async function markStopping(game: GameRuntime, gameId: string, end: GameEnd): Promise<void> {
-  if (!game.records.isLocal(gameId)) return;
-  await game.collaborators.offlineGameGateway?.markStopping(gameId);
+  if (game.records.isLocal(gameId)) await game.collaborators.offlineGameGateway?.markStopping(gameId);
   game.ends.begin(gameId, end);
 }
 
