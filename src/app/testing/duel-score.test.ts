@@ -64,6 +64,22 @@ it('a duel that was played without the server has its winner when the server kno
   expect(await final()).toEqual([expect.stringMatching(/ победил · 1 очков$/)]);
 });
 
+it('nobody is named after a restart until it is known which hits are still on their way', async () => {
+  await atWork();
+  await tablet.playDuel(1, 'createAndStartOffline');
+  await tablet.shoot(1, 1);
+  await tablet.shoot(2);
+  const id = await end();
+  tablet.weather = weathers.ordinary;
+  await tablet.crash();
+  while (!tablet.application.user?.location.runtime) await passTime(1);
+  const { hits } = tablet.location;
+  expect(hits.isCounting(id)).toBe(true);
+  await until(() => !hits.isCounting(id), 'the result');
+  await tablet.atLocation('loc_arena');
+  expect(await lastOfHistory(tablet)).toEqual(['Привод 1 победил · 1 очков']);
+});
+
 it('nobody is named, and no draw, while the location is being read when the last hit is counted', async () => {
   await atWork();
   tablet.weather = { ...weathers.ordinary, answerMs: [150, 150] };

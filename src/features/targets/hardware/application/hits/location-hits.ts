@@ -66,7 +66,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private readonly late = new Map<string, number>();
   /** Since when the games of kept shots are known to be over, while the tablet was awake. */
   private readonly endedUs = new Map<string, number>();
-  /** Their hits are on their way to the server. Nothing before the queue was asked for those of an earlier run. */
+  /** Their hits are on their way to the server. Nothing until those of an earlier run are known, and its other hits, too. */
   private delivering: ReadonlySet<string> | undefined;
   /** The server has their hits, and is asked for the result. Nobody waits for that: the hub goes on telling. */
   private readonly concluding = new Set<string>();
@@ -87,7 +87,9 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   isCounting(gameId: string): boolean {
-    return [gameId, this.options.games.firstId(gameId)].some((id) => this.isOnItsWay(id));
+    return (
+      this.delivering === undefined || [gameId, this.options.games.firstId(gameId)].some((id) => this.isOnItsWay(id))
+    );
   }
 
   private isOnItsWay(gameId: string): boolean {
@@ -363,7 +365,8 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   private async deliver(): Promise<boolean> {
     if (this.delivering?.size === 0 && !this.letters.areWaiting) return false;
     const before = new Set([...(this.delivering ?? []), ...this.letters.gamesWithHits]);
-    this.delivering = before;
+    const wasKnown = this.delivering !== undefined;
+    if (wasKnown) this.delivering = before;
     const delivered = await this.letters.deliver();
     if (delivered.length > 0) await this.options.store.keep({ without: { letters: delivered.map(letterId) } });
     const undelivered = await this.options.reports.gamesWithPendingHits();
@@ -371,7 +374,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     const counted = [...before].filter((gameId) => !left.has(gameId));
     for (const gameId of counted) unawaited(this.conclude(gameId), 'read the result of a game', '[TargetHub] ');
     this.delivering = undelivered && left;
-    if (left.size !== before.size) this.notifySoon();
+    if (!wasKnown || left.size !== before.size) this.notifySoon();
     return left.size > 0 || this.letters.areWaiting;
   }
 
