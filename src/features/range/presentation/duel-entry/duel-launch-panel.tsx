@@ -31,7 +31,7 @@ const phaseLabels: Readonly<Record<RangePlayPhase, string>> = {
 
 interface PanelTexts {
   readonly title: string;
-  /** Behind the game's own title, which gives way to it. */
+  /** Behind the game's own title. */
   readonly detail: string | undefined;
   /** By its lane's device; until then both play. */
   readonly winner?: string;
@@ -80,11 +80,8 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
       </Box>
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Typography sx={{ ...twoLines, fontWeight: 700, lineHeight: 1.25 }}>{texts.title}</Typography>
-        <Typography variant="body2" color="textSecondary" sx={{ display: 'flex', whiteSpace: 'pre' }}>
-          <Box component="span" sx={{ overflow: 'hidden', textOverflow: 'ellipsis' }}>
-            {activeGame?.game.title || 'Общий запуск'}
-          </Box>
-          {texts.detail && ` · ${texts.detail}`}
+        <Typography variant="body2" color="textSecondary">
+          {[activeGame?.game.title || 'Общий запуск', texts.detail].filter(Boolean).join(' · ')}
         </Typography>
       </Box>
       <OpenInFullIcon color="primary" />
