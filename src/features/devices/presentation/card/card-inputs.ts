@@ -36,6 +36,8 @@ export interface CompactDeviceCardProps {
   readonly recoveryRuns?: boolean;
   /** Its own board is there: the game waits for these lanes, in words. */
   readonly waitsForLanes?: string;
+  /** It was stopped, and does not go on when it has what it waits for. */
+  readonly endsWhenBack?: boolean;
   /** Everything was to be stopped, but nobody has reached this board since: its gun may still fire. */
   readonly awaitsStop?: boolean;
   /** What the customer of a paused game still has. The board itself stands at zero. */

@@ -140,7 +140,7 @@ function hardwareRecovery(card: CompactDeviceCardProps): InlineStatus {
 }
 
 function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'detail'> {
-  const { device, waitsForLanes, gameError, recoveryRuns, mayNeedChoice, pendingAction } = card;
+  const { device, waitsForLanes, endsWhenBack, gameError, recoveryRuns, mayNeedChoice, pendingAction } = card;
   if (device.takenElsewhere && !isConnected(device)) {
     return { message: 'Плату взял другой планшет', detail: 'Игра отсюда сохранена' };
   }
@@ -148,7 +148,8 @@ function awaited(card: CompactDeviceCardProps): Pick<LaneStatus, 'message' | 'de
     return { message: 'Нет связи с платой · игра сохранена', detail: 'Включите её или нажмите «Найти плату»' };
   }
   // It was to go live just now, and nobody knows whether it has heard that.
-  const detail = pendingAction ? mayFire : 'Игра сохранена · продолжим после подключения';
+  const later = endsWhenBack ? 'завершим' : 'продолжим';
+  const detail = pendingAction ? mayFire : `Игра сохранена · ${later} после подключения`;
   if (!isConnected(device)) return { message: 'Связь потеряна · переподключаем привод…', detail };
   if (waitsForLanes) return { message: `Ждём ${waitsForLanes} · нет связи`, detail };
   // Between two attempts: the tablet may be full, and only a person can help that. What was wrong before they were back says no more.

@@ -89,6 +89,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       mayNeedChoice: list.fleet.needsChoice && device.isCachedRecord,
       recoveryRuns: lane.isRecovering && (laneGames.isBusy(device) || isBeingRead(list, device)),
       waitsForLanes: lane.waitsFor,
+      endsWhenBack: laneGames.gameForDevice(device)?.isOnlyToEnd,
       pendingAction,
       stopDelay: state.stopDelay(device.id),
       inDuel: laneGames.isInDuel(device),

@@ -155,6 +155,8 @@ it('both cards of a duel tell why it rests when one gun is out of reach, and let
   ]);
   expect([1, 2].map((number) => cardOf(number).allowed.includes('endWithoutBoard'))).toEqual([true, true]);
   expect(stopAllState(list, listedDevices(list))?.title).toBe('Сейчас идёт 1 игра');
+  await expect(done(list.laneGames.duel.finish())).rejects.toThrow();
+  expect(inlineStatus(cardOf(2))).toMatchObject({ detail: 'Игра сохранена · завершим после подключения' });
 });
 
 it('a card does not tell of a duel what was lost in the game before', async () => {
