@@ -40,8 +40,8 @@ export interface CompactDeviceCardProps {
   readonly endsWhenBack?: boolean;
   /** Everything was to be stopped, but nobody has reached this board since: its gun may still fire. */
   readonly awaitsStop?: boolean;
-  /** What the customer of a paused game still has. The board itself stands at zero. */
-  readonly leftWhilePaused?: Pick<KeloLimitsSnapshot, 'shots' | 'timeSeconds'>;
+  /** What the customer has when the game goes on. The board itself stands at zero, or is away. */
+  readonly leftForLater?: Pick<KeloLimitsSnapshot, 'shots' | 'timeSeconds'>;
   readonly notice?: CompactDeviceNotice;
   /** The elapsed share of the time in which a game that ran out may be corrected. */
   readonly correctionProgress?: number;

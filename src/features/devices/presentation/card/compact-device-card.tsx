@@ -69,7 +69,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
             <LimitsPanel
               isLarge={!message}
               isFree={isFree}
-              limits={card.leftWhilePaused ?? (device.isSilent ? undefined : device.limits)}
+              limits={card.leftForLater ?? (device.isSilent ? undefined : device.limits)}
               maxShots={card.maxShots}
               maxSeconds={card.maxSeconds}
             />

@@ -78,6 +78,8 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
   const correction = laneGames.shotCorrectionWindowFor(device);
   const maximums = lane.isActive ? laneGames.limitMaximumsFor(device) : undefined;
   const may = permissions(list, device, lane);
+  const endsWhenBack = laneGames.gameForDevice(device)?.isOnlyToEnd;
+  const isWaiting = lane.isRecovering && !lane.isRunning && !endsWhenBack;
   return {
     shown: {
       device: lane.isRunning && laneGames.isInDuel(device) ? onCommonClock(list, device) : device,
@@ -89,13 +91,13 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       mayNeedChoice: list.fleet.needsChoice && device.isCachedRecord,
       recoveryRuns: lane.isRecovering && (laneGames.isBusy(device) || isBeingRead(list, device)),
       waitsForLanes: lane.waitsFor,
-      endsWhenBack: laneGames.gameForDevice(device)?.isOnlyToEnd,
+      endsWhenBack,
       pendingAction,
       stopDelay: state.stopDelay(device.id),
       inDuel: laneGames.isInDuel(device),
       countingDown: lane.isCountingDown,
       awaitsStop: laneGames.awaitsStop(device),
-      leftWhilePaused: lane.isPaused ? leftOnLane(list, device) : undefined,
+      leftForLater: lane.isPaused || isWaiting ? leftOnLane(list, device) : undefined,
       gameError: laneGames.errorForDevice(device),
       notice: state.notice(device.id),
       correctionProgress: correction?.progress,

@@ -112,7 +112,7 @@ describe('a card offers', () => {
     expect(cardOf(2).allowed).not.toContain('editLimits');
     await done(duel.pause());
     expect(cardOf(2)).toMatchObject({ gamePaused: true, gameRunning: false, blockedReason: undefined });
-    expect(cardOf(2).leftWhilePaused).toMatchObject({ shots: 10 });
+    expect(cardOf(2).leftForLater).toMatchObject({ shots: 10 });
     expect(cardOf(2).allowed).toEqual(expect.arrayContaining(['stop', 'resume']));
     vi.spyOn(duel, 'resumeBlockedReason', 'get').mockReturnValue('Один из игроков закончил.');
     expect(cardOf(2).blockedReason).toBe('Один из игроков закончил.');
@@ -147,12 +147,13 @@ it('both cards of a duel tell why it rests when one gun is out of reach, and let
   const { tablet } = boards;
   await done(list.laneGames.duel.createAndStart(tablet.draft({ boards: [1, 2], shotLimit: 20 })));
   tablet.boards.board(1).moveInRange(false);
-  await until(() => cardOf(2).waitsForLanes !== undefined, 'the lost gun');
+  await until(() => cardOf(2).waitsForLanes !== undefined && !cardOf(2).gameRunning, 'the stop for the lost gun');
   const lines = [1, 2].map((number) => inlineStatus(cardOf(number)));
   expect(lines).toMatchObject([
     { message: 'Связь потеряна · переподключаем привод…' },
     { message: 'Ждём рубеж 1 · нет связи', detail: 'Игра сохранена · продолжим после подключения' },
   ]);
+  expect([1, 2].map((number) => cardOf(number).leftForLater?.shots)).toEqual([20, 20]);
   expect([1, 2].map((number) => cardOf(number).allowed.includes('endWithoutBoard'))).toEqual([true, true]);
   expect(stopAllState(list, listedDevices(list))?.title).toBe('Сейчас идёт 1 игра');
   await expect(done(list.laneGames.duel.finish())).rejects.toThrow();

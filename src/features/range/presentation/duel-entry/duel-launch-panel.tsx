@@ -81,7 +81,9 @@ export function DuelLaunchPanel({ duels }: { duels: DuelControllers }) {
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Typography sx={{ ...twoLines, fontWeight: 700, lineHeight: 1.25 }}>{texts.title}</Typography>
         <Typography variant="body2" color="textSecondary">
-          {[activeGame?.game.title || 'Общий запуск', texts.detail].filter(Boolean).join(' · ')}
+          {[activeGame?.game.title || 'Общий запуск', texts.detail?.replaceAll(' ', '\u00A0')]
+            .filter(Boolean)
+            .join(' · ')}
         </Typography>
       </Box>
       <OpenInFullIcon color="primary" />
