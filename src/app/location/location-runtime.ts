@@ -169,12 +169,9 @@ export class LocationRuntime {
 
   /** Others change them at any time, and nobody tells a counter at which nothing happens. */
   async lookForChanges(): Promise<void> {
-    const { gameProfiles, laneGames, operations, targets } = this;
+    const { gameProfiles, laneGames } = this;
     unawaited(gameProfiles.refreshFromServer(), 'ask for the prices of the games');
     unawaited(laneGames.lookForEnds(), 'ask whether games have ended elsewhere');
-    if (!targets.offeredHub.isSpare) return;
-    const duels = await operations.gamesInPlay();
-    targets.offeredHub.needFor(duels.map(({ id }) => id));
   }
 
   private async refreshGames(): Promise<void> {

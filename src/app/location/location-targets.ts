@@ -63,7 +63,7 @@ export class LocationTargets {
   private readonly binding: HubBinding;
   private readonly placements: SharedPreferencesTargetPlacementStore;
   private readonly settledHits: LocationHits;
-  readonly offeredHub: OfferedHub;
+  private readonly offeredHub: OfferedHub;
   private readonly reports: TargetReports;
   private games: RangeLaneGamesController | undefined;
   private readonly gamesInPlay: GamesInPlay;
@@ -89,9 +89,8 @@ export class LocationTargets {
     this.leaving = new LeftTargets({ hub: this.hub, store: this.placements, notice: run.leavingNotice });
     this.offeredHub = new OfferedHub({
       link: this.hub.link,
-      home: this.hub.home,
       isAtWork: () => this.leaving.mayMove || this.games?.hasActiveGames === true,
-      doOthersPlay: () => needs.fleet.doOthersPlay,
+      gunsOfOthers: () => needs.fleet.gunsOfOthers,
     });
     this.places = new UntoldPlaces({
       hub: this.hub,
@@ -142,7 +141,6 @@ export class LocationTargets {
       isBoardPeripheral: (id) => fleet.devices.some((board) => board.id === id),
       resumeBoardFleet: () => fleet.resume(),
       isAtWork: () => this.hub.firmware.isAtWork || this.allGames.some(({ phase }) => phase === 'running'),
-      isAtHome: () => this.offeredHub.isAtHome,
     });
     return new TargetHubController({
       ...this.binding,
@@ -177,7 +175,6 @@ export class LocationTargets {
     const changed = () => {
       this.hub.notifyHubBindingChanged();
       this.settledHits.look();
-      if (games.hasActiveGames && this.hub.link.session) this.hub.home.move(true);
       this.offeredHub.follow();
       followDuel();
     };
@@ -194,7 +191,11 @@ export class LocationTargets {
     this.settledHits.start();
     const followUse = () => this.hub.link.followUse();
     this.settledHits.listen(followUse);
-    this.leaveUse = this.needs.equipmentUse.listen(followUse);
+    const { equipmentUse, fleet } = this.needs;
+    const leave = [equipmentUse.listen(followUse), fleet.listen(() => this.offeredHub.follow())];
+    this.leaveUse = () => {
+      for (const end of leave) end();
+    };
     await this.places.start();
     if (this.management.state === 'idle') await this.management.load();
     this.hub.start();

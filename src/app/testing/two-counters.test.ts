@@ -231,7 +231,7 @@ it.each([
   first.hub?.switchPower(false);
 });
 
-it('after a change of shift the counter has its guns and the hub, though somebody looks at them on a phone', async () => {
+it('after a change of shift the counter plays with its guns and the hub, though somebody looks at them on a phone', async () => {
   await first.withHub();
   for (const number of [1, 2, 3]) {
     await first.playOn(number);
@@ -245,7 +245,9 @@ it('after a change of shift the counter has its guns and the hub, though somebod
   await first.signIn('operator');
   await first.atLocation('loc_arena');
   for (const number of [1, 2, 3]) await first.seen(number);
+  await first.playOn(1);
   await first.withHub();
+  await done(first.location.laneGames.stop(await first.seen(1)));
   await passTime(120_000);
   expect(first.location.targets.hub.link.phase).toBe('ready');
   first.hub?.switchPower(false);

@@ -40,8 +40,8 @@ async function withoutPower(hub: VirtualHub, ms: number): Promise<void> {
 }
 
 const troubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
+  nothing: () => undefined,
   'the hub restarts': (hub) => hub.restart(),
-  'the hub has no power for a moment': (hub) => withoutPower(hub, 3000),
   'the hub has no power for a while': (hub) => withoutPower(hub, 15_000),
   'the counter has no Bluetooth for a while': () => withoutBluetooth(first, 10_000),
   'the counter is started anew': async () => {
@@ -50,21 +50,49 @@ const troubles: Readonly<Record<string, (hub: VirtualHub) => unknown>> = {
   },
 };
 
-const others = ['looks at the lanes', 'is merely signed in'];
-
-it.each(Object.keys(troubles).flatMap((trouble) => others.map((other) => [trouble, other] as const)))(
-  'the counter that had the hub first has it again when %s, beside a phone that %s',
-  async (trouble, other) => {
+it.each(Object.keys(troubles))(
+  'each game has the hub, at whichever counter it is sold, while nobody plays at the other one: %s',
+  async (trouble) => {
     const hub = await first.withHub();
     await openSecond();
-    second.user.equipmentUse.set('look', other === 'looks at the lanes');
-    for (let time = 0; time < 5; time += 1) {
-      await passTime(45_000 + 1300 * time);
-      expect([first, second].map(isReady)).toEqual([true, false]);
+    await passTime(15_000);
+    for (const [game, seller] of [first, second, second, first, second, first].entries()) {
       await troubles[trouble]?.(hub);
+      await passTime(20_000 + 1300 * game);
+      await seller.playOn(1 + (game % 3));
+      await passTime(12_000);
+      expect(isReady(seller), `the hub in game ${game}`).toBe(true);
+      await done(seller.location.laneGames.stop(await seller.seen(1 + (game % 3))));
     }
   },
 );
+
+it('each hit of a duel counts, though the hub was at the other counter when it began', async () => {
+  const hub = await first.withHub();
+  await openSecond();
+  await passTime(20_000);
+  await second.playDuel(10);
+  expect(isReady(second)).toBe(false);
+  for (const { address } of hub.bus.targets) await second.shoot(1, address);
+  const { orchestrator, hits } = second.location;
+  const id = orchestrator.activeGame?.game.id ?? expect.fail();
+  await done(orchestrator.finish());
+  await until(() => !hits.isCounting(id), 'the result');
+  expect(orchestrator.activeGame?.lanes.map(({ hitsCount }) => hitsCount)).toEqual([5, 0]);
+});
+
+it('a game that began beside another one has the hub when that is over', async () => {
+  await first.withHub();
+  await openSecond();
+  await passTime(15_000);
+  await first.playOn(1);
+  await passTime(5000);
+  await second.playOn(2);
+  await passTime(20_000);
+  expect([first, second].map(isReady)).toEqual([true, false]);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await until(() => isReady(second), 'the hub at the other game');
+});
 
 it('the hub goes to the counter that works as soon as nobody works at the other one', async () => {
   const hub = await first.withHub();
@@ -76,47 +104,15 @@ it('the hub goes to the counter that works as soon as nobody works at the other 
   expect([isReady(first), hub.radio.connected]).toEqual([false, true]);
 });
 
-it('a phone stops offering the hub that nobody misses', async () => {
+it('whoever works with the targets keeps the hub until he is done, though a game begins elsewhere', async () => {
   await first.withHub();
   await openSecond();
   await passTime(15_000);
-  await first.die();
-  await until(() => isReady(second), 'the hub');
-  await passTime(150_000);
-  for (let minute = 0; minute < 40; minute += 0.1) {
-    await passTime(6000);
-    expect(isReady(second), `after ${minute} minutes`).toBe(true);
-  }
-});
-
-it('whoever works with the targets keeps the hub until he is done, though it is rather for the counter', async () => {
-  await first.withHub();
-  await openSecond();
-  await passTime(15_000);
-  await withoutBluetooth(first, 10_000);
-  const { commands } = second.location.targets.hub.targets;
-  for (let time = 0; time < 5; time += 1) {
-    await until(() => isReady(second), 'the hub');
-    await done(commands.runTargetCommand(1, targetCommands.raise));
-    await passTime(60_000);
-    expect([first, second].map(isReady)).toEqual([false, true]);
-  }
-  await passTime(120_000);
-  expect([first, second].map(isReady)).toEqual([true, false]);
-});
-
-it('whoever only looks leaves the hub to a duel elsewhere, and has it back at once to play', async () => {
-  first.radio.switchAdapter('off');
-  await openSecond();
-  await second.withHub();
-  second.user.fleet.serve(false);
-  first.radio.switchAdapter('on');
+  const { commands } = first.location.targets.hub.targets;
+  await done(commands.runTargetCommand(1, targetCommands.raise));
+  await second.playOn(1);
   await passTime(60_000);
-  expect([first, second].map(isReady)).toEqual([false, true]);
-
-  await first.playDuel(20);
-  await until(() => isReady(first), 'the hub at the duel');
-  await done(first.location.orchestrator.finish());
-  await passTime(120_000);
   expect([first, second].map(isReady)).toEqual([true, false]);
+  await passTime(90_000);
+  expect([first, second].map(isReady)).toEqual([false, true]);
 });

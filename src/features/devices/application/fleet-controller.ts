@@ -202,9 +202,9 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.context.use.isWanted = isWanted;
   }
 
-  /** Somebody plays at another console just now, for all that can be heard here: a free gun that falls silent was sold. */
-  get doOthersPlay(): boolean {
-    return [...this.boards.values()].some((board) => isTaken(this.context, board));
+  /** How many guns others play with, for all that can be heard here. */
+  get gunsOfOthers(): number {
+    return [...this.boards.values()].filter((board) => isTaken(this.context, board)).length;
   }
 
   /** It looks free, and somebody else may have armed it all the same since it was looked at. */

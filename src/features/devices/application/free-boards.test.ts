@@ -112,16 +112,16 @@ it('a free gun that falls silent was sold elsewhere, and one that loses its link
   await passing(counter.fleet.prepareSourceShotCapture({ deviceId: counter.id(2) }));
   counter.board(2).switchPower(false);
   await passTime(10_000);
-  expect(counter.fleet.doOthersPlay).toBe(false);
+  expect(counter.fleet.gunsOfOthers).toBe(0);
   const deviceId = phone.id(1);
   await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
   await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
   await passTime(5000);
-  expect(counter.fleet.doOthersPlay).toBe(true);
+  expect(counter.fleet.gunsOfOthers).toBe(1);
   await passing(phone.fleet.stopGame(deviceId));
   await passing(phone.fleet.finishSourceShotCapture(deviceId));
   await passTime(20_000);
-  expect(counter.fleet.doOthersPlay).toBe(false);
+  expect(counter.fleet.gunsOfOthers).toBe(0);
 });
 
 it('what a gun allows that somebody has just taken nobody says at the other counter', async () => {

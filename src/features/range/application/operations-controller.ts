@@ -25,7 +25,7 @@ import { ensureDeviceBound, type RangeDeviceAutoBindResult } from './operations/
 import { OperationsContext, type RangeOperationsInit, type RangeOperationsState } from './operations/context';
 import { detachDevice } from './operations/detach';
 import { deviceOwnershipHistory, updateDevice } from './operations/device-settings';
-import { changeGame, createGame, gameDetail, gamesInPlay, loadMoreGames } from './operations/games';
+import { changeGame, createGame, gameDetail, loadMoreGames } from './operations/games';
 import {
   closeDeviceMaintenance,
   listAudit,
@@ -173,11 +173,6 @@ export class RangeOperationsController extends ChangeNotifier {
     readonly fetchedAt: Instant;
   }): Promise<void> {
     return applyVerifiedOfflineDevices(this.context, offline);
-  }
-
-  /** Of all consoles, as the server has them now: those on one lane are not among them while they are played. */
-  gamesInPlay(): Promise<readonly RangeServerGame[]> {
-    return gamesInPlay(this.context);
   }
 
   async loadMoreGames(): Promise<void> {

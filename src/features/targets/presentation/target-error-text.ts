@@ -54,7 +54,8 @@ export function targetErrorText(error: unknown): string {
 }
 
 const outOfReach = 'Target Hub не отвечает: он выключен, далеко или связан с другим планшетом.';
-const searchGoesOn = 'Поиск продолжается. Другой планшет отдаст его, когда там доиграют и закроют «Управление».';
+const searchGoesOn =
+  'Поиск продолжается. Другой планшет отдаст его, когда здесь начнут игру или там закроют «Управление».';
 
 function linkReason(error: unknown): string {
   const isSilent = error instanceof TimeoutError || error instanceof TargetHubSessionEndedException;

@@ -5,12 +5,10 @@ import type {
   RangeGameDetail,
   RangeGameDraft,
   RangeGameMutationResult,
-  RangeServerGame,
 } from '@/features/range/domain';
 import type { OperationsContext } from './context';
 
 /** Those that are played have begun just now. */
-const newestGames = 20;
 
 export async function createGame(context: OperationsContext, draft: RangeGameDraft): Promise<RangeGameCreateResult> {
   const { access, server, scope, games } = context;
@@ -39,12 +37,6 @@ export async function changeGame(
 export async function loadMoreGames({ access, server, scope, games }: OperationsContext): Promise<void> {
   access.requireVisibleLocation();
   games.append(await server.listGames(scope, { offset: games.nextOffset }));
-}
-
-export async function gamesInPlay({ access, server, scope }: OperationsContext): Promise<readonly RangeServerGame[]> {
-  access.requireVisibleLocation();
-  const { games } = await server.listGames(scope, { limit: newestGames });
-  return games.filter(({ status }) => status === 'countdown' || status === 'running');
 }
 
 export async function gameDetail(

@@ -4,7 +4,6 @@ import type { HubDemonstration } from './demonstration/hub-demonstration';
 import type { HubFirmware } from './firmware/hub-firmware';
 import { assembleHub } from './hub/assemble-hub';
 import { type HubConnection, logPrefix } from './hub/hub-connection';
-import type { HubHome } from './hub/hub-home';
 import type { HubJournal } from './hub/hub-journal';
 import type { TargetHubOptions } from './hub/hub-options';
 import type { HubParts } from './hub/hub-parts';
@@ -22,7 +21,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
   readonly firmware: HubFirmware;
   readonly demonstration: HubDemonstration;
   readonly journal: HubJournal;
-  readonly home: HubHome;
   private readonly hub: HubParts;
   private shutdownDone: Promise<void> | undefined;
 
@@ -37,7 +35,6 @@ export class TargetHubController extends ChangeNotifier implements TargetHub {
     this.firmware = firmware;
     this.demonstration = demonstration;
     this.journal = journal;
-    this.home = hub.home;
   }
 
   // --- Its life

@@ -4,9 +4,7 @@ import { logFailure } from '@/core/log';
 import type { OpenPreferences, Preferences } from '@/platform/ports';
 import {
   type HubHearing,
-  type HubOwner,
   hubHearingIn,
-  hubOwnerIn,
   type OwedTargetSettings,
   type PlacedBoard,
   TargetPlacement,
@@ -31,14 +29,12 @@ export class SharedPreferencesTargetPlacementStore {
   private readonly demonstrationKey: string;
   private readonly motionKey: string;
   private readonly hearingKey: string;
-  private readonly ownerKey: string;
 
   constructor(open: OpenPreferences, locationId = '') {
     this.open = open;
     this.demonstrationKey = `kelo.target.demo.begun.${locationId}`;
     this.motionKey = `kelo.target.moving.${locationId}`;
     this.hearingKey = `kelo.target.hub.heard.${locationId}`;
-    this.ownerKey = `kelo.target.hub.owner.${locationId}`;
   }
 
   read(uid: string): Promise<TargetPlacement | undefined> {
@@ -157,18 +153,6 @@ export class SharedPreferencesTargetPlacementStore {
   async writeHearing(hearing: HubHearing): Promise<void> {
     const text = JSON.stringify(hearing);
     await this.attempt('remember what was heard of the hub', (preferences) => preferences.set(this.hearingKey, text));
-  }
-
-  readHubOwner(): Promise<HubOwner | undefined> {
-    return this.attempt('read whose the hub is', async (preferences) => {
-      const stored = await preferences.get(this.ownerKey);
-      return typeof stored === 'string' ? hubOwnerIn(parseJson(stored)) : undefined;
-    });
-  }
-
-  async writeHubOwner(owner: HubOwner): Promise<void> {
-    const text = JSON.stringify(owner);
-    await this.attempt('remember whose the hub is', (preferences) => preferences.set(this.ownerKey, text));
   }
 
   readDemonstration(): Promise<UnseenDemonstration | undefined> {

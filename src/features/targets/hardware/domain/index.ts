@@ -17,7 +17,6 @@ export {
 export * from './hardware-id';
 export * from './hub-errors';
 export * from './hub-occupation';
-export * from './hub-owner';
 export * from './target-auto-numbering';
 export * from './target-configuration';
 export * from './target-cycle-time';

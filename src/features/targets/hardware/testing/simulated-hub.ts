@@ -21,7 +21,6 @@ export function transportTo(hubs: readonly Peripheral[], weather?: () => Weather
     hubSerialBindingRequired: () => rules.bound,
     resumeBoardFleet: () => central.startScan(),
     isAtWork: () => rules.isPlaying,
-    isAtHome: () => false,
     pairingQuestions: new SerialQueue(),
   });
   return { central, boards, rules, transport };

@@ -9,7 +9,6 @@ import { Hearing } from './hearing';
 import { HubClock } from './hub-clock';
 import { HubConnection, logPrefix } from './hub-connection';
 import { HubEvents } from './hub-events';
-import { HubHome } from './hub-home';
 import { HubJournal } from './hub-journal';
 import { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
@@ -44,7 +43,6 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
         needs: hubCapabilities.sequentialDemo,
         run: (one) => demonstration.adopt(one),
       },
-      { stage: 'owner', run: (one) => home.arrive(one) },
       { stage: 'last event', run: (one) => hearing.resume(one) },
       { stage: 'automation', needs: hubCapabilities.fleet, run: ({ fleet }) => fleet.setAutomation() },
     ],
@@ -63,7 +61,6 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
     told: journal.told,
     store: placements,
   });
-  const home = new HubHome({ clock: options.clock, hubClock: clock, store: placements });
   const reader = new TargetReader(connection, placements);
   const hydration = new TargetHydration(nodes, reader, traffic);
   const inventory = new TargetInventory({ connection, traffic, news, nodes, hydration }, reader);
@@ -80,7 +77,6 @@ export function assembleHub(options: TargetHubOptions, changed: () => void) {
     journal,
     marks,
     hearing,
-    home,
     door,
   };
 

@@ -3,7 +3,6 @@ import type { EquipmentMaintenanceGate } from '@/features/devices/application/eq
 import type { BleTargetHubClient } from '../../data/client/ble-target-hub-client';
 import type {
   HubHearing,
-  HubOwner,
   OwedTargetSettings,
   PlacedBoard,
   TargetFirmwareCatalog,
@@ -42,8 +41,6 @@ export interface TargetPlacements {
   /** What this console has heard of the location's hub. */
   readHearing(): Promise<HubHearing | undefined>;
   writeHearing(hearing: HubHearing): Promise<void>;
-  readHubOwner(): Promise<HubOwner | undefined>;
-  writeHubOwner(owner: HubOwner): Promise<void>;
   /** What this console has begun at the location, and the hub may still play. */
   readDemonstration(): Promise<UnseenDemonstration | undefined>;
   writeDemonstration(demonstration: UnseenDemonstration | undefined): Promise<void>;

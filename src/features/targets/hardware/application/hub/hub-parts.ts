@@ -1,7 +1,6 @@
 import type { Hearing } from './hearing';
 import type { HubClock } from './hub-clock';
 import type { HubConnection } from './hub-connection';
-import type { HubHome } from './hub-home';
 import type { HubNews } from './hub-news';
 import type { TargetHubOptions } from './hub-options';
 import type { HubTraffic } from './hub-traffic';
@@ -25,6 +24,5 @@ export interface HubParts {
   readonly journal: TargetJournal;
   readonly marks: JournalMarks;
   readonly hearing: Hearing;
-  readonly home: HubHome;
   readonly door: OperationDoor;
 }

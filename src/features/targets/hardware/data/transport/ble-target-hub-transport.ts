@@ -22,8 +22,6 @@ interface BleTargetHubTransportOptions extends CandidateRules {
   readonly resumeBoardFleet: () => Promise<void>;
   /** Somebody plays at this console, or waits for what he has installed on the hub. */
   readonly isAtWork: () => boolean;
-  /** See `HubSearch`. */
-  readonly isAtHome: () => boolean;
   /** Shared with the boards. */
   readonly pairingQuestions: SerialQueue;
 }
@@ -146,7 +144,7 @@ export class BleTargetHubTransport implements TargetHubTransport {
       const displayName = hub.name || unnamedHub;
       this.pairingCompletedEvents.emit({ remoteId: hub.remoteId, displayName, kind: 'targetHub' });
     }
-    return { remoteId: hub.remoteId, rssi, appearedAtMs: hub.appearedAtMs };
+    return { remoteId: hub.remoteId, rssi };
   }
 
   private listen(link: HubLink, characteristic: GattCharacteristic, stream: Broadcast<Uint8Array>): Promise<void> {

@@ -13,8 +13,6 @@ const directWithinMs = 10_000;
 /** Whoever has searched for so long finds a hub that another console may just have lost. */
 const latecomerAfterMs = 10_000;
 const searchEndsAfterMs = 5000;
-/** One that is there and free is heard by then. */
-const firstHeardMs = 2000;
 
 export interface HubCandidate {
   readonly remoteId: BleId;
@@ -74,12 +72,6 @@ export class CandidateMemory {
   /** Another console may have the hub, and gets it back when it loses the link. */
   get isLatecomer(): boolean {
     return performance.now() - (this.searchedSinceMs ?? Number.POSITIVE_INFINITY) >= latecomerAfterMs;
-  }
-
-  /** Nothing when it may have been there and free for longer. */
-  appearedAtMs(heardSinceMs: number): number | undefined {
-    const isNew = heardSinceMs - (this.searchedSinceMs ?? heardSinceMs) >= firstHeardMs;
-    return isNew ? heardSinceMs : undefined;
   }
 
   searches(): void {

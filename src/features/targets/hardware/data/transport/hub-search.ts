@@ -14,8 +14,6 @@ const recallMs = 3000;
 const gatherMs = 800;
 /** So long another console may take to notice that it has lost the hub, and to have it back. */
 const hesitationMs = 6000;
-/** The one that had it first comes before others, but not before one that has just lost its link. */
-const homeHesitationMs = 3000;
 const silentAfterMs = 2000;
 const lookEveryMs = 50;
 
@@ -33,14 +31,11 @@ export interface HubSearch {
   readonly resumeBoardFleet: () => Promise<void>;
   /** Somebody here plays, or wants to stop a target. Whoever only looks leaves a hub that comes back to them first. */
   readonly isNeeded: () => boolean;
-  /** This console had the hub before all others. */
-  readonly isAtHome: () => boolean;
 }
 
 export interface FoundHub extends HubCandidate {
   /** Known from before and not looked for: it may be absent. */
   readonly direct: boolean;
-  readonly appearedAtMs?: number;
 }
 
 /** What is connected comes first, then the hub that was there a moment ago, and the scan only last. */
@@ -69,7 +64,7 @@ async function linkedByOthers(ble: BleCentral, attempt: Lifetime): Promise<reado
 }
 
 async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<Omit<FoundHub, 'direct'>> {
-  const { ble, memory, resumeBoardFleet } = search;
+  const { ble, resumeBoardFleet } = search;
   const heard = new HeardHubs();
   const stop = ble.onAdvertisement((advertisement) => heard.add(advertisement));
   try {
@@ -77,12 +72,11 @@ async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<Omit<Fo
     const isKnown = ble.searches || ble.hasChosen('targetHub');
     const look = (withinMs: number) =>
       attempt.run(() => pollUntil(() => chosenOf(heard, search), { everyMs: lookEveryMs, withinMs }));
-    const chosen = await look(isKnown ? scanMs : recallMs).catch((error) => {
+    return await look(isKnown ? scanMs : recallMs).catch((error) => {
       // It has come back in the last moment, and is still left to others.
       if (error instanceof TimeoutError && heard.present.length > 0) return look(hesitationMs + gatherMs);
       throw error;
     });
-    return { ...chosen, appearedAtMs: memory.appearedAtMs(heard.sinceMs) };
   } catch (error) {
     throw error instanceof TimeoutError ? silenceOf(search) : error;
   } finally {
@@ -91,12 +85,11 @@ async function scanForHub(search: HubSearch, attempt: Lifetime): Promise<Omit<Fo
 }
 
 /** Nothing as long as it is too early to say. Throws when none of those that are there will do. */
-function chosenOf(heard: HeardHubs, { ble, memory, isNeeded, isAtHome }: HubSearch): HubCandidate | undefined {
+function chosenOf(heard: HeardHubs, { ble, memory, isNeeded }: HubSearch): HubCandidate | undefined {
   const { present, sinceMs } = heard;
   const isLate = memory.isLatecomer && !isNeeded() && !present.some(({ isAssumed }) => isAssumed);
   const own = present.find(({ remoteId }) => memory.isAccepted(remoteId));
-  const lateMs = isAtHome() ? homeHesitationMs : hesitationMs;
-  const leastMs = Math.max(isLate ? lateMs : 0, own ? 0 : gatherMs);
+  const leastMs = Math.max(isLate ? hesitationMs : 0, own ? 0 : gatherMs);
   if (present.length === 0 || performance.now() - sinceMs < leastMs) return undefined;
   try {
     const chosen = memory.select(present);

@@ -5,8 +5,6 @@ import type { BleId } from '@/platform/ports';
 export interface TargetHubPeripheral {
   readonly remoteId: BleId;
   readonly rssi?: number;
-  /** When it began to be there for everybody, if that was heard. */
-  readonly appearedAtMs?: number;
 }
 
 export interface TargetHubDeviceInformation {
