@@ -9,8 +9,8 @@ import type { BoardKeys } from './board-preferences';
 const armedBoardsKey = 'kelo.armed_boards.v1';
 
 const retryMs = 1000;
-/** Tablets come and go. */
-const weekMs = 7 * 86_400_000;
+/** Whoever has met nobody else for so long works at the only counter of the hall. */
+const aloneAfterMs = 7 * 86_400_000;
 
 const states = ['playing', 'abandoned', 'blocked', 'elsewhere'] as const;
 
@@ -27,8 +27,8 @@ export interface ArmedBoard {
   readonly session?: string | null;
   /** Another session is being opened on the blocked board: nobody knows its number yet. */
   readonly isOpening?: boolean;
-  /** When it was last found that another console had played with it, by the tablet's clock. */
-  readonly sharedAtMs?: number;
+  /** Since when no other console has played with it, for all that is known here, by the tablet's clock. */
+  readonly aloneSinceMs: number;
   /** As the radio called it last. */
   readonly heardAs: string;
 }
@@ -73,10 +73,10 @@ export class ArmedBoards {
     return this.entryOf(board)?.state === 'elsewhere';
   }
 
-  /** Others play in this hall, for all that this console has met. */
-  get knowsOthers(): boolean {
-    const isRecent = ({ sharedAtMs = 0 }: ArmedBoard) => Date.now() - sharedAtMs < weekMs;
-    return [...this.boards.values()].some((board) => board.state === 'elsewhere' || isRecent(board));
+  /** Nobody else plays in this hall. A console that is new there cannot know that. */
+  get areOursAlone(): boolean {
+    const boards = [...this.boards.values()];
+    return boards.length > 0 && boards.every(({ aloneSinceMs }) => Date.now() - aloneSinceMs >= aloneAfterMs);
   }
 
   private entryOf(board: BoardKeys): ArmedBoard | undefined {
@@ -166,7 +166,7 @@ export class ArmedBoards {
 
   /** Another console has begun a game of its own on it. */
   leave(board: BoardKeys): void {
-    if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere', sharedAtMs: Date.now() });
+    if (!this.isElsewhere(board)) this.change(board, { state: 'elsewhere', aloneSinceMs: Date.now() });
   }
 
   private keyOf({ id, serialNumber }: BoardKeys): string | undefined {
@@ -175,13 +175,12 @@ export class ArmedBoards {
     return [serial, id].find((key) => this.boards.has(key));
   }
 
-  private change(board: BoardKeys, change: Omit<ArmedBoard, 'heardAs'>): void {
+  private change(board: BoardKeys, change: Omit<ArmedBoard, 'heardAs' | 'aloneSinceMs'> & Partial<ArmedBoard>): void {
     const before = this.keyOf(board);
     const others = [...this.boards].filter(([key]) => key !== before);
     const key = serialKey(board.serialNumber) ?? before ?? board.id;
-    const { sharedAtMs } = this.entryOf(board) ?? {};
-    const shared = sharedAtMs === undefined ? {} : { sharedAtMs };
-    this.boards = new Map([...others, [key, { ...shared, ...change, heardAs: board.id }]]);
+    const { aloneSinceMs = Date.now() } = this.entryOf(board) ?? {};
+    this.boards = new Map([...others, [key, { aloneSinceMs, ...change, heardAs: board.id }]]);
     this.storeSoon();
   }
 
@@ -228,15 +227,15 @@ function decode(value: unknown): Boards {
 
 /** Release 1.0 has stored the bare state under the radio's id. */
 function boardOf(key: string, entry: unknown): ArmedBoard | undefined {
-  const { state, session, isOpening, sharedAtMs, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
+  const { state, session, isOpening, aloneSinceMs, heardAs } = isObject(entry) ? entry : { state: entry, heardAs: key };
   if (!isState(state) || typeof heardAs !== 'string') return undefined;
   const isKnown = typeof session === 'string' || session === null;
   return {
     state,
     heardAs,
+    aloneSinceMs: typeof aloneSinceMs === 'number' ? aloneSinceMs : Date.now(),
     ...(isKnown && { session }),
     ...(isOpening === true && { isOpening }),
-    ...(typeof sharedAtMs === 'number' && { sharedAtMs }),
   };
 }
 

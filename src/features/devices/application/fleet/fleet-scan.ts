@@ -122,7 +122,11 @@ export class FleetScan {
     const { ble, boards } = this.fleet.options;
     // Where no board can be reached the radio still finds the target hub.
     this.show(adapterProblems[boards.maxConnections > 0 ? ble.adapter : 'unsupported']);
-    if (ble.adapter !== 'on') return;
+    if (ble.adapter !== 'on') {
+      // What was linked has not gone anywhere for that.
+      for (const { presence } of this.fleet.boards.values()) presence.wentFromHere = false;
+      return;
+    }
     try {
       await ble.startScan();
     } catch (error) {

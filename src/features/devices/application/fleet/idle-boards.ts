@@ -1,7 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
 import { blockedLimits, isBlocked, playedElsewhereText, serialKey, showsZero } from '@/features/devices/domain';
-import { bleId } from '@/platform/ports';
 import type { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
@@ -66,13 +65,13 @@ export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: B
   return true;
 }
 
-/** Whether another console may play with a gun that is silent here. Others were switched off. */
+/**
+ * Whether another console may play with a gun that has no link here: a silence does not tell that from a gun that was put
+ * away.
+ */
 export function mayBeElsewhere({ boards, options: { armedBoards } }: FleetContext, serialNumber: string): boolean {
   const isIt = ({ snapshot }: FleetBoard) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
-  const board = [...boards.values()].find(isIt);
-  // Somebody has had it since, and nobody here knows who.
-  if (board) return !board.presence.wentFromHere && (armedBoards.knowsOthers || board.wasTouched);
-  return armedBoards.knowsOthers || armedBoards.of({ id: bleId(''), serialNumber }) === undefined;
+  return !armedBoards.areOursAlone && ![...boards.values()].some((board) => isIt(board) && board.presence.wentFromHere);
 }
 
 /** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */
