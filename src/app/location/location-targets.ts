@@ -12,6 +12,7 @@ import type { HitCounting } from '@/features/range/application/hit-counting';
 import { DuelTargets } from '@/features/targets/application/duel-targets';
 import { hubBindingOf } from '@/features/targets/application/hub-binding';
 import { LeftTargets } from '@/features/targets/application/left-targets';
+import { OfferedHub } from '@/features/targets/application/offered-hub';
 import { TargetManagementController } from '@/features/targets/application/target-management-controller';
 import { TargetReports } from '@/features/targets/application/target-reports';
 import { UntoldPlaces } from '@/features/targets/application/untold-places';
@@ -31,7 +32,6 @@ import { BleTargetHubTransport } from '@/features/targets/hardware/data/transpor
 import { KeptShot } from '@/features/targets/hardware/domain';
 import type { FilePicker } from '@/platform/ports';
 import type { RunScope } from '../run-scope';
-import { OfferedHub } from './offered-hub';
 
 const closeWithinMs = 15_000;
 
@@ -87,11 +87,6 @@ export class LocationTargets {
     this.binding = hubBindingOf(this.management);
     this.hub = this.createHub();
     this.leaving = new LeftTargets({ hub: this.hub, store: this.placements, notice: run.leavingNotice });
-    this.offeredHub = new OfferedHub({
-      link: this.hub.link,
-      isAtWork: () => this.leaving.mayMove || this.games?.hasActiveGames === true,
-      gunsOfOthers: () => needs.fleet.gunsOfOthers,
-    });
     this.places = new UntoldPlaces({
       hub: this.hub,
       structure: this.management,
@@ -103,6 +98,13 @@ export class LocationTargets {
     this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);
     this.settledHits = this.createHits();
     this.hits = this.settledHits;
+    this.offeredHub = new OfferedHub({
+      hub: this.hub,
+      hits: this.settledHits,
+      equipmentUse: needs.equipmentUse,
+      isAtWork: () => this.leaving.mayMove || this.games?.hasActiveGames === true,
+      gunsOfOthers: () => needs.fleet.gunsOfOthers,
+    });
     this.toHit = new DuelTargets({
       hub: this.hub,
       mayHaveTargets: () => this.mayHaveTargets,
@@ -132,7 +134,7 @@ export class LocationTargets {
   }
 
   private createHub(): TargetHubController {
-    const { run, fleet, equipmentUse } = this.needs;
+    const { run, fleet } = this.needs;
     const { platform, runningClock, maintenanceGate, pairingQuestions } = run;
     const transport = new BleTargetHubTransport({
       ble: platform.ble,
@@ -153,17 +155,12 @@ export class LocationTargets {
       placeRefusal: (placement) => placeRefusal(this.management.layout, placement),
       placing: (board) => this.places.note(board),
       externalBleBusy: () => fleet.firmwareUpdateInProgress,
-      isInUse: () => (equipmentUse.isWanted && !this.offeredHub.isLeftToOthers) || this.isHubOwed,
+      isInUse: () => this.offeredHub.isInUse,
       recordTargetOperation: (event) => {
         this.offeredHub.used();
         return this.reports.record(event);
       },
     });
-  }
-
-  /** Whoever has played waits for the hits that the hub has still to tell of; whoever has stopped it, for its obedience. */
-  private get isHubOwed(): boolean {
-    return this.settledHits.areWaitingForHub || this.hub.demonstration.isStopping;
   }
 
   // --- Its life

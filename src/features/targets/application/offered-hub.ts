@@ -1,4 +1,6 @@
-import type { TargetHub } from '@/features/targets/hardware/application/target-hub';
+import type { EquipmentUse } from '@/features/devices/application/equipment-use';
+import type { LocationHits } from '../hardware/application/hits/location-hits';
+import type { TargetHubController } from '../hardware/application/target-hub-controller';
 
 /** Whoever needs it has found it by then. */
 const offeredMs = 10_000;
@@ -6,7 +8,9 @@ const offeredMs = 10_000;
 const inHandMs = 120_000;
 
 interface Sources {
-  readonly link: Pick<TargetHub['link'], 'session'> & { followUse(): void };
+  readonly hub: Pick<TargetHubController, 'link' | 'demonstration'>;
+  readonly hits: Pick<LocationHits, 'areWaitingForHub'>;
+  readonly equipmentUse: Pick<EquipmentUse, 'isWanted'>;
   /** Somebody plays here, or a target moves. */
   readonly isAtWork: () => boolean;
   readonly gunsOfOthers: () => number;
@@ -27,8 +31,14 @@ export class OfferedHub {
     this.sources = sources;
   }
 
-  get isLeftToOthers(): boolean {
-    return this.offer !== undefined;
+  /**
+   * Somebody works here, and it is not left to others. Whoever has played waits for the hits that it has still to tell of;
+   * whoever has stopped it, for its obedience.
+   */
+  get isInUse(): boolean {
+    const { hub, hits, equipmentUse } = this.sources;
+    const isOwed = hits.areWaitingForHub || hub.demonstration.isStopping;
+    return (equipmentUse.isWanted && this.offer === undefined) || isOwed;
   }
 
   /** Somebody has done something to the hub or a target. */
@@ -38,17 +48,17 @@ export class OfferedHub {
 
   /** For each change of the link, of the guns, and of the games here. */
   follow(): void {
-    const { link, isAtWork } = this.sources;
+    const { hub, isAtWork } = this.sources;
     const gunsOfOthers = this.sources.gunsOfOthers();
     // Somebody begins to play at another console.
     if (gunsOfOthers > this.gunsOfOthers) this.isMissed = true;
     this.gunsOfOthers = gunsOfOthers;
     const isNeeded = isAtWork() || performance.now() - this.usedAtMs < inHandMs;
     if (isNeeded) this.end();
-    else if (this.isMissed && link.session) {
+    else if (this.isMissed && hub.link.session) {
       this.isMissed = false;
       this.offer = setTimeout(() => this.end(), offeredMs);
-      link.followUse();
+      hub.link.followUse();
     }
   }
 
@@ -60,6 +70,6 @@ export class OfferedHub {
     if (this.offer === undefined) return;
     clearTimeout(this.offer);
     this.offer = undefined;
-    this.sources.link.followUse();
+    this.sources.hub.link.followUse();
   }
 }
