@@ -8,7 +8,6 @@ import type { RangeOutboxService } from '@/features/offline/application/outbox-s
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { RangeLaneGamesController } from '@/features/range/application/game/lanes/lane-games-controller';
 import type { RetainTargetSourceShot } from '@/features/range/application/game/shots/recorder/checkpoint-journal';
-import type { HitCounting } from '@/features/range/application/hit-counting';
 import { DuelTargets } from '@/features/targets/application/duel-targets';
 import { hubBindingOf } from '@/features/targets/application/hub-binding';
 import { LeftTargets } from '@/features/targets/application/left-targets';
@@ -54,7 +53,7 @@ export class LocationTargets {
   readonly places: UntoldPlaces;
   readonly demoSettings: SharedPreferencesTargetDemoSettingsStore;
   /** Whether a game's result is final. */
-  readonly hits: HitCounting;
+  readonly hits: LocationHits;
   readonly toHit: DuelTargets;
   readonly leaving: LeftTargets;
   /** Firmware may come from a file. */
@@ -62,7 +61,6 @@ export class LocationTargets {
   private readonly needs: TargetsNeeds;
   private readonly binding: HubBinding;
   private readonly placements: SharedPreferencesTargetPlacementStore;
-  private readonly settledHits: LocationHits;
   private readonly offeredHub: OfferedHub;
   private readonly reports: TargetReports;
   private games: RangeLaneGamesController | undefined;
@@ -96,21 +94,15 @@ export class LocationTargets {
       }),
     });
     this.demoSettings = new SharedPreferencesTargetDemoSettingsStore(platform.openPreferences);
-    this.settledHits = this.createHits();
-    this.hits = this.settledHits;
+    this.hits = this.createHits();
     this.offeredHub = new OfferedHub({
       hub: this.hub,
-      hits: this.settledHits,
+      hits: this.hits,
       equipmentUse: needs.equipmentUse,
       isAtWork: () => this.leaving.mayMove || this.games?.hasActiveGames === true,
       gunsOfOthers: () => needs.fleet.gunsOfOthers,
     });
-    this.toHit = new DuelTargets({
-      hub: this.hub,
-      mayHaveTargets: () => this.mayHaveTargets,
-      nothingToHit: (gameId) =>
-        unawaited(this.settledHits.noteNothingToHit(gameId), 'note that nobody could hit anything in a duel'),
-    });
+    this.toHit = new DuelTargets({ hub: this.hub, binding: this.binding, hits: this.hits });
   }
 
   /** What it keeps belongs to the location: whoever works here next goes on with it. */
@@ -171,7 +163,7 @@ export class LocationTargets {
     const followDuel = () => this.toHit.follow(games.duel);
     const changed = () => {
       this.hub.notifyHubBindingChanged();
-      this.settledHits.look();
+      this.hits.look();
       this.offeredHub.follow();
       followDuel();
     };
@@ -185,9 +177,9 @@ export class LocationTargets {
 
   async start(): Promise<void> {
     this.hub.pairingCompletedEvents.listen(this.needs.run.pairingNotices.add);
-    this.settledHits.start();
+    this.hits.start();
     const followUse = () => this.hub.link.followUse();
-    this.settledHits.listen(followUse);
+    this.hits.listen(followUse);
     const { equipmentUse, fleet } = this.needs;
     const leave = [equipmentUse.listen(followUse), fleet.listen(() => this.offeredHub.follow())];
     this.leaveUse = () => {
@@ -201,13 +193,13 @@ export class LocationTargets {
   /** The games of an earlier run are back, as far as they can be: what belongs to no game any more is over. */
   gamesRestored(): void {
     this.gamesInPlay.restored();
-    this.settledHits.look();
+    this.hits.look();
   }
 
   attachOutbox(outbox: RangeOutboxService): void {
     this.reports.attachOutbox(outbox);
     this.management.attachOutbox(outbox);
-    this.settledHits.look();
+    this.hits.look();
   }
 
   /** The server is there. Somebody else may have hung targets elsewhere meanwhile. */
@@ -238,7 +230,7 @@ export class LocationTargets {
     this.management.dispose();
     try {
       await withTimeout(
-        this.hub.shutdown().finally(() => this.settledHits.close()),
+        this.hub.shutdown().finally(() => this.hits.close()),
         closeWithinMs,
       );
     } catch (error) {
@@ -250,14 +242,9 @@ export class LocationTargets {
 
   /** For the games: completes when the shot is kept. */
   readonly retainTargetSourceShot: RetainTargetSourceShot = async ({ event, gameId, gameLaneId }) => {
-    if (this.mayHaveTargets)
-      await this.settledHits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.reports.runningTimeOf));
+    if (this.toHit.mayBeThere)
+      await this.hits.keep(new KeptShot({ event, gameId, gameLaneId }).timedBy(this.reports.runningTimeOf));
   };
-
-  /** Nothing can be hit where no target hangs on a hub. At a new location only the hub itself knows of them. */
-  private get mayHaveTargets(): boolean {
-    return !this.management.layout || this.binding.hubSerialBindingRequired() || this.hub.targets.nodes.size > 0;
-  }
 
   private get allGames(): readonly RangeGameOrchestrator[] {
     return this.games?.games ?? [];

@@ -1,12 +1,14 @@
+import { unawaited } from '@/core/log';
 import type { RangeGameOrchestrator } from '@/features/range/application/game/game-orchestrator';
 import type { TargetsToHit } from '@/features/range/application/targets-to-hit';
+import type { LocationHits } from '../hardware/application/hits/location-hits';
+import type { HubBinding } from '../hardware/application/hub/hub-options';
 import type { TargetHub } from '../hardware/application/target-hub';
 
 interface Sources {
   readonly hub: Pick<TargetHub, 'version' | 'listen' | 'link' | 'targets' | 'demonstration' | 'lastError'>;
-  readonly mayHaveTargets: () => boolean;
-  /** While the duel was played, nothing stood that could have been hit. */
-  readonly nothingToHit: (gameId: string) => void;
+  readonly binding: Pick<HubBinding, 'hubBindingReady' | 'hubSerialBindingRequired'>;
+  readonly hits: Pick<LocationHits, 'noteNothingToHit'>;
 }
 
 /** Watches whether the players of a duel have something to hit: without that nobody can win it. */
@@ -28,9 +30,15 @@ export class DuelTargets implements TargetsToHit {
     return this.sources.hub.listen(listener);
   }
 
+  /** Nothing can be hit where no target hangs on a hub. At a new location only the hub itself knows of them. */
+  get mayBeThere(): boolean {
+    const { hub, binding } = this.sources;
+    return !binding.hubBindingReady() || binding.hubSerialBindingRequired() || hub.targets.nodes.size > 0;
+  }
+
   get count(): TargetsToHit['count'] {
-    const { hub, mayHaveTargets } = this.sources;
-    if (!mayHaveTargets()) return { standing: 0, all: 0 };
+    const { hub } = this.sources;
+    if (!this.mayBeThere) return { standing: 0, all: 0 };
     const targets = [...hub.targets.nodes.values()].filter(({ online }) => online);
     if (hub.link.phase !== 'ready' || targets.some(({ status }) => !status)) return undefined;
     return { standing: targets.filter(({ status }) => status?.raised).length, all: targets.length };
@@ -41,8 +49,8 @@ export class DuelTargets implements TargetsToHit {
   }
 
   get isHubAway(): boolean {
-    const { hub, mayHaveTargets } = this.sources;
-    return mayHaveTargets() && !hub.link.session && hub.lastError !== undefined;
+    const { hub } = this.sources;
+    return this.mayBeThere && !hub.link.session && hub.lastError !== undefined;
   }
 
   /** For each change of the duel or of a target. */
@@ -57,6 +65,7 @@ export class DuelTargets implements TargetsToHit {
   private end(gameId: string): void {
     if (gameId === this.endedDuel) return;
     this.endedDuel = gameId;
-    if (gameId === this.emptyDuel || !this.sources.mayHaveTargets()) this.sources.nothingToHit(gameId);
+    if (gameId !== this.emptyDuel && this.mayBeThere) return;
+    unawaited(this.sources.hits.noteNothingToHit(gameId), 'note that nobody could hit anything in a duel');
   }
 }
