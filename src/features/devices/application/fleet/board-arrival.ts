@@ -59,8 +59,9 @@ export function welcomeBoard(
     const nowUs = fleet.options.clock.monotonicUs();
     if (isConnected(board.snapshot)) board.heldUntilUs = nowUs;
     board.link = undefined;
-    board.unlinked();
+    // Whoever hears of the end may ask at once whether the gun is there.
     board.presence.linkEnded(nowUs, isLost);
+    board.unlinked();
     if (!fleet.disposed) parts.connector.lost(board);
   });
   unawaited(arrive(fleet, parts, board, link), `read ${board.id}`, logPrefix);
