@@ -70,11 +70,19 @@ it('a stop of all stops every gun in reach, and names the lanes of which it know
   expect([1, 2, 3].map((number) => first.isBlocked(number))).toEqual([true, true, true]);
 });
 
-it('a stop of all at the only counter of a hall warns of no gun that was put away', async () => {
+it('a stop of all at a counter that has been alone for a week warns of no gun that was put away', async () => {
   second = first;
+  const play = async () => {
+    await first.playOn(1);
+    await done(first.location.laneGames.stop(await first.seen(1)));
+  };
+  await play();
+  await done(first.user.logout());
+  vi.setSystemTime(Date.now() + 8 * 86_400_000);
+  await first.signIn('operator');
+  await first.atLocation('loc_arena');
   for (const number of [1, 3]) await first.seen(number);
-  await first.playOn(1);
-  await done(first.location.laneGames.stop(await first.seen(1)));
+  await play();
   await passTime(30_000);
   for (const number of [1, 3]) first.board(number).switchPower(false);
   await passTime(60_000);

@@ -75,8 +75,12 @@ export class ArmedBoards {
 
   /** Nobody else plays in this hall. A console that is new there cannot know that. */
   get areOursAlone(): boolean {
-    const boards = [...this.boards.values()];
-    return boards.length > 0 && boards.every(({ aloneSinceMs }) => Date.now() - aloneSinceMs >= aloneAfterMs);
+    return Date.now() - this.aloneSinceMs >= aloneAfterMs;
+  }
+
+  private get aloneSinceMs(): number {
+    const times = [...this.boards.values()].map(({ aloneSinceMs }) => aloneSinceMs);
+    return times.length > 0 ? Math.max(...times) : Date.now();
   }
 
   private entryOf(board: BoardKeys): ArmedBoard | undefined {
@@ -179,7 +183,8 @@ export class ArmedBoards {
     const before = this.keyOf(board);
     const others = [...this.boards].filter(([key]) => key !== before);
     const key = serialKey(board.serialNumber) ?? before ?? board.id;
-    const { aloneSinceMs = Date.now() } = this.entryOf(board) ?? {};
+    // A gun that is new in the hall brings nobody else along.
+    const aloneSinceMs = this.entryOf(board)?.aloneSinceMs ?? this.aloneSinceMs;
     this.boards = new Map([...others, [key, { aloneSinceMs, ...change, heardAs: board.id }]]);
     this.storeSoon();
   }

@@ -8,8 +8,6 @@ import type {
 } from '@/features/range/domain';
 import type { OperationsContext } from './context';
 
-/** Those that are played have begun just now. */
-
 export async function createGame(context: OperationsContext, draft: RangeGameDraft): Promise<RangeGameCreateResult> {
   const { access, server, scope, games } = context;
   access.requireOperator();
