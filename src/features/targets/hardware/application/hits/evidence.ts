@@ -7,6 +7,7 @@ import {
   correlatorSettings,
   doubtOf,
   type KeptShot,
+  longestDelayUs,
   RangeHabits,
   type ShotTargetCorrelation,
   ShotTargetCorrelator,
@@ -130,26 +131,23 @@ export class HitEvidence extends ChangeNotifier {
     for (const hit of hits) this.habits.learn(hit);
   }
 
-  /** Gives what is news of the shots: the clear hits among them. Everything near them is told. */
-  learn(shots: readonly KeptShot[], known = asTold): readonly ClearHit[] {
-    return shots
-      .flatMap(({ key }) => {
-        const shot = this.shotsByKey.get(key);
-        if (!shot) return [];
-        const falls = this.falls.between(shot.timeUs, shot.timeUs + maximumDelayUs);
-        const own = falls.filter(({ timeUs }) => this.shots.between(timeUs - maximumDelayUs, timeUs).length === 1);
-        return own.flatMap((fall) => this.clearHit(this.timedNow(shot, known), known.movement(fall)) ?? []);
-      })
+  /** Gives the clear hits that are news. Every shot until `toldUs` is told. */
+  learn(toldUs: number, known = asTold): readonly ClearHit[] {
+    return this.falls
+      .between(Number.NEGATIVE_INFINITY, toldUs)
+      .flatMap((fall) => this.clearHit(fall, known) ?? [])
       .filter((hit) => this.habits.learn(hit));
   }
 
-  private clearHit(
-    shot: TimedShot,
-    { provenanceKey, targetUid, ...fall }: TimedTargetTransition,
-  ): ClearHit | undefined {
-    const isClear = shot.uncertaintyUs + fall.uncertaintyUs <= clearClocksUs;
-    if (!isClear || provenanceKey === undefined || targetUid === undefined) return undefined;
-    return { key: provenanceKey, targetUid, delayUs: fall.timeUs - shot.timeUs };
+  private clearHit(fall: TimedTargetTransition, known: KnownNow): ClearHit | undefined {
+    const { provenanceKey, targetUid } = fall;
+    const [told, rival] = this.shots.between(fall.timeUs - longestDelayUs, fall.timeUs);
+    if (!told || rival || provenanceKey === undefined || targetUid === undefined) return undefined;
+    if (this.falls.between(told.timeUs, told.timeUs + longestDelayUs).length > 1) return undefined;
+    const shot = this.timedNow(told, known);
+    const { timeUs, uncertaintyUs } = known.movement(fall);
+    if (shot.uncertaintyUs + uncertaintyUs > clearClocksUs) return undefined;
+    return { key: provenanceKey, targetUid, delayUs: timeUs - shot.timeUs };
   }
 
   // --- What belongs together

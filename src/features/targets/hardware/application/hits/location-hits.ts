@@ -291,7 +291,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       }
       try {
         const hubUntilUs = hubAwaitedUntilUs(decidedUs, awaited);
-        await this.settle(gameId, { hubUntilUs });
+        await this.settle(gameId, { hubUntilUs, boardsToldUntilUs });
         if (this.late.has(gameId)) reasons.add(journal.reach === 'away' ? 'hubAway' : 'waiting');
       } catch (error) {
         logFailure('settle the hits of a game', error, '[TargetHub] ');
@@ -302,12 +302,15 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   }
 
   /** `hubUntilUs`: the hub has not told everything, and may still do so until then. */
-  private async settle(gameId: string, { hubUntilUs }: { readonly hubUntilUs?: number }): Promise<void> {
+  private async settle(
+    gameId: string,
+    { hubUntilUs, boardsToldUntilUs }: { readonly hubUntilUs: number | undefined; readonly boardsToldUntilUs: number },
+  ): Promise<void> {
     const { journal, clock, store, firedBetween } = this.options;
     const { evidence } = journal;
     const open = evidence.openShotsOf(gameId);
     const knownNow = { firedBetween, movement: (told: TimedTargetTransition) => journal.retimed(told) };
-    const clearHits = evidence.learn(open, knownNow);
+    const clearHits = evidence.learn(boardsToldUntilUs, knownNow);
     if (clearHits.length > 0) await store.keep({ clearHits });
     const pairing = evidence.pair(open, knownNow);
     const known = this.knownTally(gameId);

@@ -18,6 +18,8 @@ const toldMs = 500;
 /** Either way, for a gun as for the hub. */
 const clocksMs = 1.5;
 const duelsOfEvening = 20;
+/** What they teach is kept on disk: a range plays them once. */
+const teaching = 2;
 /** While little is known of the targets, nobody can do better. */
 const mostWrong = 0.005;
 
@@ -170,7 +172,7 @@ class Evening {
 
   private settle(gameId: string) {
     const open = this.evidence.openShotsOf(gameId);
-    this.evidence.learn(open);
+    this.evidence.learn(this.now * 1000);
     const hub = { mayStillTell: false, hasToldOf: () => true };
     const settlement = settlementOf(open, this.evidence.pair(open), { known: completeTally, hub });
     this.evidence.settle(settlement);
@@ -217,7 +219,7 @@ it.each<[string, Range, number]>([
     return Array.from({ length: duelsOfEvening }, (__, number) => ({ seed, number, ...evening.duel() }));
   });
   const isOpen = ({ named }: { readonly named: string }) => named === 'open';
-  const won = duels.filter(({ truth }) => truth !== 'drawn');
+  const won = duels.filter(({ number, truth }) => number >= teaching && truth !== 'drawn');
   const wrong = duels.filter((duel) => !isOpen(duel) && duel.named !== duel.truth);
   expect(wrong.length / duels.length, JSON.stringify(wrong)).toBeLessThanOrEqual(mostWrong);
   expect(won.filter(isOpen).length / won.length).toBeLessThanOrEqual(mostOpen);

@@ -5,6 +5,8 @@ import type { TimedShot, TimedTargetTransition } from './timed-events';
 export interface DelaySpan {
   readonly leastUs: number;
   readonly mostUs: number;
+  /** So much dearer is whatever lies outside. */
+  readonly beyondUs: number;
 }
 
 export interface TimingRules {
@@ -58,7 +60,7 @@ export function findCandidates(
       const uncertaintyUs = shot.uncertaintyUs + fall.uncertaintyUs;
       const delayUs = fall.timeUs - shot.timeUs;
       if (delayUs < -uncertaintyUs || delayUs > uncertaintyUs + rules.maximumDelayUs) continue;
-      const { leastUs, mostUs } = rules.delayOf(fall.targetUid);
+      const { leastUs, mostUs, beyondUs } = rules.delayOf(fall.targetUid);
       const offUs = Math.max(0, leastUs - delayUs, delayUs - mostUs);
       const isPoor = uncertaintyUs > rules.ambiguousUncertaintyUs;
       if (isPoor) {
@@ -66,11 +68,12 @@ export function findCandidates(
         uncertainFalls.add(fall);
         if (offUs > uncertaintyUs) continue;
       }
-      const vagueUs = Math.max(0, uncertaintyUs - clearClocksUs);
+      const unusualUs = Math.max(0, offUs - Math.max(0, uncertaintyUs - clearClocksUs));
+      const delayCost = unusualUs > 0 ? unusualUs + beyondUs : 0;
       // That the time of one shot is known better than that of another does not make it the one that has hit.
       const cost = isPoor
         ? rules.ambiguousUncertaintyUs
-        : Math.max(0, offUs - vagueUs) + fall.uncertaintyUs + rules.handicapOf(shot.deviceIdentity);
+        : delayCost + fall.uncertaintyUs + rules.handicapOf(shot.deviceIdentity);
       candidates.push({ row, column, isPoor, cost });
     }
   });

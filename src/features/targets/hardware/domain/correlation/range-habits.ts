@@ -12,16 +12,16 @@ export interface ClearHit {
 }
 
 export const mostClearHits = 1000;
+/** No target takes longer to fall: somebody else has hit it. */
+export const longestDelayUs = 150_000;
 /** A target may be replaced or hung elsewhere, and motors grow old: only the latest hits say how it is. */
-const latest = { ofRange: 60, ofTarget: 24 };
+const latest = 48;
 /** With fewer of them nothing is sure yet. */
 const enough = 5;
-/** No target takes longer to fall: somebody else has hit it. */
-const longestUs = 150_000;
 /** What lies further from the others was hit by somebody of whom nobody here knows. */
 const widestUs = 80_000;
-/** Where it is known how long falls take, the clocks alone leave so much in doubt. */
-const knownMarginUs = 1000;
+/** The clocks of two guns differ by so much. */
+const clocksUs = 1000;
 const manyMisses = 20;
 /** Against a gun that always misses whoever else may have hit has hit. */
 const missingHandicapUs = 30_000;
@@ -34,7 +34,7 @@ export class RangeHabits {
 
   /** False: it teaches nothing new. */
   learn(hit: ClearHit): boolean {
-    if (this.hits.has(hit.key) || hit.delayUs > longestUs) return false;
+    if (this.hits.has(hit.key)) return false;
     this.hits.set(hit.key, hit);
     return true;
   }
@@ -43,34 +43,33 @@ export class RangeHabits {
     this.misses.set(gun, hasHit ? 0 : (this.misses.get(gun) ?? 0) + 1);
   }
 
-  /** What is specified holds until enough is known. */
   get settings(): CorrelatorSettings {
     const hits = [...this.hits.values()];
-    const ofRange = hits.slice(-latest.ofRange);
-    const usual = usualDelay(ofRange, correlatorSettings.delayOf(undefined));
-    const ofTargets = new Map<string | undefined, DelaySpan>();
+    const unknown = delayOfUnknown(closest(hits.slice(-latest)));
+    const known = new Map<string | undefined, DelaySpan>();
     const delayOf = (targetUid: string | undefined) => {
-      const own = () => hits.filter((hit) => hit.targetUid === targetUid).slice(-latest.ofTarget);
-      const delay = ofTargets.get(targetUid) ?? usualDelay(own(), usual);
-      ofTargets.set(targetUid, delay);
+      const own = () => closest(hits.filter((hit) => hit.targetUid === targetUid).slice(-latest));
+      const delay = known.get(targetUid) ?? usualDelay(own()) ?? unknown;
+      known.set(targetUid, delay);
       return delay;
     };
-    return {
-      ...correlatorSettings,
-      delayOf,
-      handicapOf: (gun) => ((this.misses.get(gun) ?? 0) < manyMisses ? 0 : missingHandicapUs),
-      ...(closest(ofRange).length >= enough && { ambiguityMarginUs: knownMarginUs }),
-    };
+    const handicapOf = (gun: string) => ((this.misses.get(gun) ?? 0) < manyMisses ? 0 : missingHandicapUs);
+    return { ...correlatorSettings, delayOf, handicapOf };
   }
 }
 
-function usualDelay(hits: readonly ClearHit[], otherwise: DelaySpan): DelaySpan {
-  const near = closest(hits);
-  if (near.length < enough) return spanOf([otherwise.leastUs, otherwise.mostUs, ...hits.map(({ delayUs }) => delayUs)]);
-  const { leastUs, mostUs } = spanOf(near);
+/** No two targets are alike: what others take proves nothing, it only leaves more in doubt than is specified. */
+function delayOfUnknown(ofOthers: readonly number[]): DelaySpan {
+  const { leastUs, mostUs, beyondUs } = correlatorSettings.delayOf(undefined);
+  return { leastUs: Math.min(leastUs, ...ofOthers), mostUs: Math.max(mostUs, ...ofOthers), beyondUs };
+}
+
+function usualDelay(delays: readonly number[]): DelaySpan | undefined {
+  if (delays.length < enough) return undefined;
+  const [leastUs, mostUs] = [Math.min(...delays), Math.max(...delays)];
   // The next ones may lie outside: the fewer there are, the further.
-  const unseenUs = (3 * (mostUs - leastUs)) / (near.length - 1);
-  return { leastUs: leastUs - unseenUs, mostUs: mostUs + unseenUs };
+  const unseenUs = (3 * (mostUs - leastUs)) / (delays.length - 1) + clocksUs;
+  return { leastUs: leastUs - unseenUs, mostUs: mostUs + unseenUs, beyondUs: correlatorSettings.ambiguityMarginUs };
 }
 
 /** The delays that lie close together of most hits, or of the latest: each counts for more than one before it. */
@@ -82,8 +81,4 @@ function closest(hits: readonly ClearHit[]): readonly number[] {
   const weightOf = (group: typeof delays) => group.reduce((sum, { weight }) => sum + weight, 0);
   const best = groups.reduce((most, group) => (weightOf(group) > weightOf(most) ? group : most), []);
   return best.map(({ delayUs }) => delayUs);
-}
-
-function spanOf(delays: readonly number[]): DelaySpan {
-  return { leastUs: Math.min(...delays), mostUs: Math.max(...delays) };
 }

@@ -40,7 +40,7 @@ export interface CorrelatorSettings extends TimingRules {
 
 /** For a range of which nothing is known yet. */
 export const correlatorSettings: CorrelatorSettings = {
-  delayOf: () => ({ leastUs: 30_000, mostUs: 30_000 }),
+  delayOf: () => ({ leastUs: 30_000, mostUs: 30_000, beyondUs: 0 }),
   handicapOf: () => 0,
   maximumDelayUs: 350_000,
   ambiguityMarginUs: 15_000,

@@ -23,7 +23,7 @@ export class Timeline<T extends Timed> {
   between(fromUs: number, toUs: number): readonly T[] {
     const first = indexSince(this.items, fromUs);
     let end = first;
-    while ((this.items[end]?.timeUs ?? Infinity) <= toUs) end += 1;
+    while ((this.items[end]?.timeUs ?? Number.NaN) <= toUs) end += 1;
     return this.items.slice(first, end);
   }
 }
