@@ -167,7 +167,7 @@ export class LocationRuntime {
     if (operations.isOutdated || gameProfiles.isOutdated) throw new StateError('The location could not be read.');
   }
 
-  /** Others change them at any time, and nobody tells a counter at which nothing happens. */
+  /** Others change them at any time, and nobody tells a console at which nothing happens. */
   async lookForChanges(): Promise<void> {
     const { gameProfiles, laneGames } = this;
     unawaited(gameProfiles.refreshFromServer(), 'ask for the prices of the games');

@@ -62,7 +62,7 @@ async function startGame(list: DeviceList, board: KeloDeviceSnapshot, profile: G
 function isConfirmedIdle(list: DeviceList, board: KeloDeviceSnapshot): boolean {
   const current = currentDevice(list, board);
   if (current.hasCanonicalIdleLimits) return true;
-  // While the operator chose a game, another counter may have sold the lane.
+  // While the operator chose a game, another console may have sold the lane.
   const reason = isConnected(current)
     ? 'Сначала остановите плату и дождитесь подтверждения лимитов 0/0.'
     : 'Плата выключена или на другом планшете';

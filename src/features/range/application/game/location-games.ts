@@ -100,7 +100,7 @@ export class LocationGames {
     return game;
   }
 
-  /** Takes over the location's list: every device that a board can be recognised by has its game. Gives the new ones. */
+  /** Follows the location's list: every device that a board can be recognised by has its game. Gives the new ones. */
   follow(devices: readonly RangeDeviceRecord[]): readonly RangeGameOrchestrator[] {
     const bySerial = new Map<string, RangeDeviceRecord>();
     for (const device of devices) {

@@ -112,7 +112,7 @@ export class TargetReadings extends ChangeNotifier {
     this.notify();
   }
 
-  /** Takes over what an operation has given; the sensors must be read again after it. */
+  /** Keeps what an operation has given; the sensors must be read again after it. */
   learn(news: Partial<Pick<TargetReadings, 'configuration' | 'hallCalibration'>>): void {
     if (this.target.isVerified) Object.assign(this, news);
     this.forgetSensors();

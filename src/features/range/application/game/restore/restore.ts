@@ -117,7 +117,7 @@ async function restoreServerGame(
   detail: RangeGameDetail,
   draft: RangeGameDraft | undefined,
 ): Promise<void> {
-  await takeOver(game, detail, draft);
+  await adopt(game, detail, draft);
   const action = actionFor(game, detail);
   if (action) return settleOrRecord(game, detail, { action });
   if (detail.game.status === 'running') {
@@ -139,7 +139,7 @@ async function restoreSnapshot(game: GameRuntime, gameId: string, draft: RangeGa
     game.records.isLocal(gameId) &&
     (await game.collaborators.offlineGameGateway?.requiresTerminalRecovery(gameId)) === true;
   if (!detail || (GameStatus.isBeforeStart(detail.game.status) && !isLeftEnding)) return false;
-  await takeOver(game, detail, draft);
+  await adopt(game, detail, draft);
   const action = isLeftEnding ? 'finish' : actionFor(game, detail);
   if (action) await settleOrRecord(game, detail, { action });
   else await goOn(game, detail);
@@ -154,12 +154,12 @@ async function cleanUpUnknownGame(
 ): Promise<boolean> {
   const detail = await game.stored.loadSnapshot(gameId);
   if (!detail) return false;
-  await takeOver(game, detail, draft);
+  await adopt(game, detail, draft);
   await settleOrRecord(game, detail, { action: 'cleanup', forgetToIdle: true });
   return true;
 }
 
-async function takeOver(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDraft | undefined): Promise<void> {
+async function adopt(game: GameRuntime, detail: RangeGameDetail, draft: RangeGameDraft | undefined): Promise<void> {
   const isAnother = game.played.detail?.game.id !== detail.game.id;
   game.played.take(detail, draftMatchesDetail(draft, detail) ? draft : undefined);
   game.boards.follow();

@@ -197,7 +197,7 @@ export class ShotCaptures {
 
   // --- After a restart
 
-  /** The game was taken over from an earlier run. */
+  /** The game comes from an earlier run. */
   leaveUnread(): void {
     this.leftUnread = true;
   }

@@ -27,7 +27,7 @@ export function beginLaunch(game: GameRuntime, draft: RangeGameDraft): EpochMark
   return launched;
 }
 
-/** A free gun may have no link, and another counter may just have taken it. */
+/** A free gun may have no link, and another console may just have taken it. */
 export async function reachBoards({ collaborators }: GameRuntime, launch: LaunchConfiguration): Promise<void> {
   const { fleet, operations } = collaborators;
   const isNamed = launch.lanes.length > 1;
