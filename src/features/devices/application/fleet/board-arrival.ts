@@ -3,7 +3,6 @@ import { instantFromUs } from '@/core/time/instant';
 import {
   type BoardConnection,
   isBlocked,
-  isConnected,
   type KeloInitialShotsSettingSnapshot,
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
@@ -56,12 +55,8 @@ export function welcomeBoard(
     const isLost = link.open;
     link.end();
     if (board.link !== link) return;
-    const nowUs = fleet.options.clock.monotonicUs();
-    if (isConnected(board.snapshot)) board.heldUntilUs = nowUs;
     board.link = undefined;
-    // Whoever hears of the end may ask at once whether the gun is there.
-    board.presence.linkEnded(nowUs, isLost);
-    board.unlinked();
+    board.unlinked(fleet.options.clock.monotonicUs(), isLost);
     if (!fleet.disposed) parts.connector.lost(board);
   });
   unawaited(arrive(fleet, parts, board, link), `read ${board.id}`, logPrefix);
@@ -134,7 +129,6 @@ async function readEverything(
 
 function showReady(board: FleetBoard): void {
   board.calls.forgive();
-  board.isStopOwed = false;
   board.update({ phase: 'ready', statusText: undefined });
 }
 

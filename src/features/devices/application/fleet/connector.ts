@@ -4,7 +4,7 @@ import type { BoardConnection } from '@/features/devices/domain';
 import type { FleetContext } from './context';
 import { logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
-import { stopFirst, wasHeldJustNow } from './limits/safety-stop';
+import { stopFirst } from './limits/safety-stop';
 import { reasonFor, urgencyOf } from './reasons';
 
 /** What hangs once mostly works at the next try. Very slow links need more. */
@@ -90,8 +90,7 @@ export class Connector {
         firstWhenSlow: (connection) => stopFirst(board, connection),
       });
     } catch (error) {
-      if (wasHeldJustNow(board)) board.heldUntilUs = this.nowUs;
-      board.unlinked();
+      board.unlinked(this.nowUs, false);
       calls.isUnderWay = false;
       logFailure(`connect ${board.id}`, error, logPrefix);
       if (!this.fleet.disposed) this.lost(board);

@@ -19,12 +19,10 @@ export class FleetBoard {
   pairingIssue: BlePairingRecoveryIssue | undefined;
   readonly presence = new Presence();
   readonly calls = new Calls();
-  /** Since when the radio has a link to it, whatever has been read over that yet. */
-  linkedSinceUs: number | undefined;
+  /** The radio has a link to it, whatever has been read over that yet. */
+  isLinked = false;
   /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
   isStoppedFirst = false;
-  /** Somebody wanted it stopped while it had no link. */
-  isStopOwed = false;
   /** The last shots of its game are being read. */
   isFinishing = false;
   /** Its Bluetooth is not to go off by itself. */
@@ -33,8 +31,6 @@ export class FleetBoard {
   keptUntilUs = Number.NEGATIVE_INFINITY;
   /** When everything about it was read last. */
   readAtUs = Number.NEGATIVE_INFINITY;
-  /** When a link of this console ended over which it was found to be nobody else's. */
-  heldUntilUs = Number.NEGATIVE_INFINITY;
   /** The last shot session that was seen on it over a link of this console. */
   knownSession: string | undefined;
   /** Nobody has ended it by blocking the board, for all that is known. */
@@ -117,18 +113,16 @@ export class FleetBoard {
     return requiresSafetyStop || isArming || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
   }
 
-  get isLinked(): boolean {
-    return this.linkedSinceUs !== undefined;
-  }
-
   linked(nowUs: number): void {
-    this.linkedSinceUs = nowUs;
+    this.isLinked = true;
     this.isStoppedFirst = false;
+    this.presence.linkBegan(nowUs);
   }
 
   /** The link has ended, or never came about. One that needs somebody's help says so until it has a link again. */
-  unlinked(): void {
-    this.linkedSinceUs = undefined;
+  unlinked(nowUs: number, isLost: boolean): void {
+    if (this.isLinked) this.presence.linkEnded(nowUs, isLost);
+    this.isLinked = false;
     this.isStoppedFirst = false;
     if (this.view.phase !== 'failed') this.update({ phase: 'discovered', statusText: undefined });
   }
@@ -152,7 +146,6 @@ export class FleetBoard {
   /** It has read back 0/0. */
   blocked(): void {
     this.stops += 1;
-    this.isStopOwed = false;
     this.armedBoards.block(this.view);
     this.update({ requiresSafetyStop: false });
   }

@@ -45,6 +45,12 @@ export class Presence {
     return wasGone;
   }
 
+  /** Only a gun that is there answers. */
+  linkBegan(nowUs: number): void {
+    if (this.isGone(nowUs)) this.freeSinceUs = nowUs;
+    this.seenAtUs = nowUs;
+  }
+
   /** `isLost`: nobody here has hung up. */
   linkEnded(nowUs: number, isLost: boolean): void {
     this.seenAtUs = nowUs;

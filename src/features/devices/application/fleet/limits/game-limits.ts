@@ -108,11 +108,8 @@ export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<vo
   await board.stop(async () => {
     if (!isConnected(board.snapshot)) {
       if (hasConfirmedStop(board)) return;
-      if (board.isLinked) {
-        requireSafetyStop(board);
-        if (await becomesBlocked(fleet, board)) return;
-      }
-      board.isStopOwed = true;
+      if (board.isLinked || board.mayBeArmed) requireSafetyStop(board);
+      if (board.isLinked && (await becomesBlocked(fleet, board))) return;
       throw new StateError('Для остановки дождитесь подключения платы');
     }
     const link = sessionForStop(board);

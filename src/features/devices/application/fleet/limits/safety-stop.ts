@@ -2,7 +2,7 @@ import { logFailure, unawaited } from '@/core/log';
 import { blockedLimits, isBlocked, isConnected, serialKey } from '@/features/devices/domain';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import { type BoardLink, isLinkLost } from '../board-link';
-import { type FleetContext, logPrefix, nextLinkMs } from '../context';
+import { type FleetContext, logPrefix } from '../context';
 import type { FleetBoard } from '../fleet-board';
 import { refreshStatistics } from '../statistics';
 import { UnconfirmedLimitsError, writeLimits } from './limits-write';
@@ -18,7 +18,7 @@ export async function hurryForStops(board: FleetBoard, link: BoardLink): Promise
   let isOverdue = false;
   while (link.open) {
     const leftMs = link.connection.patienceMs * (1 + board.calls.failures) - link.silentForMs;
-    const isWanted = board.blocking.busy || board.isStopOwed || board.snapshot.requiresSafetyStop;
+    const isWanted = board.blocking.busy || board.snapshot.requiresSafetyStop;
     // A tablet that was busy itself may not have heard the answer yet: it looks twice.
     if (leftMs <= 0 && isOverdue && isWanted) link.hangUp();
     isOverdue = leftMs <= 0;
@@ -79,9 +79,8 @@ export async function blockAfterRestart({ options, boards: links }: FleetContext
  * no question before its stop: nobody else can have begun a game on it since, and what its player has left is known.
  */
 export async function stopFirst(board: FleetBoard, connection: BoardConnection): Promise<void> {
-  const { snapshot, isStopOwed } = board;
-  if (!wasHeldJustNow(board) || !(snapshot.requiresSafetyStop || isStopOwed)) return;
-  board.update({ requiresSafetyStop: true });
+  const { snapshot, presence, mayHaveBeenArmed } = board;
+  if (!snapshot.requiresSafetyStop || mayHaveBeenArmed || presence.isAssumed) return;
   try {
     await connection.writeLimits(blockedLimits, false);
     // One without a memory has still to tell its last shots: it is stopped once more as ever.
@@ -95,11 +94,6 @@ export async function stopFirst(board: FleetBoard, connection: BoardConnection):
     // Until it is paired.
     if (!(error instanceof BoardLinkError) || error.kind !== 'rejected') throw error;
   }
-}
-
-/** By the time that has passed between its links. */
-export function wasHeldJustNow({ heldUntilUs, linkedSinceUs = Number.POSITIVE_INFINITY }: FleetBoard): boolean {
-  return linkedSinceUs - heldUntilUs <= nextLinkMs * 1000;
 }
 
 /** Carries out a safety stop that is still due. Called for each new link, once it is known that nobody else plays there. */
