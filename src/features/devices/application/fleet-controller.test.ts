@@ -27,6 +27,7 @@ describe('finding boards', () => {
   it('connects every board in reach, known or not, and reads it', async () => {
     await startAll();
     expect(phases()).toEqual(['Kelo 1 ready', 'Kelo 2 ready', 'Kelo 3 ready', 'Kelo 4 ready']);
+    await passTime(2000); // What no game needs is read last.
     expect(range.device(3)).toMatchObject({
       serialNumber: 'PLX-0003',
       model: 'Palvex v2',

@@ -65,35 +65,40 @@ export function welcomeBoard(
 
 async function arrive(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
   try {
-    const isWanted = () => reasonFor(fleet, board) !== undefined;
-    if (board.isStoppedFirst && isWanted()) return welcomeKnown(fleet, parts, board, link);
-    // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
-    const { serialNumber, firmwareUpdate } = board.snapshot;
-    const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
-    if (isToTell) await whereOffered(readIdentity(fleet, parts, board, link));
-    if (!isWanted() || !(await secureBoard(fleet, board, link))) return link.hangUp();
-    if (!isWanted()) return link.hangUp();
-    if (await isAsBefore(fleet, board, link)) {
-      return isWanted() ? welcomeKnown(fleet, parts, board, link) : link.hangUp();
-    }
-    if (await belongsElsewhere(fleet, board, link)) return link.hangUp();
-    await readEverything(fleet, parts, board, link);
-    keepWatch(fleet, parts, board, link);
+    followReports(fleet, board, link);
+    if (!(await getToKnow(fleet, parts, board, link))) return link.hangUp();
+    board.calls.forgive();
+    board.update({ phase: 'ready', statusText: undefined });
+    recoverSafety(board);
+    unawaited(watchShotMemory(fleet, board, link), `watch the shots of ${board.id}`, logPrefix);
+    unawaited(lookAfter(fleet, parts, board, link), `look after ${board.id}`, logPrefix);
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read ${board.id}`, error, logPrefix);
     // One answer may be cut off right after the link, and one that may be live is never given up.
-    const isGivenUp = isUnfit(error) && board.calls.failures > 0 && !reasonFor(fleet, board)?.calls.isUrgent;
+    const isGivenUp = isUnfit(error) && board.calls.failures > 0 && !reasonFor(fleet, board)?.isUrgent;
     if (isGivenUp) board.update({ phase: 'failed', statusText: unfitText });
     link.hangUp();
   }
 }
 
-/** What does not matter at once is read later. */
-function welcomeKnown(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): void {
-  followReports(fleet, board, link);
-  showReady(board);
-  recoverSafety(board);
-  keepWatch(fleet, parts, board, link, true);
+/** Until everything is known that a game needs. False: this console does not want it, or another one comes first. */
+async function getToKnow(
+  fleet: FleetContext,
+  parts: ArrivalParts,
+  board: FleetBoard,
+  link: BoardLink,
+): Promise<boolean> {
+  const isWanted = () => reasonFor(fleet, board) !== undefined;
+  if (board.isStoppedFirst && isWanted()) return true;
+  // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
+  const { serialNumber, firmwareUpdate } = board.snapshot;
+  const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
+  if (isToTell) await whereOffered(readIdentity(fleet, parts, board, link));
+  if (!isWanted() || !(await secureBoard(fleet, board, link)) || !isWanted()) return false;
+  if (await isAsBefore(fleet, board, link)) return isWanted();
+  if (await belongsElsewhere(fleet, board, link)) return false;
+  await readEverything(fleet, parts, board, link);
+  return true;
 }
 
 /** Limits first: until they are read nobody knows whether the board is armed. */
@@ -111,25 +116,15 @@ async function readEverything(
     // It may have been switched off and on since, and be unlocked now.
     limits: remembered && isBlocked(remembered) && !isAtHand(fleet, board) ? undefined : remembered,
   });
-  followReports(fleet, board, link);
   recoverSafety(board);
   const initialShots = await readLimits(board, link);
   await readIdentity(fleet, parts, board, link);
   parts.lanes.adopt(board);
-  await whereOffered(refreshStatistics(board, link));
-  const battery = await whereOffered(link.run((connection) => connection.readBattery()));
   await probeShotMemory(fleet, board, link);
-  board.update({
-    batteryPercent: battery ?? board.snapshot.batteryPercent,
-    initialShots: settingOf(initialShots),
-  });
+  // Only they tell of its shots.
+  if (board.snapshot.sourceShotCapability !== 'available') await whereOffered(refreshStatistics(board, link));
+  board.update({ initialShots: settingOf(initialShots) });
   board.readAtUs = fleet.options.clock.monotonicUs();
-  showReady(board);
-}
-
-function showReady(board: FleetBoard): void {
-  board.calls.forgive();
-  board.update({ phase: 'ready', statusText: undefined });
 }
 
 /** A board that refuses to tell something is still a board; one that does not answer has to be linked anew. */
@@ -202,36 +197,15 @@ function readSoon(fleet: FleetContext, board: FleetBoard, link: BoardLink): void
   if (board.journal.isOpen && board.reading.pending < 2) readReportedShots(fleet, board, link).catch(() => {});
 }
 
-function keepWatch(
-  fleet: FleetContext,
-  parts: ArrivalParts,
-  board: FleetBoard,
-  link: BoardLink,
-  isToRead = false,
-): void {
-  unawaited(watchShotMemory(fleet, board, link), `watch the shots of ${board.id}`, logPrefix);
-  unawaited(lookAfterIdle(fleet, board, link), `look after ${board.id}`, logPrefix);
-  unawaited(doTheRest(fleet, parts, board, link, isToRead), `do the rest for ${board.id}`, logPrefix);
-}
-
-/** Nobody waits for it. Whoever has chosen the gun begins first, and a game that ends over a slow link goes on before. */
-async function doTheRest(
-  fleet: FleetContext,
-  parts: ArrivalParts,
-  board: FleetBoard,
-  link: BoardLink,
-  isToRead: boolean,
-): Promise<void> {
-  if (isToRead || board.reaching.busy) {
-    const { journal, reading } = board;
-    do await link.schedule.pause(lookMs);
-    while (link.open && (board.busy || reading.pending > 0 || (journal.isOpen && showsZero(board.snapshot))));
-    if (!link.open) return;
-  }
-  if (isToRead) {
-    await whereOffered(refreshStatistics(board, link));
-    await whereOffered(link.run((connection) => connection.readBattery()));
-  }
+/** Whoever has chosen the gun begins first, and a game that ends over a slow link goes on before. */
+async function lookAfter(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
+  const { journal, reading } = board;
+  do await link.schedule.pause(lookMs);
+  while (link.open && (board.busy || reading.pending > 0 || (journal.isOpen && showsZero(board.snapshot))));
+  if (!link.open) return;
+  await whereOffered(refreshStatistics(board, link));
+  const batteryPercent = await whereOffered(link.run((connection) => connection.readBattery()));
+  board.update({ batteryPercent: batteryPercent ?? board.snapshot.batteryPercent });
   unawaited(watchSignal(fleet, board, link), `watch the signal of ${board.id}`, logPrefix);
   unawaited(
     link.besides((connection) => connection.keepFirmware()),
@@ -240,6 +214,7 @@ async function doTheRest(
   );
   unawaited(parts.firmware.checkQuietly(board), `check the firmware of ${board.id}`, logPrefix);
   if (board.isKeptAvailable) unawaited(switchAutoOffOff(link), `keep Bluetooth available for ${board.id}`, logPrefix);
+  await lookAfterIdle(fleet, board, link);
 }
 
 /** A linked board does not advertise: its signal has to be asked for. */

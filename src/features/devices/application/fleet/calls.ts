@@ -1,4 +1,3 @@
-import { delayAt } from '@/core/async';
 import type { Presence } from './presence';
 
 /** How this console tries to get a link to a gun. */
@@ -14,8 +13,8 @@ export class Calls {
     this.dueUs = 0;
   }
 
-  failed(nowUs: number, pausesMs: readonly number[]): void {
-    this.pause(nowUs, delayAt(pausesMs, this.failures));
+  failed(nowUs: number, pauseMs: number): void {
+    this.pause(nowUs, pauseMs);
     this.failures += 1;
   }
 
@@ -28,8 +27,8 @@ export class Calls {
     return this.dueUs > nowUs;
   }
 
-  /** It has told of itself since the last call. */
+  /** It was there since the last call. */
   mayReach(presence: Presence, nowUs: number): boolean {
-    return !this.isUnderWay && !this.isPaused(nowUs) && presence.toldAtUs > this.dueUs && presence.mayBeThere(nowUs);
+    return !this.isUnderWay && !this.isPaused(nowUs) && presence.mayBeThere(nowUs, this.dueUs);
   }
 }

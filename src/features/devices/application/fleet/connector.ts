@@ -10,6 +10,8 @@ import { reasonFor, urgencyOf } from './reasons';
 /** What hangs once mostly works at the next try. Very slow links need more. */
 const withinMs = [5000, 5000, 10_000];
 const lookMs = 1000;
+/** Nobody waits, and others need the radio, too. */
+const againMs = 1000;
 /** So long the place of a lost gun that may be live is kept free. */
 const awaitedUs = 240e6;
 /** One that belongs to another phone: looking after it asks nobody. */
@@ -57,7 +59,7 @@ export class Connector {
     );
     for (const { board, reason } of waiting) {
       // Where the machine cannot tell who is there, one that has just lost its link most likely is.
-      const isUrgent = reason.calls.isUrgent && (!board.presence.isAssumed || board.calls.failures <= 1);
+      const isUrgent = reason.isUrgent && (!board.presence.isAssumed || board.calls.failures <= 1);
       const isFirst = isUrgent || ![...boards.values()].some(({ calls }) => calls.isUnderWay);
       if (isFirst && this.hasPlaceFor(board)) unawaited(this.call(board, isUrgent), `call ${board.id}`, logPrefix);
     }
@@ -109,7 +111,7 @@ export class Connector {
     if (snapshot.phase === 'failed') {
       // Somebody has to help it. Whether that was done shows when it is switched on anew, or when it is looked after.
       calls.pause(this.nowUs, pairingIssue?.reason === 'phoneBondMissing' ? lookAgainMs : Number.POSITIVE_INFINITY);
-    } else if (reason && !calls.isPaused(this.nowUs)) calls.failed(this.nowUs, reason.calls.pausesMs);
+    } else if (reason && !calls.isPaused(this.nowUs)) calls.failed(this.nowUs, reason.isUrgent ? 0 : againMs);
     this.fleet.changed();
     this.connectNext();
   }

@@ -2,16 +2,14 @@
 const touchedUs = 600e3;
 /** Others only look at a gun for shorter than that: one that is silent for longer has been taken, or is off. */
 const goneUs = 4e6;
-/** A browser that hears nobody listens anew before that. Who is silent then is gone, too. */
-const deafUs = 12e6;
+/** Nobody looks at a gun for longer than that. */
+const longestLookUs = 12e6;
 /** Some advertise rarely, or are hardly heard: a silence lasts longer than so many of a gun's usual pauses. */
 const usualPauses = 4;
 
 /** Whether a gun is there, and free for everybody: only then it advertises. */
 export class Presence {
-  /** When the machine last told of it, be it that it could not know whether it is there. */
-  toldAtUs = Number.NEGATIVE_INFINITY;
-  /** The machine could not know the last time. */
+  /** The machine could not know the last time whether it is there. */
   isAssumed = false;
   /** Since when it is there without a break, but for links of this console and short ones of others. */
   freeSinceUs = Number.NEGATIVE_INFINITY;
@@ -20,7 +18,6 @@ export class Presence {
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
   private seenAtUs = Number.NEGATIVE_INFINITY;
-  private isEverHeard = false;
   private pauseUs = 0;
   private lastTouchUs = 0;
   /** So long it takes others to look at it. */
@@ -30,16 +27,13 @@ export class Presence {
   hear(nowUs: number, isAssumed: boolean): boolean {
     const silentForUs = this.silentForUs(nowUs);
     const wasGone = this.isGone(nowUs);
-    this.toldAtUs = nowUs;
     this.isAssumed = isAssumed;
-    if (isAssumed && this.isEverHeard) return false;
     if (this.isTouched(nowUs)) {
       this.touchedAtUs = nowUs;
       this.lastTouchUs = silentForUs;
     }
     if (wasGone) this.freeSinceUs = nowUs;
     else this.pauseUs += (silentForUs - this.pauseUs) / 4;
-    this.isEverHeard = !isAssumed;
     this.seenAtUs = nowUs;
     this.wentFromHere = false;
     return wasGone;
@@ -64,12 +58,12 @@ export class Presence {
 
   /** It was found as it had been left. Otherwise two consoles would look in turns, each because the other one did. */
   wasOnlyLookedAt(): void {
-    if (this.lastTouchUs < deafUs) this.looksUs = 1.5 * this.lastTouchUs;
+    if (this.lastTouchUs < longestLookUs) this.looksUs = 1.5 * this.lastTouchUs;
   }
 
-  /** It may be called. */
-  mayBeThere(nowUs: number): boolean {
-    return nowUs - this.toldAtUs < goneUs;
+  /** It may be called: it was there after `sinceUs`, and just now. */
+  mayBeThere(nowUs: number, sinceUs = Number.NEGATIVE_INFINITY): boolean {
+    return this.seenAtUs > sinceUs && this.silentForUs(nowUs) < goneUs;
   }
 
   silentForUs(nowUs: number): number {
@@ -82,7 +76,7 @@ export class Presence {
   }
 
   isGone(nowUs: number): boolean {
-    return this.isSilent(nowUs) && this.silentForUs(nowUs) >= Math.max(this.isAssumed ? deafUs : goneUs, this.looksUs);
+    return this.isSilent(nowUs) && this.silentForUs(nowUs) >= Math.max(goneUs, this.looksUs);
   }
 
   private isTouched(nowUs: number): boolean {

@@ -9,21 +9,10 @@ import type { FleetBoard } from './fleet-board';
 
 type Reason = 'stop' | 'game' | 'wanted' | 'firmware' | 'shots' | 'unwatched' | 'unknown';
 
-/** How a gun is called that has no link. */
-interface Calls {
-  /** Beside others, and before them. */
-  readonly isUrgent: boolean;
-  /** After a call that has failed, and after the next ones. */
-  readonly pausesMs: readonly number[];
-}
-
-/** Somebody waits, or it may be live: only one that refuses again and again has to wait a little. */
-const atOnce: Calls = { isUrgent: true, pausesMs: [0, 0, 500, 1000] };
-const patiently: Calls = { isUrgent: false, pausesMs: [1000, 2000, 4000, 8000, 15_000, 30_000] };
-
 export interface ReasonRule {
   readonly holds: (board: FleetBoard, fleet: FleetContext) => boolean;
-  readonly calls: Calls;
+  /** Somebody waits, or it may be live: it is called beside others, and again at once. */
+  readonly isUrgent: boolean;
   /** Others may have it meanwhile: every console shows it as ready. */
   readonly isFree: boolean;
   /** What the card says while it is away; nothing where it may just as well be off. */
@@ -38,13 +27,13 @@ const shotsAwaited = 'Ждём плату с последними выстрел
 
 /** The most urgent one first. */
 const reasons: Readonly<Record<Reason, ReasonRule>> = {
-  stop: { holds: mayBeLive, calls: atOnce, isFree: false, away: lost },
-  game: { holds: isInPlay, calls: atOnce, isFree: false, away: lost },
-  wanted: { holds: isWanted, calls: atOnce, isFree: true },
-  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), calls: atOnce, isFree: false, away: lost },
-  shots: { holds: hasUnreadShots, calls: patiently, isFree: false, away: shotsAwaited },
-  unwatched: { holds: isUnwatched, calls: patiently, isFree: false },
-  unknown: { holds: isUnknown, calls: patiently, isFree: true },
+  stop: { holds: mayBeLive, isUrgent: true, isFree: false, away: lost },
+  game: { holds: isInPlay, isUrgent: true, isFree: false, away: lost },
+  wanted: { holds: isWanted, isUrgent: true, isFree: true },
+  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), isUrgent: true, isFree: false, away: lost },
+  shots: { holds: hasUnreadShots, isUrgent: false, isFree: false, away: shotsAwaited },
+  unwatched: { holds: isUnwatched, isUrgent: false, isFree: false },
+  unknown: { holds: isUnknown, isUrgent: false, isFree: true },
 };
 
 function serialOf({ snapshot }: FleetBoard): string | null {

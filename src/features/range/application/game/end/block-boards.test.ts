@@ -170,7 +170,7 @@ it.each([
   async (wish, status, start) => {
     await start();
     await on.shoot(1, 6);
-    on.board(1).faults.loseWrites = 8;
+    on.board(1).faults.loseWrites = 20;
     expect(await failureOf(on.game[wish]())).toMatchObject({
       message: 'Не удалось безопасно заблокировать все платы.',
     });

@@ -318,7 +318,7 @@ describe('the stop of all lanes', () => {
 
   it('complains of a stop that a gun did not hear only until it has', async () => {
     await start(1);
-    board(1).faults.loseWrites = 8;
+    board(1).faults.loseWrites = 20;
     await failureOf(lanes.stop(device(1)));
     expect(lanes.errorForDevice(device(1))).toBe('Не удалось безопасно заблокировать все платы.');
     await until(() => !lanes.hasActiveGameForDevice(device(1)), 'the end of the game');
