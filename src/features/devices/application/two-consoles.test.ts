@@ -131,13 +131,17 @@ it('owes no stop to a gun that came too late for it', async () => {
   expect(other.board(1).limits.shots).toBe(20);
 });
 
-it('takes a board that was switched on with some shots for a free one', async () => {
-  playing.fleet.dispose();
-  playing.board(1).initialShots = 30;
-  playing.board(1).powerCycle();
-  await other.ready(1);
-  expect(other.device(1)).toMatchObject({ playedElsewhere: false, limits: { shots: 30, timeSeconds: 255 } });
-});
+it.each(['current', 'countersOnly'] as const)(
+  'takes a board that was switched on with some shots for a free one: %s',
+  async (variant) => {
+    playing.fleet.dispose();
+    playing.board(1).fit(variant);
+    playing.board(1).initialShots = 30;
+    playing.board(1).powerCycle();
+    await other.ready(1);
+    expect(other.device(1)).toMatchObject({ playedElsewhere: false, limits: { shots: 30, timeSeconds: 255 } });
+  },
+);
 
 it('gives the board of a paused game back to its console, and takes one that nobody comes for', async () => {
   await playing.fleet.stopGame(playing.id(1));

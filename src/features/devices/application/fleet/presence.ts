@@ -41,7 +41,10 @@ export class Presence {
 
   /** Only a gun that is there answers. */
   linkBegan(nowUs: number): void {
-    if (this.isGone(nowUs)) this.freeSinceUs = nowUs;
+    if (this.isGone(nowUs)) {
+      this.freeSinceUs = nowUs;
+      this.touchedAtUs = nowUs;
+    }
     this.seenAtUs = nowUs;
   }
 

@@ -1,4 +1,4 @@
-import { isUpdating, serialKey, showsZero } from '@/features/devices/domain';
+import { isUpdating, serialKey } from '@/features/devices/domain';
 import type { FleetContext } from './context';
 import type { FleetBoard } from './fleet-board';
 
@@ -27,7 +27,7 @@ const shotsAwaited = 'Ждём плату с последними выстрел
 
 /** The most urgent one first. */
 const reasons: Readonly<Record<Reason, ReasonRule>> = {
-  stop: { holds: mayBeLive, isUrgent: true, isFree: false, away: lost },
+  stop: { holds: ({ mayBeArmed }) => mayBeArmed, isUrgent: true, isFree: false, away: lost },
   game: { holds: isInPlay, isUrgent: true, isFree: false, away: lost },
   wanted: { holds: isWanted, isUrgent: true, isFree: true },
   firmware: { holds: ({ snapshot }) => isUpdating(snapshot), isUrgent: true, isFree: false, away: lost },
@@ -40,13 +40,9 @@ function serialOf({ snapshot }: FleetBoard): string | null {
   return serialKey(snapshot.serialNumber);
 }
 
-function mayBeLive({ stoppingElsewhere, isArmedHere, mayBeArmed }: FleetBoard): boolean {
-  return stoppingElsewhere.busy || isArmedHere || mayBeArmed;
-}
-
 /** In a game of this console. */
 function isInPlay(board: FleetBoard, { use }: FleetContext): boolean {
-  return use.inPlay?.all.has(serialOf(board)) === true || board.journal.isOpen || board.busy;
+  return use.inPlay?.all.has(serialOf(board)) === true || board.busy;
 }
 
 /** Or was just now: the next customer may stand there. */
@@ -75,8 +71,7 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
 /** Nobody here knows what it does. */
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
   const { presence, snapshot } = board;
-  if (!board.mayHaveBeenArmed && !(showsZero(snapshot) && board.wasTouched)) return false;
-  if (!isWelcome(board, fleet)) return false;
+  if (!board.wasTouched || !isWelcome(board, fleet)) return false;
   // One that unlocks itself when it is switched on may be live, and nobody comes back for it.
   if (board.link || snapshot.initialShots.value) return true;
   return fleet.options.clock.monotonicUs() - presence.touchedAtUs >= missedUs;
