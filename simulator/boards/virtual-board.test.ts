@@ -94,6 +94,7 @@ describe('shot memory', () => {
   it('keeps each shot with its time before it tells of it, and stays readable after 0/0', async () => {
     await ring().openSession();
     await allow(3, 255);
+    await link.readLimits();
     const seen: number[] = [];
     link.onLimits(() => seen.push(board.ring.state.newestSequence));
     board.fire(3, 1000);

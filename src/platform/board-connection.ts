@@ -12,7 +12,7 @@ export interface BoardConnection {
   /** While a gun may be live a silence of so long ends the link, and the next one is there at once. */
   readonly patienceMs: number;
 
-  /** At once and in the order of arrival. */
+  /** At once and in the order of arrival, once it was read over this link. */
   onLimits(listener: (limits: BoardLimits) => void): Unsubscribe;
   onStatistics(listener: (statistics: BoardStatistics) => void): Unsubscribe;
   onBattery(listener: (percent: number) => void): Unsubscribe;

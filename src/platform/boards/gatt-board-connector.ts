@@ -1,3 +1,4 @@
+import { StateError } from '@/core/errors';
 import type { BoardConnection, BoardConnector } from '@/platform/board-connection';
 import type { BleCentral } from '@/platform/ports';
 import { onBoard } from './board-errors';
@@ -35,7 +36,8 @@ export class GattBoardConnector implements BoardConnector {
       if (patience.isSlow) await greeting?.firstWhenSlow(board);
       // A machine that does not let it be chosen has agreed on one by itself.
       await device.requestMtu(wantedMtu, answerMs).catch(() => undefined);
-      await board.open();
+      // Nobody would ever hear of its end.
+      if (!device.connected) throw new StateError('The link to the device is lost.');
       return board;
     } catch (error) {
       await device.disconnect(answerMs).catch(() => undefined);

@@ -55,25 +55,21 @@ export class GattBoard implements BoardConnection {
     this.nameAccess = { present: name !== undefined, read: name?.read ?? false, write: name?.write ?? false };
     this.pairing = services.find(control.service, control.pairingStatus) ? this.pairingAccess() : null;
     const request = services.find(shots.service, shots.request);
-    this.shots = request ? new GattShotBuffer(request, patience) : null;
+    this.shots = request ? new GattShotBuffer(request, patience, () => this.followShots()) : null;
     const packets = services.find(management.service, management.packets);
     this.management = packets && new BoardManagement(device, packets);
     this.stopWatching = device.onDisconnected(() => this.end());
   }
 
-  /** What a live gun needs to be blocked; the rest is subscribed when it is first read. */
-  async open(): Promise<void> {
-    const { services } = this;
-    await this.follow(services.find(control.service, control.limits), (value) =>
-      this.limits.emit(limitsIn(BoardLimitsRecord.decode(value))),
-    );
-    await this.follow(services.find(shots.service, shots.answer), (value) => this.shots?.hear(value));
+  private followShots(): Promise<void> {
+    return this.follow(this.services.find(shots.service, shots.answer), (value) => this.shots?.hear(value));
   }
 
   /** Before it is read, so that no change is missed in between. */
   private async follow(
     characteristic: GattCharacteristic | undefined,
     hear: (value: Uint8Array) => void,
+    withinMs = answerMs,
   ): Promise<void> {
     if (!characteristic?.can.notify || this.followed.has(characteristic)) return;
     const hearWhole = (value: Uint8Array) => {
@@ -83,7 +79,7 @@ export class GattBoard implements BoardConnection {
         // A damaged report tells nothing. The next one, or the next read, does.
       }
     };
-    await this.patience.measure(characteristic.notify(hearWhole, () => undefined, answerMs));
+    await this.patience.measure(characteristic.notify(hearWhole, () => undefined, withinMs));
     this.followed.add(characteristic);
   }
 
@@ -179,7 +175,9 @@ export class GattBoard implements BoardConnection {
 
   // --- Limits and settings
 
-  readLimits(withinMs?: number): Promise<BoardLimitsRecord> {
+  async readLimits(withinMs?: number): Promise<BoardLimitsRecord> {
+    const hear = (value: Uint8Array) => this.limits.emit(limitsIn(BoardLimitsRecord.decode(value)));
+    await onBoard(this.follow(this.services.find(control.service, control.limits), hear, withinMs));
     return onBoard(this.read(control.service, control.limits, withinMs).then(BoardLimitsRecord.decode));
   }
 

@@ -22,13 +22,16 @@ type Numbered<R> = R extends ShotRequest ? Omit<R, 'number'> : never;
 export class GattShotBuffer implements ShotBuffer {
   private readonly request: GattCharacteristic;
   private readonly patience: Patience;
+  private readonly follow: () => Promise<void>;
   private longest = 0;
   private silences = 0;
   private readonly answers = new Answers<ShotAnswer>(({ number }) => number, 0x10000);
 
-  constructor(request: GattCharacteristic, patience: Patience) {
+  /** `follow`: from then on its answers are heard. */
+  constructor(request: GattCharacteristic, patience: Patience, follow: () => Promise<void>) {
     this.request = request;
     this.patience = patience;
+    this.follow = follow;
   }
 
   /** A damaged report is dropped: what it told is asked for again. */
@@ -72,6 +75,7 @@ export class GattShotBuffer implements ShotBuffer {
   }
 
   private async ask(question: Numbered<ShotRequest>): Promise<readonly ShotAnswer[]> {
+    await onBoard(this.follow());
     const send = (number: number) =>
       this.request.write(ShotRequest.encode({ ...question, number } as ShotRequest), false, answerMs);
     const ask = (withinMs: number) => this.answers.ask(send, (answer) => answer.is !== 'shot' || answer.last, withinMs);

@@ -39,6 +39,7 @@ export function boardConnectionContract(prepare: () => Promise<BoardStage>): voi
 
   it('reads, writes and reports in the order in which things happen', async () => {
     const { totalShots = 0 } = (await board.readStatistics()) ?? {};
+    await board.readLimits();
     const events: unknown[] = [];
     board.onLimits(({ shots }) => events.push(shots));
     board.onStatistics((statistics) => events.push(`shot ${statistics.totalShots - totalShots}`));

@@ -30,11 +30,12 @@ it.each([
   ['is being secured', boardGatt.control.settings],
   ['tells how it is paired', boardGatt.control.pairingStatus],
   ['tells whose it is', boardGatt.shots.request],
+  ['is told to report its answers', boardGatt.shots.answer],
   ['tells what it has left', boardGatt.control.limits],
 ])('a stop reaches a live gun soon though an answer is lost while it %s', async (_, characteristic) => {
   range.board(1).dropLink();
   await until(() => range.device(1).phase !== 'ready');
-  loseAnswer((request) => (request.do === 'read' || request.do === 'write') && request.handle.endsWith(characteristic));
+  loseAnswer((request) => 'handle' in request && request.handle.endsWith(characteristic));
   await passTime(2000);
   void range.fleet.stopGame(range.id(1)).catch(() => range.fleet.blockWhenReached(range.id(1)));
   await passTime(2500);

@@ -122,7 +122,7 @@ it('owes no stop after two people have wanted one that was not possible', async 
 it('owes no stop to a gun that came too late for it', async () => {
   await loseForAMoment();
   const stoppingElsewhere = outcome(other.fleet.stopElsewhere(other.id(1)));
-  await passTime(12_000);
+  await passTime(13_000);
   other.board(1).faults.answerDelayMs = 400;
   playing.fleet.dispose();
   await passTime(30_000);
