@@ -63,6 +63,8 @@ it('calls guns that are off without keeping the others', async () => {
   const deaf = await openDeaf();
   await until(() => readyAt(deaf).length === guns.length, 'all guns');
   for (const number of [1, 2]) deaf.board(number).moveInRange(false);
+  // At first they may have lost their links only for a moment.
+  await passTime(10_000);
   for (let round = 0; round < 20; round += 1) {
     await passTime(4700);
     deaf.board(3).dropLink();
