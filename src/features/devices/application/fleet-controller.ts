@@ -30,8 +30,7 @@ import { FirmwareShelf } from './fleet/firmware-shelf';
 import type { FleetBoard } from './fleet/fleet-board';
 import { FleetScan } from './fleet/fleet-scan';
 import { keepAfterUse, mayBeElsewhere, reach, reachAhead } from './fleet/idle-boards';
-import { type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
-import { addLimitAllowance } from './fleet/limits/limit-allowance';
+import { addLimitAllowance, type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { stopElsewhere } from './fleet/played-elsewhere';
 import { Schedule } from './fleet/schedule';
@@ -225,22 +224,23 @@ export class MultiKeloFleetController extends KeloFleetController {
     if (board) reachAhead(this.context, this.parts.connector, board);
   }
 
-  /** Nothing else is done with such a gun before. */
-  private reached<T>(deviceId: BleId, work: () => Promise<T>): Promise<T> {
-    const board = this.boards.get(deviceId);
-    return board && isAtHand(this.context, board) ? this.reach(deviceId).then(work) : work();
+  /** A free gun is linked before anything is done with it. */
+  private async reached<T>(deviceId: BleId, work: (board: FleetBoard) => Promise<T>): Promise<T> {
+    const board = knownBoard(this.context, deviceId);
+    if (isAtHand(this.context, board)) await this.reach(deviceId);
+    return work(board);
   }
 
   // --- Limits
 
   /** Completes when the board has confirmed the limits. */
   startGame(request: StartGameRequest): Promise<void> {
-    return this.reached(request.deviceId, () => startGame(this.context, request));
+    return this.reached(request.deviceId, (board) => startGame(this.context, board, request));
   }
 
   /** Completes when the board has confirmed 0/0 and `devices` shows it. */
   stopGame(deviceId: BleId): Promise<void> {
-    return this.reached(deviceId, () => stopGame(this.context, deviceId));
+    return this.reached(deviceId, (board) => stopGame(this.context, board));
   }
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */
@@ -291,21 +291,23 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   addLimitAllowance(deviceId: BleId, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {
-    return addLimitAllowance(this.context, deviceId, change);
+    return this.reached(deviceId, (board) => addLimitAllowance(board, change));
   }
 
   // --- Settings
 
-  refreshInitialShots(deviceId: BleId): Promise<void> {
-    return refreshInitialShots(this.context, deviceId);
+  /** Never fails: the outcome shows in the snapshot. */
+  async refreshInitialShots(deviceId: BleId): Promise<void> {
+    const board = this.boards.get(deviceId);
+    if (board) await refreshInitialShots(board);
   }
 
   setInitialShots(deviceId: BleId, value: number): Promise<void> {
-    return this.reached(deviceId, () => setInitialShots(this.context, deviceId, value));
+    return this.reached(deviceId, (board) => setInitialShots(this.context, board, value));
   }
 
   renameBluetoothDevice(deviceId: BleId, suffix: string): Promise<void> {
-    return this.reached(deviceId, () => renameBluetoothDevice(this.context, deviceId, suffix));
+    return this.reached(deviceId, (board) => renameBluetoothDevice(this.context, board, suffix));
   }
 
   keepBluetoothAvailable(deviceId: BleId): Promise<void> {
@@ -324,7 +326,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** False: the board keeps no shots, it only counts them. */
   prepareSourceShotCapture(request: PrepareSourceShotCaptureRequest): Promise<boolean> {
-    return this.reached(request.deviceId, () => prepareCapture(this.context, request));
+    return this.reached(request.deviceId, (board) => prepareCapture(this.context, board, request));
   }
 
   /** Its next sequence is the next shot that is not confirmed. */
@@ -333,7 +335,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   drainSourceShotBuffer(deviceId: BleId): Promise<void> {
-    return drainCapture(this.context, deviceId);
+    return drainCapture(this.context, knownBoard(this.context, deviceId));
   }
 
   /** By session and sequence. */
@@ -358,7 +360,7 @@ export class MultiKeloFleetController extends KeloFleetController {
 
   /** After the stop: reads the last shots. A lost session is told once, then there is nothing left to finish. */
   finishSourceShotCapture(deviceId: BleId): Promise<void> {
-    return finishCapture(this.context, deviceId);
+    return finishCapture(this.context, knownBoard(this.context, deviceId));
   }
 
   abandonSourceShotCapture(deviceId: BleId): void {
@@ -382,7 +384,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<boolean> {
-    return this.reached(deviceId, () => installFirmware(this.context, this.parts, deviceId, release));
+    return this.reached(deviceId, (board) => installFirmware(this.context, this.parts, board, release));
   }
 
   // --- Pairing

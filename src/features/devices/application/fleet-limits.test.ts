@@ -114,6 +114,20 @@ describe('a command that the board does not confirm', () => {
     expect(range.device(1)).toMatchObject({ limits: range.board(1).limits, requiresSafetyStop: false });
   });
 
+  it('of a start is not taken for done by a gun that has restarted meanwhile, with shots of its own', async () => {
+    const board = range.board(1);
+    board.initialShots = 5;
+    await range.fleet.prepareSourceShotCapture({ deviceId: range.id(1) });
+    const leave = board.limitsChanged.listen(() => {
+      leave();
+      board.powerCycle();
+    });
+    const starting = outcome(start(1, 20, 255));
+    await passTime(9000);
+    expect(await starting).toBe('Плата отключилась во время запуска игры');
+    expect(board.limits).toEqual(blocked);
+  });
+
   it.each([
     ['the fleet', async () => range.fleet.blockWhenReached(range.id(1))],
     ['the operator', () => outcome(stop())],
@@ -352,7 +366,7 @@ describe('the sound of a shot', () => {
   });
 });
 
-it.each(['stays live when it is stopped', 'allows more shots than it was given'])(
+it.each(['stays live when it is stopped', 'allows more shots than it was given', 'stays blocked when it is started'])(
   'a gun that confirms a command and %s is blocked until it stands blocked',
   async (fault) => {
     const board = range.board(1);
@@ -363,8 +377,9 @@ it.each(['stays live when it is stopped', 'allows more shots than it was given']
       obey.mockImplementationOnce(() => {}).mockImplementationOnce(() => {});
       expect(await outcome(stop())).toBe('Не удалось отправить команду остановки');
     } else {
-      obey.mockImplementationOnce((limits, single) => write({ ...limits, shots: 200 }, single));
-      expect(await outcome(start())).toBe('Плата не подтвердила лимиты игры');
+      const obeyed = fault.startsWith('allows') ? { shots: 200 } : blocked;
+      obey.mockImplementationOnce((limits, single) => write({ ...limits, ...obeyed }, single));
+      expect(await outcome(start(1, 20, 2))).toBe('Плата не подтвердила лимиты игры');
     }
     await until(() => range.device(1).hasCanonicalIdleLimits, 'the blocked gun');
     expect(board.limits.shots).toBe(0);

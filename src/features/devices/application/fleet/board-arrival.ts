@@ -7,6 +7,7 @@ import {
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
   showsZero,
+  unlimited,
 } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import { BoardLink, isLinkLost, isUnfit } from './board-link';
@@ -17,6 +18,7 @@ import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { FleetBoard } from './fleet-board';
 import { isAsBefore, lookAfterIdle } from './idle-boards';
+import { readLimits } from './limits/limits-write';
 import { hurryForStops, recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
 import { reasonFor } from './reasons';
@@ -108,6 +110,10 @@ async function readEverything(
   board: FleetBoard,
   link: BoardLink,
 ): Promise<void> {
+  // Its player has so much left when he goes on: asked before anybody stops it. One that has not told the last time is
+  // stopped first.
+  board.isSilent = !board.isSilent;
+  const asked = board.isSilent ? readCounters(board, link) : undefined;
   const remembered = board.snapshot.limits;
   board.update({
     phase: 'readingInfo',
@@ -117,7 +123,8 @@ async function readEverything(
     limits: remembered && isBlocked(remembered) && !isAtHand(fleet, board) ? undefined : remembered,
   });
   recoverSafety(board);
-  const initialShots = await readLimits(board, link);
+  const initialShots = await (asked ?? readCounters(board, link));
+  board.isSilent = false;
   await readIdentity(fleet, parts, board, link);
   parts.lanes.adopt(board);
   await probeShotMemory(fleet, board, link);
@@ -137,11 +144,13 @@ async function whereOffered<T>(reading: Promise<T>): Promise<T | undefined> {
   }
 }
 
-async function readLimits(board: FleetBoard, link: BoardLink): Promise<number | null> {
+async function readCounters(board: FleetBoard, link: BoardLink): Promise<number | null> {
   if (link.connection.limitsAccess !== 'readWrite') return null;
   return link.run(async (connection) => {
-    const { limits, initialShots } = await board.limits.read(connection);
+    const { limits, initialShots } = await readLimits(board, connection);
     board.update({ limits });
+    // Nobody is in danger. One without a memory has still to tell its last shots.
+    if (isBlocked(limits) && connection.shots && board.snapshot.requiresSafetyStop) board.blocked();
     return initialShots;
   });
 }
@@ -184,8 +193,9 @@ function followReports(fleet: FleetContext, board: FleetBoard, link: BoardLink):
 
 /** The decrease is told before the change: the shot must be heard before any screen is drawn. */
 function showReportedLimits(fleet: FleetContext, board: FleetBoard, link: BoardLink, limits: KeloLimitsSnapshot): void {
-  const previousShots = board.limits.report(limits);
-  if (previousShots !== undefined) {
+  const previousShots = board.snapshot.limits?.shots ?? unlimited;
+  // While the console writes limits a lower counter is no shot.
+  if (!board.busy && !isBlocked(limits) && previousShots !== unlimited && limits.shots < previousShots) {
     fleet.shotLimitDecreaseEvents.emit({ deviceId: board.id, previousShots, shots: limits.shots });
     readSoon(fleet, board, link);
   }

@@ -94,6 +94,7 @@ export function isUnfit(error: unknown): boolean {
   return error instanceof BoardLinkError && error.kind === 'unfit';
 }
 
-export function isUnanswered(error: unknown): boolean {
-  return error instanceof BoardLinkError && error.kind === 'timeout';
+/** Whatever gets no answer ends its link. */
+export function endsLink(error: unknown): boolean {
+  return isLinkLost(error) || (error instanceof BoardLinkError && error.kind === 'timeout');
 }

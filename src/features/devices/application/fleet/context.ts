@@ -1,15 +1,16 @@
 import type { SerialQueue } from '@/core/async';
 import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
-import { StateError } from '@/core/errors';
+import { StateError, TimeoutError } from '@/core/errors';
 import type { Broadcast, Unsubscribe } from '@/core/state';
 import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } from '@/features/devices/domain';
 import { isUpdating } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
-import type { BleCentral, BleId, Clock, OpenPreferences } from '@/platform/ports';
+import { BoardLinkError } from '@/platform/board-connection';
+import { type BleCentral, type BleId, type Clock, HttpError, type OpenPreferences } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { LeftShots } from '../../data/left-shots';
 import type { EquipmentMaintenanceGate } from '../equipment-maintenance-gate';
-import type { BoardLink } from './board-link';
+import { type BoardLink, endsLink } from './board-link';
 import type { FleetBoard } from './fleet-board';
 import type { Schedule } from './schedule';
 import type { BoardClocks, ServerClock, ServerTimeline } from './shots/board-clock';
@@ -95,13 +96,42 @@ export const nextLinkMs = 4000;
 export async function nextLink(
   fleet: FleetContext,
   board: FleetBoard,
-  {
-    after,
-    isWanted = () => true,
-    withinMs = nextLinkMs,
-  }: { readonly after: BoardLink; readonly isWanted?: () => boolean; readonly withinMs?: number },
+  after: BoardLink,
+  { withinMs = nextLinkMs, isWanted = () => true }: { readonly withinMs?: number; readonly isWanted?: () => boolean },
 ): Promise<BoardLink | undefined> {
   const isBack = () => board.readyLink !== undefined && board.readyLink !== after;
   await becomes(fleet, () => isBack() || !isWanted(), withinMs);
   return isBack() && isWanted() ? board.readyLink : undefined;
+}
+
+/** Whoever has paid waits for it: what one link did not live to see is done over the next one. `lost`: why that one broke. */
+export async function overNextLink(
+  fleet: FleetContext,
+  board: FleetBoard,
+  link: BoardLink,
+  work: (over: BoardLink, lost?: unknown) => Promise<void>,
+  isWanted?: () => boolean,
+): Promise<void> {
+  try {
+    await work(link);
+  } catch (error) {
+    const next = endsLink(error) && (await nextLink(fleet, board, link, { isWanted }));
+    if (!next) throw error;
+    await work(next, error);
+  }
+}
+
+/** By what has gone wrong with the link. */
+export type FailureTexts = Readonly<Partial<Record<string, string>> & Record<'otherwise', string>>;
+
+/** The failure in the operator's words. Refusals already are. */
+export function inWords(error: unknown, texts: FailureTexts): StateError {
+  if (error instanceof StateError) return error;
+  const kind =
+    error instanceof TimeoutError
+      ? 'timeout'
+      : error instanceof BoardLinkError || error instanceof HttpError
+        ? error.kind
+        : 'otherwise';
+  return new StateError(texts[kind] ?? texts.otherwise);
 }

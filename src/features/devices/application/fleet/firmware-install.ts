@@ -1,11 +1,9 @@
-import { StateError, TimeoutError } from '@/core/errors';
+import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
-import { BoardLinkError } from '@/platform/board-connection';
-import { type BleId, HttpError } from '@/platform/ports';
-import { type BoardLink, isUnanswered } from './board-link';
+import { type BoardLink, endsLink } from './board-link';
 import type { Connector } from './connector';
-import { anyUpdating, becomes, type FleetContext, knownBoard, logPrefix, nextLink } from './context';
+import { anyUpdating, becomes, type FailureTexts, type FleetContext, inWords, logPrefix, nextLink } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { FleetBoard } from './fleet-board';
 
@@ -18,15 +16,21 @@ const mostLinks = 20;
 const mostRestarts = 3;
 const successMs = 3000;
 const notTakenText = 'Новая версия не подтвердилась';
+const failures: FailureTexts = {
+  timeout: 'Обновление прервано по тайм-ауту',
+  network: 'Нет соединения с сервером прошивок',
+  disconnected: 'Плата отключилась во время обновления',
+  rejected: 'Плата не приняла прошивку',
+  otherwise: 'Не удалось обновить прошивку',
+};
 
 /** False: the board has all of it, but has not come back so far. Its next link tells what became of it. */
 export async function installFirmware(
   fleet: FleetContext,
   { firmware: shelf, connector }: { readonly firmware: FirmwareShelf; readonly connector: Connector },
-  deviceId: BleId,
+  board: FleetBoard,
   release: FirmwareRelease,
 ): Promise<boolean> {
-  const board = knownBoard(fleet, deviceId);
   if (anyUpdating(fleet)) throw new StateError('Другое обновление прошивки уже выполняется');
   if (!board.readyLink) throw new StateError('Для обновления дождитесь подключения платы');
   if (board.busy) throw new StateError('Дождитесь завершения команды запуска или остановки');
@@ -45,10 +49,10 @@ export async function installFirmware(
     return isInstalled;
   } catch (error) {
     if (error instanceof StateError && board.snapshot.firmwareUpdate === before) throw error;
-    logFailure(`install firmware on ${deviceId}`, error, logPrefix);
-    const text = failureText(error);
-    board.update({ firmwareUpdate: { phase: 'failed', resultVersion: release.version, error: text } });
-    throw new StateError(text);
+    logFailure(`install firmware on ${board.id}`, error, logPrefix);
+    const failure = inWords(error, failures);
+    board.update({ firmwareUpdate: { phase: 'failed', resultVersion: release.version, error: failure.message } });
+    throw failure;
   } finally {
     lease.release();
   }
@@ -79,7 +83,7 @@ async function install(
   for (let restarts = 1; ; restarts += 1) {
     const isToldSo = await activate(link);
     await callBack(fleet, connector, board, link);
-    const next = await nextLink(fleet, board, { after: link, withinMs: returnMs });
+    const next = await nextLink(fleet, board, link, { withinMs: returnMs });
     if (!next) return false;
     if (runs(board, release.version)) return true;
     if (isToldSo || restarts === mostRestarts) throw new StateError(notTakenText);
@@ -100,9 +104,9 @@ async function upload(
       await link.besides((connection) => connection.uploadFirmware(image, progress));
       return link;
     } catch (error) {
-      if (!isBroken(link, error) || links === mostLinks) throw error;
+      if (!endsLink(error) || links === mostLinks) throw error;
       link.hangUp();
-      link = await nextLink(fleet, board, { after: link, withinMs: nextLinkMs });
+      link = await nextLink(fleet, board, link, { withinMs: nextLinkMs });
     }
   }
 }
@@ -113,13 +117,9 @@ async function activate(link: BoardLink): Promise<boolean> {
     await link.run((connection) => connection.activateFirmware());
     return true;
   } catch (error) {
-    if (!isBroken(link, error)) throw error;
+    if (!endsLink(error)) throw error;
     return false;
   }
-}
-
-function isBroken(link: BoardLink, error: unknown): boolean {
-  return !link.open || isUnanswered(error);
 }
 
 /** The radio takes seconds to notice that the board has gone, and other consoles hear it when it comes back. */
@@ -151,17 +151,4 @@ function lookForMore(shelf: FirmwareShelf, board: FleetBoard): void {
   if (board.snapshot.firmwareUpdate.phase !== 'success') return;
   board.update({ firmwareUpdate: { phase: 'idle' } });
   unawaited(shelf.checkQuietly(board), `check the firmware of ${board.id}`, logPrefix);
-}
-
-function failureText(error: unknown): string {
-  if (error instanceof StateError) return error.message;
-  if (error instanceof TimeoutError || hasKind(error, 'timeout')) return 'Обновление прервано по тайм-ауту';
-  if (hasKind(error, 'network')) return 'Нет соединения с сервером прошивок';
-  if (hasKind(error, 'disconnected')) return 'Плата отключилась во время обновления';
-  if (hasKind(error, 'rejected')) return 'Плата не приняла прошивку';
-  return 'Не удалось обновить прошивку';
-}
-
-function hasKind(error: unknown, kind: string): boolean {
-  return (error instanceof BoardLinkError || error instanceof HttpError) && error.kind === kind;
 }

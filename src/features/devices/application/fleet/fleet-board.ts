@@ -6,7 +6,6 @@ import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardLink } from './board-link';
 import { Calls } from './calls';
-import { LimitsFollower } from './limits/limits-follower';
 import { Presence } from './presence';
 import type { BoardClock } from './shots/board-clock';
 import { ShotJournal } from './shots/shot-journal';
@@ -23,6 +22,8 @@ export class FleetBoard {
   isLinked = false;
   /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
   isStoppedFirst = false;
+  /** It was asked what it has left, and has not told. */
+  isSilent = false;
   /** The last shots of its game are being read. */
   isFinishing = false;
   /** Its Bluetooth is not to go off by itself. */
@@ -37,7 +38,6 @@ export class FleetBoard {
   isSessionOpen = false;
   /** After a rename the board goes on advertising this name until it is switched off. */
   outdatedName: string | undefined;
-  readonly limits = new LimitsFollower();
   readonly journal = new ShotJournal();
   readonly clock: BoardClock;
   /** Reads of the shot memory, one after another. */

@@ -5,6 +5,7 @@ import type { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
+import { readLimits } from './limits/limits-write';
 import { isNeeded, reasonFor } from './reasons';
 import { readMemoryStatus, sessionOf } from './shots/shot-reading';
 import { isAtHand, wasFree } from './shown';
@@ -56,7 +57,7 @@ export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: B
   const { knownSession } = board;
   const { shots } = link.connection;
   if (!wasFree(fleet, board) || link.connection.limitsAccess !== 'readWrite') return false;
-  const { limits } = await link.run((connection) => board.limits.read(connection));
+  const { limits } = await link.run((connection) => readLimits(board, connection));
   if (shots) await readMemoryStatus(fleet, board, link, shots);
   if (!isBlocked(limits) || board.isSessionOpen || board.knownSession !== knownSession) return false;
   board.update({ limits });

@@ -1,19 +1,29 @@
 import { ArgumentRangeError, StateError } from '@/core/errors';
 import {
+  aboveMaxLimit,
   isBlocked,
   isConfirmedZero,
   isConnected,
+  type KeloLimitAllowanceAdjustmentResult,
+  type KeloLimitAllowanceChange,
   type KeloLimitsSnapshot,
-  sameLimits,
-  showsZero,
+  maxLimit,
   unlimited,
 } from '@/features/devices/domain';
+import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
-import type { BoardLink } from '../board-link';
-import { anyUpdating, becomes, type FleetContext, knownBoard, nextLink, nextLinkMs } from '../context';
+import { type BoardLink, endsLink } from '../board-link';
+import {
+  anyUpdating,
+  becomes,
+  type FailureTexts,
+  type FleetContext,
+  inWords,
+  nextLinkMs,
+  overNextLink,
+} from '../context';
 import type { FleetBoard } from '../fleet-board';
-import { confirms } from './limit-allowance';
-import { endsLink, limitsFailure, UnconfirmedLimitsError, writeLimits } from './limits-write';
+import { readLimits, requireConfirmed, writeLimits } from './limits-write';
 import { blockBoard, requireSafetyStop } from './safety-stop';
 
 export interface StartGameRequest {
@@ -28,44 +38,43 @@ export interface StartGameRequest {
 
 const longestStopMs = 30_000;
 
-export const startFailures = {
-  linkLost: 'Плата отключилась во время запуска игры',
-  noAnswer: 'Плата не ответила на команду запуска',
+export const startFailures: FailureTexts = {
+  disconnected: 'Плата отключилась во время запуска игры',
+  timeout: 'Плата не ответила на команду запуска',
   otherwise: 'Плата не подтвердила лимиты игры',
 };
-const stopFailures = {
-  linkLost: 'Плата отключилась во время остановки',
-  noAnswer: 'Плата не ответила на команду остановки',
+const allowanceFailures: FailureTexts = {
+  disconnected: 'Плата отключилась во время изменения лимитов',
+  timeout: 'Плата не ответила при изменении лимитов',
+  otherwise: 'Не удалось изменить лимиты на плате',
+};
+const stopFailures: FailureTexts = {
+  disconnected: 'Плата отключилась во время остановки',
+  timeout: 'Плата не ответила на команду остановки',
   otherwise: 'Не удалось отправить команду остановки',
 };
 
-export async function startGame(fleet: FleetContext, request: StartGameRequest): Promise<void> {
-  const wanted = startLimits(request);
-  const board = knownBoard(fleet, request.deviceId);
-  const link = sessionForStart(fleet, board);
+export async function startGame(fleet: FleetContext, board: FleetBoard, request: StartGameRequest): Promise<void> {
   const { semiAutomaticOnly, mayBeginLater } = request;
-  const write = async (over: BoardLink) => {
-    const before = board.snapshot.limits;
-    const limits = await writeLimits(board, over, { limits: wanted, semiAutomaticOnly });
-    board.update({ limits });
-    if (!confirmsStart(wanted, limits, before)) throw new UnconfirmedLimitsError('other limits', true);
-  };
-  await board.arm(async (isWanted) => {
+  const limits = startLimits(request);
+  if (anyUpdating(fleet)) throw new StateError('Запуск недоступен во время обновления прошивки');
+  const link = linkForLimits(board, {
+    noLink: 'Для запуска дождитесь подключения платы',
+    noReadback: 'Для игр обновите прошивку платы: она не умеет подтверждать остановку 0/0',
+  });
+  await arm(board, startFailures, async (isWanted) => {
     const { knownSession } = board;
-    const sentUs = fleet.options.clock.monotonicUs();
-    try {
-      await write(link).catch(async (error) => {
-        // The command was lost with its link, or only its answer: the board tells over the next one.
-        const next = endsLink(error) && (await nextLink(fleet, board, { after: link, isWanted }));
-        if (!next || board.knownSession !== knownSession) throw error;
-        const seconds = Math.ceil((fleet.options.clock.monotonicUs() - sentUs) / 1e6);
-        if (mayBeginLater && showsZero(board.snapshot)) await write(next);
-        else if (!board.snapshot.limits || !confirms(wanted, board.snapshot.limits, seconds)) throw error;
-      });
-    } catch (error) {
-      if (error instanceof UnconfirmedLimitsError && error.mayHaveArrived) requireSafetyStop(board);
-      throw limitsFailure(error, startFailures);
-    }
+    const sentMs = performance.now();
+    const write = async (over: BoardLink, lost?: unknown) => {
+      const { limits: read } = board.snapshot;
+      // It has restarted since, with shots of its own.
+      if (lost && board.knownSession !== knownSession) throw lost;
+      // Only its answer was lost.
+      if (lost && read && !isBlocked(read)) return requireConfirmed(limits, read, sentMs);
+      if (lost && !mayBeginLater) throw lost;
+      await over.run((connection) => writeLimits(board, connection, limits, semiAutomaticOnly));
+    };
+    await overNextLink(fleet, board, link, write, isWanted);
   });
 }
 
@@ -81,50 +90,90 @@ function startLimits({ shots, timeSeconds }: StartGameRequest): KeloLimitsSnapsh
   return { shots, timeSeconds };
 }
 
-function sessionForStart(fleet: FleetContext, board: FleetBoard): BoardLink {
-  const { requiresSafetyStop, limitsSafetyCapability } = board.snapshot;
-  if (anyUpdating(fleet)) throw new StateError('Запуск недоступен во время обновления прошивки');
-  if (requiresSafetyStop) throw new StateError('Сначала дождитесь подтверждения безопасной блокировки платы');
-  if (!board.readyLink) throw new StateError('Для запуска дождитесь подключения платы');
-  if (limitsSafetyCapability !== 'verifiedReadback') {
-    throw new StateError('Для игр обновите прошивку платы: она не умеет подтверждать остановку 0/0');
-  }
-  return board.readyLink;
+function linkForLimits(
+  { readyLink, snapshot }: FleetBoard,
+  texts: { readonly noLink: string; readonly noReadback: string },
+): BoardLink {
+  if (snapshot.requiresSafetyStop) throw new StateError('Сначала дождитесь подтверждения безопасной блокировки платы');
+  if (!readyLink) throw new StateError(texts.noLink);
+  if (snapshot.limitsSafetyCapability !== 'verifiedReadback') throw new StateError(texts.noReadback);
+  return readyLink;
 }
 
-/** The first shot may fall, and the first second pass, before the board is read. */
-function confirmsStart(
-  wanted: KeloLimitsSnapshot,
-  read: KeloLimitsSnapshot,
-  before: KeloLimitsSnapshot | undefined,
-): boolean {
-  if (sameLimits(wanted, read)) return true;
-  const stoodBlocked = before !== undefined && isBlocked(before);
-  return stoodBlocked && !isBlocked(read) && read.shots <= wanted.shots && read.timeSeconds <= wanted.timeSeconds;
+/** A gun that may shoot without a confirmation is blocked. */
+async function arm<T>(
+  board: FleetBoard,
+  texts: FailureTexts,
+  work: (isWanted: () => boolean) => Promise<T>,
+): Promise<T> {
+  return board.arm(async (isWanted) => {
+    try {
+      return await work(isWanted);
+    } catch (error) {
+      if (!(error instanceof StateError)) requireSafetyStop(board);
+      throw inWords(error, texts);
+    }
+  });
 }
 
-export async function stopGame(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const board = knownBoard(fleet, deviceId);
+/** Raises the counters of a running board. What ran down during the exchange belongs to the game, not to the correction. */
+export async function addLimitAllowance(
+  board: FleetBoard,
+  change: KeloLimitAllowanceChange,
+): Promise<KeloLimitAllowanceAdjustmentResult> {
+  const link = linkForLimits(board, {
+    noLink: 'Для изменения лимитов подключите плату.',
+    noReadback: 'Плата не подтверждает изменение лимитов',
+  });
+  const raise = async (connection: BoardConnection) => {
+    const { limits: before } = await readLimits(board, connection);
+    const after = raised(before, change);
+    await writeLimits(board, connection, after);
+    return { before, change, after };
+  };
+  return arm(board, allowanceFailures, () => link.run(raise));
+}
+
+function raised(before: KeloLimitsSnapshot, change: KeloLimitAllowanceChange): KeloLimitsSnapshot {
+  return {
+    shots: sum(before.shots, change.shots, aboveMaxLimit.shots),
+    timeSeconds: sum(before.timeSeconds, change.timeSeconds, aboveMaxLimit.timeSeconds),
+  };
+}
+
+function sum(counter: number, added: number, tooMuch: string): number {
+  if (counter === unlimited) return counter;
+  if (counter + added > maxLimit) throw new StateError(tooMuch);
+  return counter + added;
+}
+
+export async function stopGame(fleet: FleetContext, board: FleetBoard): Promise<void> {
   await board.stop(async () => {
-    if (!isConnected(board.snapshot)) {
-      if (hasConfirmedStop(board)) return;
-      if (board.isLinked || board.mayBeArmed) requireSafetyStop(board);
-      if (board.isLinked && (await becomesBlocked(fleet, board))) return;
+    const { link, snapshot } = board;
+    if (hasConfirmedStop(board) && !isConnected(snapshot)) return;
+    if (!board.isLinked) {
+      if (board.mayBeArmed) requireSafetyStop(board);
       throw new StateError('Для остановки дождитесь подключения платы');
     }
-    const link = sessionForStop(board);
+    if (link && link.connection.limitsAccess !== 'readWrite') {
+      throw new StateError('Плата не поддерживает подтверждаемую команду остановки');
+    }
     try {
+      // Also of a board that is still being read: nobody else plays with it, and a live gun does not wait for the rest.
+      if (!link || !isConnected(snapshot))
+        throw new BoardLinkError('disconnected', 'The board is still being secured.');
       await blockBoard(board, link);
     } catch (error) {
       requireSafetyStop(board);
-      if (!endsLink(error) || !(await becomesBlocked(fleet, board))) throw limitsFailure(error, stopFailures);
+      // One that answers and does not obey: people have to know at once.
+      if (!endsLink(error) || !(await becomesBlocked(fleet, board))) throw inWords(error, stopFailures);
     }
   });
 }
 
 /**
- * The command was lost with its link, and the fleet blocks the board over the next one. As long as that stands, however
- * slowly the board answers, nobody can say that its stop has failed.
+ * The fleet goes on with it, also over the next link. As long as there is one, however slowly the board answers, nobody
+ * can say that its stop has failed.
  */
 async function becomesBlocked(fleet: FleetContext, board: FleetBoard): Promise<boolean> {
   for (let waitedMs = 0; waitedMs < longestStopMs; waitedMs += nextLinkMs) {
@@ -137,13 +186,4 @@ async function becomesBlocked(fleet: FleetContext, board: FleetBoard): Promise<b
 /** Over the link that it has now, and nobody has armed it since. */
 function hasConfirmedStop({ snapshot, isStoppedFirst }: FleetBoard): boolean {
   return (isStoppedFirst || isConnected(snapshot)) && isConfirmedZero(snapshot);
-}
-
-/** Also of a board that is still being read: nobody else plays with it, and a live gun does not wait for the rest. */
-function sessionForStop({ link }: FleetBoard): BoardLink {
-  if (!link) throw new StateError(stopFailures.linkLost);
-  if (link.connection.limitsAccess !== 'readWrite') {
-    throw new StateError('Плата не поддерживает подтверждаемую команду остановки');
-  }
-  return link;
 }

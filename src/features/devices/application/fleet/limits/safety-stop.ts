@@ -5,7 +5,7 @@ import { type BoardLink, isLinkLost } from '../board-link';
 import { type FleetContext, logPrefix } from '../context';
 import type { FleetBoard } from '../fleet-board';
 import { refreshStatistics } from '../statistics';
-import { UnconfirmedLimitsError, writeLimits } from './limits-write';
+import { readLimits, writeLimits } from './limits-write';
 
 const retryMs = 2000;
 const lookMs = 100;
@@ -29,11 +29,7 @@ export async function hurryForStops(board: FleetBoard, link: BoardLink): Promise
 /** Writes 0/0 and has it confirmed. Whoever asks meanwhile shares the attempt. */
 export function blockBoard(board: FleetBoard, link: BoardLink): Promise<void> {
   return board.blocking.run(async () => {
-    const limits = await writeLimits(board, link, { limits: blockedLimits });
-    board.update({ limits });
-    if (!isBlocked(limits)) {
-      throw new UnconfirmedLimitsError(new BoardLinkError('rejected', 'The board is not blocked.'), true);
-    }
+    await link.run((connection) => writeLimits(board, connection, blockedLimits));
     if (!link.connection.shots) await countLastShots(board, link);
     board.blocked();
   });
@@ -49,10 +45,11 @@ async function countLastShots(board: FleetBoard, link: BoardLink): Promise<void>
 }
 
 /** Asks the board itself. One that cannot answer may be armed. */
-export async function standsBlocked({ limits, readyLink, snapshot }: FleetBoard): Promise<boolean> {
+export async function standsBlocked(board: FleetBoard): Promise<boolean> {
+  const { readyLink, snapshot } = board;
   if (!readyLink || snapshot.requiresSafetyStop) return false;
   try {
-    return isBlocked((await readyLink.run((connection) => limits.read(connection))).limits);
+    return isBlocked((await readyLink.run((connection) => readLimits(board, connection))).limits);
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read whether ${readyLink.connection.id} is blocked`, error, logPrefix);
     return false;
@@ -85,7 +82,7 @@ export async function stopFirst(board: FleetBoard, connection: BoardConnection):
     await connection.writeLimits(blockedLimits, false);
     // One without a memory has still to tell its last shots: it is stopped once more as ever.
     if (!connection.shots || snapshot.sourceShotCapability !== 'available') return;
-    const { limits } = await board.limits.read(connection);
+    const { limits } = await readLimits(board, connection);
     board.update({ limits });
     if (!isBlocked(limits)) return;
     board.isStoppedFirst = true;

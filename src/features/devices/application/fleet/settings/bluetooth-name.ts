@@ -2,23 +2,25 @@ import { textOfUtf8, utf8 } from '@/core/bytes';
 import { FormatError, StateError } from '@/core/errors';
 import { logFailure, logLine } from '@/core/log';
 import { KeloDeviceFilter, nameOfOtherEquipment } from '@/features/devices/domain';
-import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
-import { isLinkLost, isUnanswered } from '../board-link';
-import { anyUpdating, type FleetContext, knownBoard } from '../context';
+import { anyUpdating, type FailureTexts, type FleetContext, inWords } from '../context';
+import type { FleetBoard } from '../fleet-board';
 
 const longestSuffix = 14;
 const longestNameBytes = 20;
-const linkLost = 'Плата отключилась во время переименования';
+const failures: FailureTexts = {
+  disconnected: 'Плата отключилась во время переименования',
+  timeout: 'Плата не ответила при изменении имени Bluetooth',
+  otherwise: 'Не удалось изменить имя Bluetooth',
+};
 
-export async function renameBluetoothDevice(fleet: FleetContext, deviceId: BleId, suffix: string): Promise<void> {
-  const board = knownBoard(fleet, deviceId);
+export async function renameBluetoothDevice(fleet: FleetContext, board: FleetBoard, suffix: string): Promise<void> {
   if (anyUpdating(fleet)) throw new StateError('Переименование недоступно во время обновления прошивки');
   const link = board.readyLink;
   if (!link) throw new StateError('Для переименования дождитесь подключения платы');
   const name = fullName(suffix);
   requireNameAccess(link);
-  await writeName(link, deviceId, name);
+  await writeName(link, name);
   // Renamed twice, it still advertises the first name.
   const advertised = board.outdatedName ?? board.snapshot.name;
   board.outdatedName = advertised === name ? undefined : advertised;
@@ -55,7 +57,7 @@ function requireNameAccess({ connection }: BoardLink): void {
   if (!read) throw new StateError('Плата не позволяет подтвердить новое имя Bluetooth');
 }
 
-async function writeName(link: BoardLink, deviceId: BleId, name: string): Promise<void> {
+async function writeName(link: BoardLink, name: string): Promise<void> {
   try {
     await link.run((connection) => connection.writeName(utf8(name)));
     const read = textOfUtf8(await link.run((connection) => connection.readName()));
@@ -63,11 +65,10 @@ async function writeName(link: BoardLink, deviceId: BleId, name: string): Promis
   } catch (error) {
     if (error instanceof StateError) throw error;
     if (error instanceof FormatError) {
-      logLine(`Invalid Device Name response from ${deviceId}: ${error}`);
+      logLine(`Invalid Device Name response from ${link.connection.id}: ${error}`);
       throw new StateError('Плата вернула некорректное имя Bluetooth');
     }
-    logFailure(`rename Bluetooth device ${deviceId}`, error);
-    if (isUnanswered(error)) throw new StateError('Плата не ответила при изменении имени Bluetooth');
-    throw new StateError(isLinkLost(error) ? linkLost : 'Не удалось изменить имя Bluetooth');
+    logFailure(`rename Bluetooth device ${link.connection.id}`, error);
+    throw inWords(error, failures);
   }
 }

@@ -3,9 +3,8 @@ import { logFailure } from '@/core/log';
 import type { KeloInitialShotsSettingSnapshot } from '@/features/devices/domain';
 import { compareFirmwareVersions } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
-import type { BleId } from '@/platform/ports';
 import type { BoardLink } from '../board-link';
-import { anyUpdating, type FleetContext, knownBoard } from '../context';
+import { anyUpdating, type FleetContext } from '../context';
 import type { FleetBoard } from '../fleet-board';
 
 const firstFirmware = '10.6.1';
@@ -20,11 +19,10 @@ function isRefreshing({ snapshot }: FleetBoard): boolean {
   return snapshot.initialShots.phase === 'loading';
 }
 
-/** Reads the setting again. Never fails: the outcome shows in the snapshot. */
-export async function refreshInitialShots(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const board = fleet.boards.get(deviceId);
-  const link = board?.readyLink;
-  if (!board || !link || board.busy || isRefreshing(board) || !knowsSetting(board)) return;
+/** Never fails: the outcome shows in the snapshot. */
+export async function refreshInitialShots(board: FleetBoard): Promise<void> {
+  const link = board.readyLink;
+  if (!link || board.busy || isRefreshing(board) || !knowsSetting(board)) return;
   const { value } = board.snapshot.initialShots;
   if (link.connection.limitsAccess !== 'readWrite') return board.update({ initialShots: { phase: 'unavailable' } });
   board.update({ initialShots: { phase: 'loading', value } });
@@ -32,7 +30,7 @@ export async function refreshInitialShots(fleet: FleetContext, deviceId: BleId):
     const read = await readSetting(link);
     board.update({ initialShots: read === null ? { phase: 'unavailable' } : { phase: 'ready', value: read } });
   } catch (error) {
-    logFailure(`refresh initial shots for ${deviceId}`, error);
+    logFailure(`refresh initial shots for ${board.id}`, error);
     board.update({ initialShots: afterFailure(link, value, 'Не удалось обновить значение с платы') });
   }
 }
@@ -48,11 +46,10 @@ async function readSetting(link: BoardLink): Promise<number | null> {
 }
 
 /** How many shots the board allows after it is switched on; takes effect at the next power-on. */
-export async function setInitialShots(fleet: FleetContext, deviceId: BleId, value: number): Promise<void> {
+export async function setInitialShots(fleet: FleetContext, board: FleetBoard, value: number): Promise<void> {
   if (!Number.isInteger(value) || value < 0 || value > 255) {
     throw new StateError('Количество выстрелов должно быть от 0 до 255');
   }
-  const board = knownBoard(fleet, deviceId);
   const link = sessionForSetting(fleet, board);
   const before = board.snapshot.initialShots.value;
   await board.command(async () => {
@@ -65,7 +62,7 @@ export async function setInitialShots(fleet: FleetContext, deviceId: BleId, valu
       });
       if ((await readSetting(link)) !== value) throw new BoardLinkError('rejected', 'The board kept another value.');
     } catch (error) {
-      logFailure(`save initial shots for ${deviceId}`, error);
+      logFailure(`save initial shots for ${board.id}`, error);
       board.update({ initialShots: afterFailure(link, before, 'Настройка не сохранена') });
       if (link.open) {
         throw new StateError('Настройка не сохранена. Проверьте подключение и попробуйте ещё раз.');

@@ -3,11 +3,10 @@ import { ArgumentError, StateError } from '@/core/errors';
 import { logLine, unawaited } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
-import { type BoardLink, isLinkLost } from '../board-link';
-import { becomes, type FleetContext, knownBoard, logPrefix, nextLink, nextLinkMs } from '../context';
+import { type BoardLink, endsLink } from '../board-link';
+import { becomes, type FleetContext, inWords, logPrefix, nextLinkMs, overNextLink } from '../context';
 import type { FleetBoard } from '../fleet-board';
 import { startFailures } from '../limits/game-limits';
-import { endsLink, limitsFailure } from '../limits/limits-write';
 import { blockBoard } from '../limits/safety-stop';
 import {
   keepLeftShots,
@@ -29,9 +28,11 @@ const readWithinMs = 30_000;
 const settling = { everyMs: 500, reads: 8, withinMs: 15_000 };
 
 /** Opens a new shot session, or goes on with exactly the expected one. False: the board keeps no shots. */
-export async function prepareCapture(fleet: FleetContext, request: PrepareSourceShotCaptureRequest): Promise<boolean> {
-  const { deviceId, resumeExistingSession = false, expectedCapture } = request;
-  const board = knownBoard(fleet, deviceId);
+export async function prepareCapture(
+  fleet: FleetContext,
+  board: FleetBoard,
+  { resumeExistingSession = false, expectedCapture }: PrepareSourceShotCaptureRequest,
+): Promise<boolean> {
   // Its link may have broken since the start was allowed.
   if (!expectedCapture) await becomes(fleet, () => board.readyLink !== undefined, nextLinkMs);
   const link = sessionForShots(board);
@@ -45,37 +46,17 @@ export async function prepareCapture(fleet: FleetContext, request: PrepareSource
   // A shot without a time could never be recorded.
   if (!fleet.serverTime.known) throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
   if (expectedCapture) await board.reading.run(() => resumeSession(fleet, board, link, expectedCapture));
-  else await openOverNextLink(fleet, board, link);
+  else {
+    const open = (over: BoardLink) => board.reading.run(() => openSession(fleet, board, over));
+    await overNextLink(fleet, board, link, open).catch((error) => {
+      throw endsLink(error) ? inWords(error, startFailures) : error;
+    });
+  }
   // A resumed game plays on, whatever the storage says.
   if (expectedCapture) unawaited(board.arming(), `remember the session of ${board.id}`, logPrefix);
   else await board.arming();
   fleet.changed();
   return true;
-}
-
-/** Whoever has paid waits for it: one broken link is no reason to send him away. */
-async function openOverNextLink(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
-  try {
-    await onceMore(fleet, board, link, (over) => board.reading.run(() => openSession(fleet, board, over)));
-  } catch (error) {
-    throw endsLink(error) ? limitsFailure(error, startFailures) : error;
-  }
-}
-
-/** For a board that stands blocked: what its link did not live to see is done over the next one. */
-async function onceMore(
-  fleet: FleetContext,
-  board: FleetBoard,
-  link: BoardLink,
-  work: (over: BoardLink) => Promise<void>,
-): Promise<void> {
-  try {
-    await work(link);
-  } catch (error) {
-    const next = isLinkLost(error) && (await nextLink(fleet, board, { after: link }));
-    if (!next) throw error;
-    await work(next);
-  }
 }
 
 async function openSession(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
@@ -135,21 +116,19 @@ export function currentCapture(board: FleetBoard | undefined): KeloSourceShotCap
   return capture;
 }
 
-export async function drainCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const board = knownBoard(fleet, deviceId);
+export async function drainCapture(fleet: FleetContext, board: FleetBoard): Promise<void> {
   if (board.journal.isOpen) await readNewShots(fleet, board, sessionForShots(board));
 }
 
 /** Reads the last shots of a stopped board and ends the session. */
-export async function finishCapture(fleet: FleetContext, deviceId: BleId): Promise<void> {
-  const board = knownBoard(fleet, deviceId);
+export async function finishCapture(fleet: FleetContext, board: FleetBoard): Promise<void> {
   if (!board.journal.isOpen) return;
   // It takes its stop while it is still being read.
   if (!board.readyLink) await becomes(fleet, () => !board.isLinked || board.readyLink !== undefined, readWithinMs);
   const link = sessionForShots(board);
   board.isFinishing = true;
   try {
-    const reading = onceMore(fleet, board, link, (over) => readToTheEnd(fleet, board, over));
+    const reading = overNextLink(fleet, board, link, (over) => readToTheEnd(fleet, board, over));
     // Over a slow link each of its answers takes seconds.
     const withinMs = Math.max(settling.withinMs, settling.reads * link.connection.patienceMs);
     await withTimeout(reading, withinMs, 'Плата слишком долго передаёт выстрелы');
