@@ -39,6 +39,7 @@ import { renameBluetoothDevice } from './fleet/settings/bluetooth-name';
 import { refreshInitialShots, setInitialShots } from './fleet/settings/initial-shots';
 import { LaneNumbers } from './fleet/settings/lane-numbers';
 import { ServerTimeline } from './fleet/shots/board-clock';
+import { readLeftShots } from './fleet/shots/left-shots';
 import {
   abandonCapture,
   confirmShot,
@@ -48,7 +49,6 @@ import {
   type PrepareSourceShotCaptureRequest,
   prepareCapture,
 } from './fleet/shots/shot-capture';
-import { readLeftShots } from './fleet/shots/shot-reading';
 import { isAtHand, isInDoubt, isTaken, shown } from './fleet/shown';
 
 /** What equipment other than boards needs to know of the fleet. */

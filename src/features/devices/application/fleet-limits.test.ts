@@ -70,6 +70,20 @@ describe('a game on a board', () => {
     expect(range.device(1).hasCanonicalIdleLimits).toBe(true);
   });
 
+  it('never goes live when a stop comes while its command still waits for its turn', async () => {
+    const board = range.board(1);
+    board.faults.answerDelayMs = 300;
+    const seen = new Set<number>();
+    board.limitsChanged.listen(({ shots }) => seen.add(shots));
+    void range.fleet.refreshInitialShots(range.id(1));
+    const starting = outcome(start());
+    await passTime(50);
+    const stopping = outcome(stop());
+    await passTime(3000);
+    expect([await stopping, await starting]).toEqual(['done', 'Плата не подтвердила лимиты игры']);
+    expect(seen.has(20)).toBe(false);
+  });
+
   it('has counted the last shot of a board without a shot memory when it is stopped', async () => {
     range.board(1).fit('countersOnly');
     await passTime(5000);

@@ -24,7 +24,8 @@ import { belongsElsewhere } from './played-elsewhere';
 import { reasonFor } from './reasons';
 import { switchAutoOffOff } from './settings/auto-off';
 import type { LaneNumbers } from './settings/lane-numbers';
-import { probeShotMemory, readReportedShots, watchShotMemory } from './shots/shot-reading';
+import { probeShotMemory, readReportedShots } from './shots/shot-reading';
+import { watchShotMemory } from './shots/shot-watch';
 import { isAtHand } from './shown';
 import { refreshStatistics } from './statistics';
 

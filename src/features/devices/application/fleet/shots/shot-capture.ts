@@ -8,14 +8,8 @@ import { becomes, type FleetContext, inWords, logPrefix, nextLinkMs, overNextLin
 import type { FleetBoard } from '../fleet-board';
 import { startFailures } from '../limits/game-limits';
 import { blockBoard } from '../limits/safety-stop';
-import {
-  keepLeftShots,
-  probeShotMemory,
-  publishLeftShots,
-  readMemoryStatus,
-  readNewShots,
-  readOpenSession,
-} from './shot-reading';
+import { keepLeftShots, leftShotsOf } from './left-shots';
+import { probeShotMemory, publishShot, readMemoryStatus, readNewShots, readOpenSession } from './shot-reading';
 
 export interface PrepareSourceShotCaptureRequest {
   readonly deviceId: BleId;
@@ -86,6 +80,17 @@ async function resumeSession(
     await findMemoryAgain(fleet, board, link, error);
     throw error;
   }
+}
+
+/** The board has begun another game since: what it had left then is on this tablet. */
+async function publishLeftShots(
+  fleet: FleetContext,
+  board: FleetBoard,
+  expected: KeloSourceShotCapture,
+): Promise<void> {
+  const left = await leftShotsOf(fleet, board, expected, board.journal.nextUnread);
+  if (board.journal.capture?.sessionKey !== expected.sessionKey) return;
+  for (const shot of left) publishShot(fleet, board, shot);
 }
 
 /** Only the session is lost: the board can take the next one at once. */
