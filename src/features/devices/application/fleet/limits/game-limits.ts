@@ -67,11 +67,13 @@ export async function startGame(fleet: FleetContext, board: FleetBoard, request:
     const sentMs = performance.now();
     const write = async (over: BoardLink, lost?: unknown) => {
       const { limits: read } = board.snapshot;
-      // It has restarted since, with shots of its own.
-      if (lost && board.knownSession !== knownSession) throw lost;
-      // Only its answer was lost.
-      if (lost && read && !isBlocked(read)) return requireConfirmed(limits, read, sentMs);
-      if (lost && !mayBeginLater) throw lost;
+      if (lost) {
+        // It has restarted since, with shots of its own.
+        if (board.knownSession !== knownSession) throw lost;
+        // Only its answer was lost.
+        if (read && !isBlocked(read)) return requireConfirmed(limits, read, sentMs);
+        if (!mayBeginLater) throw lost;
+      }
       await over.run((connection) => writeLimits(board, connection, limits, semiAutomaticOnly));
     };
     await overNextLink(fleet, board, link, write, isWanted);

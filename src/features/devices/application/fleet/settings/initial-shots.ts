@@ -50,7 +50,7 @@ export async function setInitialShots(fleet: FleetContext, board: FleetBoard, va
   if (!Number.isInteger(value) || value < 0 || value > 255) {
     throw new StateError('Количество выстрелов должно быть от 0 до 255');
   }
-  const link = sessionForSetting(fleet, board);
+  const link = linkForSetting(fleet, board);
   const before = board.snapshot.initialShots.value;
   await board.command(async () => {
     board.update({ initialShots: { phase: 'saving', value: before } });
@@ -74,7 +74,7 @@ export async function setInitialShots(fleet: FleetContext, board: FleetBoard, va
   });
 }
 
-function sessionForSetting(fleet: FleetContext, board: FleetBoard): BoardLink {
+function linkForSetting(fleet: FleetContext, board: FleetBoard): BoardLink {
   if (anyUpdating(fleet)) throw new StateError('Настройка недоступна во время обновления прошивки');
   const link = board.readyLink;
   if (!link) throw new StateError('Подключите плату по Bluetooth');

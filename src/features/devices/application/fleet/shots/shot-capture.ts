@@ -29,7 +29,7 @@ export async function prepareCapture(
 ): Promise<boolean> {
   // Its link may have broken since the start was allowed.
   if (!expectedCapture) await becomes(fleet, () => board.readyLink !== undefined, nextLinkMs);
-  const link = sessionForShots(board);
+  const link = linkForShots(board);
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
   }
@@ -105,7 +105,7 @@ function forget(board: FleetBoard): void {
   board.journal.forget();
 }
 
-function sessionForShots(board: FleetBoard): BoardLink {
+function linkForShots(board: FleetBoard): BoardLink {
   if (!board.readyLink) throw new StateError('RPC выстрелов Palvex сейчас недоступен');
   return board.readyLink;
 }
@@ -122,7 +122,7 @@ export function currentCapture(board: FleetBoard | undefined): KeloSourceShotCap
 }
 
 export async function drainCapture(fleet: FleetContext, board: FleetBoard): Promise<void> {
-  if (board.journal.isOpen) await readNewShots(fleet, board, sessionForShots(board));
+  if (board.journal.isOpen) await readNewShots(fleet, board, linkForShots(board));
 }
 
 /** Reads the last shots of a stopped board and ends the session. */
@@ -130,7 +130,7 @@ export async function finishCapture(fleet: FleetContext, board: FleetBoard): Pro
   if (!board.journal.isOpen) return;
   // It takes its stop while it is still being read.
   if (!board.readyLink) await becomes(fleet, () => !board.isLinked || board.readyLink !== undefined, readWithinMs);
-  const link = sessionForShots(board);
+  const link = linkForShots(board);
   board.isFinishing = true;
   try {
     const reading = overNextLink(fleet, board, link, (over) => readToTheEnd(fleet, board, over));
