@@ -132,6 +132,21 @@ it('what a gun allows that somebody has just taken nobody says at the other coun
   expect([1, 2].map((number) => counter.device(number).isSilent)).toEqual([true, false]);
 });
 
+it.each([0, 200, 400])(
+  'no counter is sure of a free gun that somebody has taken at another one: %i ms later',
+  async (ms) => {
+    await passTime(15_000 + ms);
+    const deviceId = phone.id(1);
+    await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
+    await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
+    for (let time = 500; time < 10_000; time += 50) {
+      await passTime(time === 500 ? 500 : 50);
+      const isSure = counter.isReady(1) && !counter.fleet.isInDoubt(counter.id(1));
+      expect([time, isSure]).toEqual([time, false]);
+    }
+  },
+);
+
 it.each<[string, (console_: SimulatedFleet) => void]>([
   [
     'are hardly heard',

@@ -78,8 +78,7 @@ export function isTaken(fleet: FleetContext, board: FleetBoard): boolean {
   return presence.isGone(fleet.options.clock.monotonicUs()) ? wasFree(fleet, board) : snapshot.playedElsewhere;
 }
 
-/** It looks free, and somebody else may have had it for a moment since it was looked at, or has it now. */
-export function isInDoubt(fleet: FleetContext, board: FleetBoard): boolean {
-  if (board.link || !isAtHand(fleet, board)) return false;
-  return board.wasTouched || board.presence.isSilent(fleet.options.clock.monotonicUs());
+/** Somebody else may have had it for a moment since it was looked at, or has it now, though a card may still show it as free. */
+export function isInDoubt({ options }: FleetContext, { link, wasTouched, presence }: FleetBoard): boolean {
+  return !link && (wasTouched || presence.isSilent(options.clock.monotonicUs()));
 }
