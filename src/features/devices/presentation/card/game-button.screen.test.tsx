@@ -149,6 +149,15 @@ it.each([
   expect(onTap).toHaveBeenCalledTimes(starts);
 });
 
+it('Play is awake at once where Stop could not be pressed for long', async () => {
+  const stopping: GameControl = { ...stop, busyAction: 'stopping' };
+  const { container, rerender } = await render(<GameButton control={stop} />);
+  await rerender(<GameButton control={stopping} />);
+  vi.advanceTimersByTime(700);
+  await rerender(<GameButton control={play} />);
+  expect(container.querySelector('button')).toHaveAttribute('aria-disabled', 'false');
+});
+
 it('the second tap of a double one on Play does not stop the game', async () => {
   const onStop = vi.fn();
   const { container, rerender } = await render(<GameButton control={play} />);

@@ -68,11 +68,14 @@ export const GameButton = memo(
 
 const refusedMs = 1000;
 
-/** Play stands where Stop stood: a finger on its way there would sell the next game, or go on with the last one. */
+/**
+ * Play stands where Stop stood: a finger on its way there would sell the next game, or go on with the last one. Nobody is on
+ * his way to a Stop that has been turning for a while.
+ */
 function useEndOfStop({ testId, busyAction }: GameControl) {
   const isStop = testId === 'stop-game-button' || testId === 'end-without-board-button';
   const asked = useRef(false);
-  const wasJustStop = useJustEnded(isStop, asked);
+  const wasJustStop = useJustEnded(isStop && !busyAction, asked);
   // A stop that was refused is forgotten: the game may end by itself later. One that succeeds is over a moment earlier than
   // its game.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another button is another question

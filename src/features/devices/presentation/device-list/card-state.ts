@@ -80,6 +80,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
   const may = permissions(list, device, lane);
   const endsWhenBack = laneGames.gameForDevice(device)?.isOnlyToEnd;
   const isWaiting = lane.isRecovering && !lane.isRunning && !endsWhenBack;
+  const isGoingOn = pendingAction === 'resuming' && !hasLiveLimits(device);
   return {
     shown: {
       device: lane.isRunning && laneGames.isInDuel(device) ? onCommonClock(list, device) : device,
@@ -97,7 +98,7 @@ function ownBoard(list: DeviceList, device: KeloDeviceSnapshot): DeviceCardState
       inDuel: laneGames.isInDuel(device),
       countingDown: lane.isCountingDown,
       awaitsStop: laneGames.awaitsStop(device),
-      leftForLater: lane.isPaused || isWaiting ? leftOnLane(list, device) : undefined,
+      leftForLater: lane.isPaused || isWaiting || isGoingOn ? leftOnLane(list, device) : undefined,
       gameError: laneGames.errorForDevice(device),
       notice: state.notice(device.id),
       correctionProgress: correction?.progress,

@@ -5,6 +5,7 @@ import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeDeviceBinding } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
 import { inlineStatus } from '../card/inline-status';
+import { resumeGame } from '../lane-actions/resume-game';
 import { startDefaultGame } from '../lane-actions/start-game';
 import { stopGame } from '../lane-actions/stop-game';
 import { stopAllGames } from '../stop-all/stop-all-games';
@@ -158,6 +159,22 @@ it('both cards of a duel tell why it rests when one gun is out of reach, and let
   expect(stopAllState(list, listedDevices(list))?.title).toBe('Сейчас идёт 1 игра');
   await expect(done(list.laneGames.duel.finish())).rejects.toThrow();
   expect(inlineStatus(cardOf(2))).toMatchObject({ detail: 'Игра сохранена · завершим после подключения' });
+});
+
+it('a game that goes on shows what its player has left, also before its gun has it back', async () => {
+  await start(1);
+  boards.tablet.boards.board(1).faults.answerDelayMs = 100;
+  await done(list.laneGames.gameForDevice(boards.card(1))?.pause() ?? Promise.reject());
+  const resuming = resumeGame(list, boards.card(1));
+  const shown = new Set<number | undefined>();
+  const isThrough = () => {
+    const { device, leftForLater } = cardOf(1);
+    shown.add((leftForLater ?? device.limits)?.shots);
+    return list.laneGames.isRunning(boards.card(1)) && list.laneGames.actionOf(boards.card(1)) === undefined;
+  };
+  await until(isThrough, 'the game to go on');
+  await done(resuming);
+  expect([...shown]).toEqual([20]);
 });
 
 it('a card does not tell of a duel what was lost in the game before', async () => {

@@ -63,10 +63,11 @@ export class Remainders {
     return lanes.length > 0 && shown.size === lanes.length ? shown : undefined;
   }
 
-  /** By the armed boards where they can be seen, else as they were stored. */
+  /** By the armed boards where they can be seen, else as they were stored: also while they are just being armed. */
   get left(): DeviceStates {
     const { stored = nothing, shown } = this;
-    return this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
+    const { boards, played } = this.sources;
+    return boards.areLocked || played.isArming ? stored : new Map([...stored, ...shown]);
   }
 
   /** What the lane's player may still fire. */
