@@ -52,9 +52,8 @@ export function gameControl(card: CompactDeviceCardProps): GameControl {
   };
 }
 
-function busyActionOf({ gameBusy, gameRunning, pendingAction }: CompactDeviceCardProps): CompactGameAction | undefined {
-  if (!gameBusy) return undefined;
-  return pendingAction ?? (gameRunning ? 'stopping' : 'starting');
+function busyActionOf({ gameBusy, pendingAction }: CompactDeviceCardProps): CompactGameAction | undefined {
+  return gameBusy ? pendingAction : undefined;
 }
 
 type Button = Pick<

@@ -183,12 +183,8 @@ function countdown({ countingDown }: CompactDeviceCardProps): InlineStatus {
   return { slot: 'countdown', testId: 'lane-countdown-status', tone: 'info', message };
 }
 
-function gameAction(card: CompactDeviceCardProps): InlineStatus {
-  const { gameBusy, gameRunning, gamePaused, pendingAction } = card;
-  if (!gameBusy && !pendingAction) return undefined;
-  const action = pendingAction ?? (gameRunning || gamePaused ? 'stopping' : 'starting');
-  const message = gameActionTexts[action];
-  return { ...command, tone: 'info', message };
+function gameAction({ pendingAction }: CompactDeviceCardProps): InlineStatus {
+  return pendingAction && { ...command, tone: 'info', message: gameActionTexts[pendingAction] };
 }
 
 function correction(card: CompactDeviceCardProps): InlineStatus {

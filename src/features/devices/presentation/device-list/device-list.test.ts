@@ -161,18 +161,26 @@ it('both cards of a duel tell why it rests when one gun is out of reach, and let
   expect(inlineStatus(cardOf(2))).toMatchObject({ detail: 'Игра сохранена · завершим после подключения' });
 });
 
-it('a game that goes on shows what its player has left, also before its gun has it back', async () => {
+it('a game that waits for its gun, and goes on, never shows the zeros of a blocked one', async () => {
   await start(1);
-  boards.tablet.boards.board(1).faults.answerDelayMs = 100;
-  await done(list.laneGames.gameForDevice(boards.card(1))?.pause() ?? Promise.reject());
-  const resuming = resumeGame(list, boards.card(1));
+  const gun = boards.tablet.boards.board(1);
+  gun.faults.answerDelayMs = 100;
   const shown = new Set<number | undefined>();
-  const isThrough = () => {
+  const watch = (state: () => boolean) => () => {
     const { device, leftForLater } = cardOf(1);
     shown.add((leftForLater ?? device.limits)?.shots);
-    return list.laneGames.isRunning(boards.card(1)) && list.laneGames.actionOf(boards.card(1)) === undefined;
+    return state();
   };
-  await until(isThrough, 'the game to go on');
+  gun.dropLink();
+  await until(
+    watch(() => cardOf(1).gamePaused === true),
+    'the pause',
+  );
+  const resuming = resumeGame(list, boards.card(1));
+  await until(
+    watch(() => cardOf(1).gameRunning === true && !cardOf(1).gameBusy),
+    'the game to go on',
+  );
   await done(resuming);
   expect([...shown]).toEqual([20]);
 });

@@ -63,17 +63,17 @@ export class Remainders {
     return lanes.length > 0 && shown.size === lanes.length ? shown : undefined;
   }
 
-  /** By the armed boards where they can be seen, else as they were stored: also while they are just being armed. */
+  /** By the armed boards where they can be seen, else as they were stored. */
   get left(): DeviceStates {
     const { stored = nothing, shown } = this;
-    const { boards, played } = this.sources;
-    return boards.areLocked || played.isArming ? stored : new Map([...stored, ...shown]);
+    return this.sources.boards.areLocked ? stored : new Map([...stored, ...shown]);
   }
 
-  /** What the lane's player may still fire. */
+  /** What the lane's player may still fire. A board that was blocked, or is not armed again yet, does not know it. */
   on(serverDeviceId: string): LaneState | undefined {
-    const left = this.left.get(serverDeviceId);
-    return left && this.sources.clock.share(left);
+    const { played, clock } = this.sources;
+    const left = (played.phase === 'running' ? this.left : this.stored)?.get(serverDeviceId);
+    return left && clock.share(left);
   }
 
   get secondsLeft(): readonly number[] {
