@@ -24,7 +24,7 @@ export interface BoardConnection {
   readRssi(): Promise<number | null>;
 
   readonly limitsAccess: 'readWrite' | 'writeOnly' | 'none';
-  readLimits(withinMs?: number): Promise<BoardLimits & { readonly initialShots: number | null }>;
+  readLimits(): Promise<BoardLimits & { readonly initialShots: number | null }>;
   /**
    * Leaves the initial shots alone. `semiAutomaticOnly` holds the selector at single shots until the board is
    * blocked; without it the selector stays as it is, so that a running game's limits can be raised.

@@ -69,7 +69,6 @@ export class GattBoard implements BoardConnection {
   private async follow(
     characteristic: GattCharacteristic | undefined,
     hear: (value: Uint8Array) => void,
-    withinMs = answerMs,
   ): Promise<void> {
     if (!characteristic?.can.notify || this.followed.has(characteristic)) return;
     const hearWhole = (value: Uint8Array) => {
@@ -79,7 +78,7 @@ export class GattBoard implements BoardConnection {
         // A damaged report tells nothing. The next one, or the next read, does.
       }
     };
-    await this.patience.measure(characteristic.notify(hearWhole, () => undefined, withinMs));
+    await this.patience.measure(characteristic.notify(hearWhole, () => undefined, answerMs));
     this.followed.add(characteristic);
   }
 
@@ -175,10 +174,10 @@ export class GattBoard implements BoardConnection {
 
   // --- Limits and settings
 
-  async readLimits(withinMs?: number): Promise<BoardLimitsRecord> {
+  async readLimits(): Promise<BoardLimitsRecord> {
     const hear = (value: Uint8Array) => this.limits.emit(limitsIn(BoardLimitsRecord.decode(value)));
-    await onBoard(this.follow(this.services.find(control.service, control.limits), hear, withinMs));
-    return onBoard(this.read(control.service, control.limits, withinMs).then(BoardLimitsRecord.decode));
+    await onBoard(this.follow(this.services.find(control.service, control.limits), hear));
+    return onBoard(this.read(control.service, control.limits).then(BoardLimitsRecord.decode));
   }
 
   /**

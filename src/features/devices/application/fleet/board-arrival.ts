@@ -149,7 +149,6 @@ async function readCounters(board: FleetBoard, link: BoardLink): Promise<number 
   if (link.connection.limitsAccess !== 'readWrite') return null;
   return link.run(async (connection) => {
     const { limits, initialShots } = await readLimits(board, connection);
-    board.update({ limits });
     // Nobody is in danger. One without a memory has still to tell its last shots.
     if (isBlocked(limits) && connection.shots && board.snapshot.requiresSafetyStop) board.blocked();
     return initialShots;

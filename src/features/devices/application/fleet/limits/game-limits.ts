@@ -152,7 +152,6 @@ function sum(counter: number, added: number, tooMuch: string): number {
 export async function stopGame(fleet: FleetContext, board: FleetBoard): Promise<void> {
   await board.stop(async () => {
     const { link, snapshot } = board;
-    if (hasConfirmedStop(board) && !isConnected(snapshot)) return;
     if (!board.isLinked) {
       if (board.mayBeArmed) requireSafetyStop(board);
       throw new StateError('Для остановки дождитесь подключения платы');

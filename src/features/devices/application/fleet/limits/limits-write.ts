@@ -5,16 +5,12 @@ import type { FleetBoard } from '../fleet-board';
 /** The fastest board fires far fewer. */
 const shotsPerSecond = 50;
 
-/** What the board has left. A report that overtook the answer is the newer one, and between two writes counters only fall. */
-export async function readLimits(board: FleetBoard, connection: BoardConnection, withinMs?: number) {
-  const before = board.snapshot.limits;
-  const { initialShots, shots, timeSeconds } = await connection.readLimits(withinMs);
-  const { limits } = board.snapshot;
-  const reported = limits !== before && limits ? limits : { shots, timeSeconds };
-  return {
-    initialShots,
-    limits: { shots: Math.min(shots, reported.shots), timeSeconds: Math.min(timeSeconds, reported.timeSeconds) },
-  };
+/** What the board has left, for everybody who watches it. */
+export async function readLimits(board: FleetBoard, connection: BoardConnection) {
+  const { initialShots, shots, timeSeconds } = await connection.readLimits();
+  const limits = { shots, timeSeconds };
+  board.update({ limits });
+  return { limits, initialShots };
 }
 
 /** Within the turn of a link. Completes when the board has read them back. */
@@ -32,8 +28,7 @@ export async function writeLimits(
   const sentMs = performance.now();
   await connection.writeLimits(limits, semiAutomaticOnly);
   requireNobodyStops();
-  const { limits: read } = await readLimits(board, connection, 2 * connection.patienceMs);
-  board.update({ limits: read });
+  const { limits: read } = await readLimits(board, connection);
   requireConfirmed(limits, read, sentMs);
   requireNobodyStops();
 }

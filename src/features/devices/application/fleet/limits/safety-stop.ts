@@ -49,7 +49,7 @@ export async function standsBlocked(board: FleetBoard): Promise<boolean> {
   const { readyLink, snapshot } = board;
   if (!readyLink || snapshot.requiresSafetyStop) return false;
   try {
-    return isBlocked((await readyLink.run((connection) => readLimits(board, connection))).limits);
+    return isBlocked(await readyLink.run((connection) => connection.readLimits()));
   } catch (error) {
     if (!isLinkLost(error)) logFailure(`read whether ${readyLink.connection.id} is blocked`, error, logPrefix);
     return false;
@@ -83,7 +83,6 @@ export async function stopFirst(board: FleetBoard, connection: BoardConnection):
     // One without a memory has still to tell its last shots: it is stopped once more as ever.
     if (!connection.shots || snapshot.sourceShotCapability !== 'available') return;
     const { limits } = await readLimits(board, connection);
-    board.update({ limits });
     if (!isBlocked(limits)) return;
     board.isStoppedFirst = true;
     board.blocked();

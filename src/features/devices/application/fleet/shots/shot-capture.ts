@@ -1,6 +1,6 @@
 import { sleep, withTimeout } from '@/core/async';
 import { ArgumentError, StateError } from '@/core/errors';
-import { logLine, unawaited } from '@/core/log';
+import { logLine } from '@/core/log';
 import { KeloSourceShotCapture, KeloSourceShotSessionLostException, showsZero } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import { type BoardLink, endsLink } from '../board-link';
@@ -33,24 +33,21 @@ export async function prepareCapture(
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');
   }
-  if (!link.connection.shots) {
-    await board.arming();
-    return false;
-  }
+  const { shots } = link.connection;
   // A shot without a time could never be recorded.
-  if (!fleet.serverTime.known) throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
-  if (expectedCapture) await board.reading.run(() => resumeSession(fleet, board, link, expectedCapture));
-  else {
+  if (shots && !fleet.serverTime.known) {
+    throw new StateError('Время сервера ещё не известно. Повторите через несколько секунд');
+  }
+  if (shots && expectedCapture) await board.reading.run(() => resumeSession(fleet, board, link, expectedCapture));
+  else if (shots) {
     const open = (over: BoardLink) => board.reading.run(() => openSession(fleet, board, over));
     await overNextLink(fleet, board, link, open).catch((error) => {
       throw endsLink(error) ? inWords(error, startFailures) : error;
     });
   }
-  // A resumed game plays on, whatever the storage says.
-  if (expectedCapture) unawaited(board.arming(), `remember the session of ${board.id}`, logPrefix);
-  else await board.arming();
+  await board.arming();
   fleet.changed();
-  return true;
+  return Boolean(shots);
 }
 
 async function openSession(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
