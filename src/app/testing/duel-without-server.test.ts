@@ -93,3 +93,19 @@ it('a lane sells right after a duel whose end the server has not taken yet', asy
   expect(tablet.buttonOf(1)).toMatchObject({ testId: 'start-game-button', isEnabled: true });
   await tablet.playOn(1);
 });
+
+it('a duel whose end waits for the server keeps its price, though somebody frees its lane there before', async () => {
+  await start();
+  tablet.play({ outage: true });
+  for (const again of [true, false]) {
+    for (const board of [1, 2]) tablet.board(board).fire(10, 200);
+    await until(() => duel().phase === 'finished', 'the end of a duel');
+    if (again) await tablet.playDuel(10, 'createAndStartOffline');
+  }
+  tablet.play({ outage: false, fail: { 'shots.batch': { status: 503, times: 3 } } });
+  await until(() => tablet.location.operations.canPerformServerMutations, 'the server');
+  await done(tablet.location.laneGames.takeOver(await tablet.seen(1)));
+  await passTime(60_000);
+  const sold = [...tablet.wire.server.world.games.values()].find(({ clientRequestId }) => clientRequestId === 'duel-1');
+  expect(sold?.status).toBe('finished');
+});

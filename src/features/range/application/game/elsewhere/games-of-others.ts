@@ -50,12 +50,13 @@ function isBusy({ gameReadiness }: RangeDeviceRecord): boolean {
   return gameReadiness.reasons.some(({ code }) => code === 'device_busy');
 }
 
-/** Not one of this console. */
+/** Not one of this console, also not one that is over here and whose end the server has still to be told. */
 async function gameAtServer(lanes: LanesContext, { id }: RangeDeviceRecord): Promise<RangeGameDetail | undefined> {
   const { operations, serverGate } = lanes.collaborators;
   const own = new Set(lanes.games.all.map(({ activeGame }) => activeGame?.game.id));
   for (const game of operations.games.filter((one) => !own.has(one.id))) {
     if (GameStatus.isTerminal(game.status) || GameStatus.isBeforeStart(game.status)) continue;
+    if (await lanes.games.outbox?.hasPendingTransition({ ...operations.scope, gameId: game.id })) continue;
     const detail = await serverGate.run(() => operations.loadGameDetailInBackground(game.id));
     if (detail.lanes.some(({ deviceId }) => deviceId === id)) return detail;
   }
