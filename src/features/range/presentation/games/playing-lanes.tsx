@@ -18,7 +18,12 @@ export function PlayingLanes({ orchestrator }: { orchestrator: RangeGameOrchestr
   return (
     <Box sx={{ display: 'grid', gap: 1, gridTemplateColumns: 'repeat(auto-fit, minmax(170px, 1fr))' }}>
       {lanes.map((lane) => (
-        <PlayingLane key={lane.id} lane={lane} left={shotsLeft(orchestrator, lane)} />
+        <PlayingLane
+          key={lane.id}
+          lane={lane}
+          left={shotsLeft(orchestrator, lane)}
+          largest={orchestrator.phase === 'error' ? 72 : 170}
+        />
       ))}
     </Box>
   );
@@ -34,9 +39,11 @@ interface PlayingLaneProps {
   readonly lane: RangeServerGameLane;
   /** Nothing where shots are not limited. */
   readonly left: number | undefined;
+  /** In pixels. While something is wrong nobody shoots, and the way out of it belongs on the same screen. */
+  readonly largest: number;
 }
 
-function PlayingLane({ lane, left }: PlayingLaneProps) {
+function PlayingLane({ lane, left, largest }: PlayingLaneProps) {
   const { shotLimit = 0, shotsCount } = lane;
   const fired = left === undefined ? shotsCount : shotLimit - left;
   return (
@@ -66,7 +73,7 @@ function PlayingLane({ lane, left }: PlayingLaneProps) {
             component="p"
             sx={{
               // As large as the widest number may be.
-              fontSize: `min(170px, ${Math.floor(150 / String(shotLimit).length)}cqw)`,
+              fontSize: `min(${largest}px, ${Math.floor(150 / String(shotLimit).length)}cqw)`,
               lineHeight: 1,
               fontVariantNumeric: 'tabular-nums',
             }}
