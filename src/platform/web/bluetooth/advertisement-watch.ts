@@ -16,10 +16,12 @@ interface WatchListener {
 }
 
 interface Known {
-  /** When it was heard, chosen, or lost its link. */
+  /** When it was heard, chosen, or had a link. */
   thereAtMs: number;
   /** The browser does not listen for it. */
   isRefused: boolean;
+  /** Its link broke, and it was not heard since: it may be live. */
+  isLost: boolean;
 }
 
 /**
@@ -36,6 +38,7 @@ export class AdvertisementWatch {
   private deafSinceMs: number | undefined;
   private isListOpen = false;
   private searchedAtMs = Number.NEGATIVE_INFINITY;
+  /** A browser that has heard somebody hears: in a full house every gun has a link to some console. */
   private heardAtMs = Number.NEGATIVE_INFINITY;
   /** Since when the browser listens anew, and hears nobody all the same. */
   private unheardSinceMs: number | undefined;
@@ -48,11 +51,12 @@ export class AdvertisementWatch {
 
   add(device: BrowserDevice): void {
     if (!device.watchAdvertisements) return;
-    const known: Known = { thereAtMs: Number.NEGATIVE_INFINITY, isRefused: false };
+    const known: Known = { thereAtMs: Number.NEGATIVE_INFINITY, isRefused: false, isLost: false };
     this.devices.set(device, known);
     device.addEventListener('advertisementreceived', (event) => {
       if (!this.watching) return;
       this.seen(device);
+      known.isLost = false;
       this.heardAtMs = performance.now();
       this.unheardSinceMs = undefined;
       this.inDoubtSinceMs = undefined;
@@ -70,8 +74,10 @@ export class AdvertisementWatch {
     const known = this.devices.get(device);
     if (!known || known.isRefused) return 'unknown';
     if (this.deafSinceMs !== undefined) return known.thereAtMs > this.deafSinceMs - silenceMs ? 'there' : 'absent';
+    if (this.heardAtMs > 0 && !known.isLost) return 'absent';
     const nowMs = performance.now();
-    return nowMs - (this.unheardSinceMs ?? nowMs) >= silenceMs ? 'unknown' : 'absent';
+    // One that had a link until just now could not be heard before.
+    return nowMs - Math.max(this.unheardSinceMs ?? nowMs, known.thereAtMs) >= silenceMs ? 'unknown' : 'absent';
   }
 
   get isSilent(): boolean {
@@ -123,8 +129,11 @@ export class AdvertisementWatch {
   }
 
   linkLost(device: BrowserDevice): void {
+    const known = this.devices.get(device);
+    if (!known) return;
     this.seen(device);
-    if (this.watching && this.devices.has(device)) this.inDoubtSinceMs ??= performance.now();
+    known.isLost = true;
+    if (this.watching) this.inDoubtSinceMs ??= performance.now();
   }
 
   seen(device: BrowserDevice): void {

@@ -123,16 +123,23 @@ class Gatt {
   getPrimaryServices = async () => [];
 }
 
-it('are told of when they are heard; while nobody is, all of them are', async () => {
+it('are told of when they are heard; a browser that has never heard one tells of all', async () => {
   const tablet = await Tablet.start();
-  const [one] = tablet.devices;
+  const [one, other] = tablet.devices;
   await pass(4000);
   for (let second = 4; second < 30; second += 2) expect(await tablet.toldIn(2000)).toEqual(['one?', 'other?']);
   const sounds = setInterval(() => one.advertise(), 500);
   await pass(500);
   expect(await tablet.toldIn(5000)).toEqual(['one']);
+  // In a full house each has a link to some console.
   clearInterval(sounds);
-  expect(await tablet.toldIn(9000)).toEqual(['one?', 'other?']);
+  expect(await tablet.toldIn(20_000)).toEqual([]);
+  // One that is lost may be live.
+  void tablet.central.device(bleId('other')).connect(5000);
+  await pass(200);
+  other.gatt.breakLink();
+  await pass(1000);
+  expect(await tablet.toldIn(20_000)).toEqual(['other?']);
 });
 
 it.each([

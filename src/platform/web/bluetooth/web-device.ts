@@ -115,6 +115,7 @@ export class WebDevice implements BleDevice {
     const { link } = this;
     if (!link) return;
     this.link = undefined;
+    this.watch.seen(this.native);
     this.native.gatt.disconnect();
     link.end();
     this.disconnections.emit();
