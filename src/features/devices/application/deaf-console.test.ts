@@ -23,7 +23,7 @@ function open(options: ConstructorParameters<typeof SimulatedFleet>[0]): Simulat
 
 /** Its browser hears nobody: it knows only which guns somebody has chosen. */
 async function openDeaf(options: ConstructorParameters<typeof SimulatedFleet>[0] = {}): Promise<SimulatedFleet> {
-  const deaf = open({ ...options, Radio: DeafCentral });
+  const deaf = open({ Radio: DeafCentral, ...options });
   for (const number of guns) {
     await passTime(1000);
     (deaf.radio as DeafCentral).choose(deaf.id(number));
@@ -35,8 +35,16 @@ function readyAt(console_: SimulatedFleet): readonly number[] {
   return guns.filter((number) => console_.isReady(number));
 }
 
-it('has its guns as long as somebody works there, and the others know that', async () => {
-  const deaf = await openDeaf();
+/** The browser listens, and hears nobody all the same. */
+class DeafNow extends DeafCentral {
+  override readonly hears = true;
+}
+
+it.each([
+  ['has', DeafCentral],
+  ['has for now', DeafNow],
+])('%s its guns as long as somebody works there, and the others know that', async (_, Radio) => {
+  const deaf = await openDeaf({ Radio });
   const other = open({ yard: deaf.yard });
   await until(() => readyAt(deaf).length === guns.length, 'all guns');
   await passTime(5000);
@@ -57,6 +65,15 @@ it('leaves guns to the others that are none of its location', async () => {
   await until(() => [2, 3].every((number) => other.isReady(number)), 'the free guns');
   await passTime(20_000);
   expect(guns.filter((number) => deaf.board(number).connected)).toEqual([1]);
+});
+
+it('has its gun in the morning though others were left switched off', async () => {
+  const deaf = open({ Radio: DeafCentral });
+  await passTime(1000);
+  for (const number of [1, 2]) deaf.board(number).moveInRange(false);
+  for (const number of guns) (deaf.radio as DeafCentral).choose(deaf.id(number));
+  await passTime(15_000);
+  expect(deaf.isReady(3)).toBe(true);
 });
 
 it('calls guns that are off without keeping the others', async () => {

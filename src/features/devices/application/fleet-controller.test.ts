@@ -208,6 +208,15 @@ describe('finding boards', () => {
     expect(range.device(1)).toMatchObject({ phase: 'failed', statusText, serialNumber: 'PLX-0001' });
   });
 
+  it('calls a board again of which one answer was cut off', async () => {
+    const { radio } = range.board(1);
+    const report = radio.report.bind(radio);
+    vi.spyOn(radio, 'report').mockImplementationOnce((characteristic, value) =>
+      report(characteristic, value.slice(0, 20)),
+    );
+    await startAll();
+  });
+
   it('ends a running command and tells nothing more when it is disposed', async () => {
     await startAll();
     range.board(1).faults.answerDelayMs = 1000;

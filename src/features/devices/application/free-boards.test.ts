@@ -114,6 +114,11 @@ it('a free gun that falls silent was sold elsewhere, and one that loses its link
   await passTime(10_000);
   expect(counter.fleet.gunsOfOthers).toBe(0);
   const deviceId = phone.id(1);
+  // It was carried out of the hall for a minute before.
+  phone.board(1).moveInRange(false);
+  await passTime(60_000);
+  phone.board(1).moveInRange(true);
+  await passTime(20_000);
   await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
   await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
   await passTime(5000);
