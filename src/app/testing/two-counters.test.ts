@@ -329,18 +329,23 @@ it('a gun that was stopped while its console was away for long finds back to its
   expect(first.location.laneGames.canResume(await first.seen(1))).toBe(true);
 });
 
-it.each(['in mid-game', 'in an outage', 'in a pause'])(
+it.each(['in mid-game', 'in an outage', 'in a pause', 'in a pause, with its guns,'])(
   'a tablet that dies %s of a duel leaves both lanes to the others',
   async (when) => {
     await playDuel(first, 'duel-1');
     first.wire.isCut = when === 'in an outage';
     for (const number of [1, 2]) first.board(number).fire(3, 300);
     await passTime(3000);
-    if (when === 'in a pause') await done(first.location.orchestrator.pause());
+    if (when.startsWith('in a pause')) {
+      await done(first.location.orchestrator.pause());
+      await passTime(2000);
+    }
     await first.die();
+    const areGunsOff = when === 'in a pause, with its guns,';
+    if (areGunsOff) for (const number of [1, 2]) first.board(number).powerCycle();
     await openSecond();
     const { laneGames } = second.location;
-    if (when !== 'in a pause') await done(laneGames.takeOver(await playedAtFirst(1)));
+    if (!areGunsOff) await done(laneGames.takeOver(await playedAtFirst(1)));
     else {
       const gun = await second.seen(1);
       expect(await failureOf(playDuel(second, 'duel-2'))).toMatchObject({ code: 'device_busy' });
