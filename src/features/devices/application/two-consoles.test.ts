@@ -60,7 +60,7 @@ it.each([650, 800, 1000])('stops the gun of a console that is gone though the li
   expect(await stoppingElsewhere).toBe('done');
 });
 
-it.each([30.8, 31, 31.1, 31.2, 31.3])('stops it though it is just being looked at, after %s s', async (seconds) => {
+it.each([10.8, 11, 11.1, 11.2, 11.3])('stops it though it is just being looked at, after %s s', async (seconds) => {
   playing.fleet.dispose();
   await until(() => other.fleet.devices.some((board) => board.playedElsewhere), 'the gun');
   other.board(1).faults.answerDelayMs = 100;

@@ -6,7 +6,7 @@ const tellEveryMs = 1000;
 /** The Bluetooth of a browser that hears nobody: it tells of the devices that somebody has chosen, whether they are there or not. */
 export class DeafCentral extends SimCentral {
   override readonly searches = false;
-  override readonly hears = false;
+  override readonly hears: boolean = false;
   private readonly heard = new Map<BleId, BleAdvertisement>();
   private readonly chosen = new Set<BleId>();
   private telling: ReturnType<typeof setInterval> | undefined;

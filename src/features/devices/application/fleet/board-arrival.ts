@@ -6,7 +6,6 @@ import {
   type KeloInitialShotsSettingSnapshot,
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
-  showsZero,
   unlimited,
 } from '@/features/devices/domain';
 import { BoardLinkError } from '@/platform/board-connection';
@@ -94,9 +93,7 @@ async function getToKnow(
   const isWanted = () => reasonFor(fleet, board) !== undefined;
   if (board.isStoppedFirst && isWanted()) return true;
   // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
-  const { serialNumber, firmwareUpdate } = board.snapshot;
-  const isToTell = !serialNumber || firmwareUpdate.phase === 'handedOver';
-  if (isToTell) await whereOffered(readIdentity(fleet, parts, board, link));
+  if (!board.snapshot.serialNumber) await whereOffered(readIdentity(fleet, parts, board, link));
   if (!isWanted() || !(await secureBoard(fleet, board, link)) || !isWanted()) return false;
   if (await isAsBefore(fleet, board, link)) return isWanted();
   if (await belongsElsewhere(fleet, board, link)) return false;
@@ -207,11 +204,10 @@ function readSoon(fleet: FleetContext, board: FleetBoard, link: BoardLink): void
   if (board.journal.isOpen && board.reading.pending < 2) readReportedShots(fleet, board, link).catch(() => {});
 }
 
-/** Whoever has chosen the gun begins first, and a game that ends over a slow link goes on before. */
+/** Whoever has chosen the gun begins first. */
 async function lookAfter(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
-  const { journal, reading } = board;
   do await link.schedule.pause(lookMs);
-  while (link.open && (board.busy || reading.pending > 0 || (journal.isOpen && showsZero(board.snapshot))));
+  while (link.open && board.busy);
   if (!link.open) return;
   await whereOffered(refreshStatistics(board, link));
   const batteryPercent = await whereOffered(link.run((connection) => connection.readBattery()));

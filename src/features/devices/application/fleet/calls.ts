@@ -13,8 +13,8 @@ export class Calls {
     this.dueUs = 0;
   }
 
-  failed(nowUs: number, pauseMs: number): void {
-    this.pause(nowUs, pauseMs);
+  failed(nowUs: number): void {
+    this.dueUs = nowUs;
     this.failures += 1;
   }
 

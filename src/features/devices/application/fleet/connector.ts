@@ -10,8 +10,6 @@ import { reasonFor, urgencyOf } from './reasons';
 /** What hangs once mostly works at the next try. Very slow links need more. */
 const withinMs = [5000, 5000, 10_000];
 const lookMs = 1000;
-/** Nobody waits, and others need the radio, too. */
-const againMs = 1000;
 /** So long the place of a lost gun that may be live is kept free. */
 const awaitedUs = 240e6;
 /** One that belongs to another phone: looking after it asks nobody. */
@@ -88,7 +86,7 @@ export class Connector {
     board.update({ phase: 'discovered', statusText: undefined });
     try {
       connection = await this.fleet.options.boards.connect(board.id, delayAt(withinMs, calls.failures), isUrgent, {
-        linked: () => board.linked(this.nowUs),
+        linked: () => board.linked(),
         firstWhenSlow: (connection) => stopFirst(board, connection),
       });
     } catch (error) {
@@ -111,16 +109,15 @@ export class Connector {
     if (snapshot.phase === 'failed') {
       // Somebody has to help it. Whether that was done shows when it is switched on anew, or when it is looked after.
       calls.pause(this.nowUs, pairingIssue?.reason === 'phoneBondMissing' ? lookAgainMs : Number.POSITIVE_INFINITY);
-    } else if (reason && !calls.isPaused(this.nowUs)) calls.failed(this.nowUs, reason.isUrgent ? 0 : againMs);
+    } else if (reason && !calls.isPaused(this.nowUs)) calls.failed(this.nowUs);
     this.fleet.changed();
     this.connectNext();
   }
 
   /** Boards are there that have not told yet which they are. */
   get meetsBoards(): boolean {
-    return [...this.fleet.boards.values()].some(({ snapshot, calls, presence, isLinked }) => {
-      const isNew = snapshot.serialNumber === undefined && calls.failures === 0 && snapshot.phase !== 'failed';
-      return isNew && (isLinked || calls.isUnderWay || presence.mayBeThere(this.nowUs));
-    });
+    return [...this.fleet.boards.values()].some(
+      ({ snapshot, presence, isLinked }) => !snapshot.serialNumber && (isLinked || presence.mayBeThere(this.nowUs)),
+    );
   }
 }

@@ -113,10 +113,9 @@ export class FleetBoard {
     return requiresSafetyStop || isArming || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
   }
 
-  linked(nowUs: number): void {
+  linked(): void {
     this.isLinked = true;
     this.isStoppedFirst = false;
-    this.presence.linkBegan(nowUs);
   }
 
   /** The link has ended, or never came about. One that needs somebody's help says so until it has a link again. */

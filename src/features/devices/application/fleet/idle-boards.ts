@@ -43,7 +43,6 @@ export async function reach(fleet: FleetContext, connector: Connector, board: Fl
     if (board.isLinked) await becomes(fleet, () => isDecided() || !board.isLinked, slowMs);
     if (board.readyLink) return;
     if (board.snapshot.playedElsewhere) throw new StateError(playedElsewhereText);
-    board.presence.lose();
     throw new StateError('Плата выключена или на связи с другим планшетом');
   });
 }

@@ -20,20 +20,17 @@ import { requireSafetyStop } from './limits/safety-stop';
 import { sessionOf } from './shots/shot-reading';
 
 const stopElsewhereMs = 15_000;
-const playedMs = 30_000;
-const missedMs = 10_000;
+/** So long a gun is left to another console that has lost its link just now. */
+const leftAloneMs = 10_000;
 
-/** Why a gun is left to another console for a while, which has lost its link just now. */
 type Claim = 'played' | 'paused' | 'updated';
-
-const leftAloneMs: Readonly<Record<Claim, number>> = { played: playedMs, paused: playedMs, updated: missedMs };
 
 /** Whoever kept the board would cut off the game of another console. */
 export async function belongsElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
   if (link.connection.limitsAccess === 'readWrite' && !board.stoppingElsewhere.busy) {
     const claim = await claimOfOthers(fleet, board, link);
     if (claim && !board.stoppingElsewhere.busy) {
-      leaveAlone(fleet, board, leftAloneMs[claim]);
+      leaveAlone(fleet, board);
       const playedElsewhere = claim !== 'updated';
       // A stop that nobody waits for any more is not due here.
       const isSettled = playedElsewhere && { requiresSafetyStop: false, limits: undefined };
@@ -46,8 +43,8 @@ export async function belongsElsewhere(fleet: FleetContext, board: FleetBoard, l
   return false;
 }
 
-function leaveAlone({ options }: FleetContext, board: FleetBoard, forMs: number): void {
-  board.calls.pause(options.clock.monotonicUs(), forMs);
+function leaveAlone({ options }: FleetContext, board: FleetBoard): void {
+  board.calls.pause(options.clock.monotonicUs(), leftAloneMs);
 }
 
 /** Nothing when this console may have it. */
@@ -101,7 +98,7 @@ async function readMemory(link: BoardLink): Promise<ShotMemoryState | undefined>
 
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
 async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
-  if (fleet.options.clock.monotonicUs() - board.presence.freeSinceUs >= missedMs * 1000) return false;
+  if (fleet.options.clock.monotonicUs() - board.presence.freeSinceUs >= leftAloneMs * 1000) return false;
   try {
     return await link.run((connection) => connection.isFirmwareOnTrial());
   } catch (error) {
@@ -141,7 +138,7 @@ async function giveBack(fleet: FleetContext, board: FleetBoard): Promise<boolean
   const { armedBoards } = fleet.options;
   if (!link || found === undefined || found === armedBoards.of(board.snapshot)?.session) return false;
   armedBoards.leave(board.snapshot);
-  leaveAlone(fleet, board, missedMs);
+  leaveAlone(fleet, board);
   link.hangUp();
   await becomes(fleet, () => !isConnected(board.snapshot), stopElsewhereMs);
   board.update({ statusText: givenBackText });

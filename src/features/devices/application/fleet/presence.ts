@@ -39,24 +39,10 @@ export class Presence {
     return wasGone;
   }
 
-  /** Only a gun that is there answers. */
-  linkBegan(nowUs: number): void {
-    if (this.isGone(nowUs)) {
-      this.freeSinceUs = nowUs;
-      this.touchedAtUs = nowUs;
-    }
-    this.seenAtUs = nowUs;
-  }
-
   /** `isLost`: nobody here has hung up. */
   linkEnded(nowUs: number, isLost: boolean): void {
     this.seenAtUs = nowUs;
     this.wentFromHere = isLost;
-  }
-
-  /** It was called in vain. */
-  lose(): void {
-    this.seenAtUs = Number.NEGATIVE_INFINITY;
   }
 
   /** It was found as it had been left. Otherwise two consoles would look in turns, each because the other one did. */

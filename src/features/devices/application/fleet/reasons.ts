@@ -70,11 +70,8 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
 
 /** Nobody here knows what it does. */
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
-  const { presence, snapshot } = board;
   if (!board.wasTouched || !isWelcome(board, fleet)) return false;
-  // One that unlocks itself when it is switched on may be live, and nobody comes back for it.
-  if (board.link || snapshot.initialShots.value) return true;
-  return fleet.options.clock.monotonicUs() - presence.touchedAtUs >= missedUs;
+  return board.link !== undefined || fleet.options.clock.monotonicUs() - board.presence.touchedAtUs >= missedUs;
 }
 
 const byUrgency = Object.values(reasons);

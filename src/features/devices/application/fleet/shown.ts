@@ -21,9 +21,7 @@ export function wasFree(fleet: FleetContext, board: FleetBoard): boolean {
 /** It has no link, or gets one just now, and nobody can have armed it since: every card shows it as ready. */
 export function isAtHand(fleet: FleetContext, board: FleetBoard): boolean {
   if (board.readyLink || board.mayHaveBeenArmed || !wasFree(fleet, board)) return false;
-  const nowUs = fleet.options.clock.monotonicUs();
-  const isLeftToOthers = board.calls.isPaused(nowUs) && !board.reaching.busy;
-  return board.isLinked || !(isLeftToOthers || board.presence.isGone(nowUs));
+  return board.isLinked || !board.presence.isGone(fleet.options.clock.monotonicUs());
 }
 
 /** What cards and games see of it: what was read last, and what that is worth by now. */
