@@ -106,6 +106,18 @@ it('a stop of all names the lane of a free gun that somebody has just taken at t
   expect([isSeenFree, unknown.map(({ laneNumber }) => laneNumber), first.isBlocked(1)]).toEqual([true, [1], false]);
 });
 
+it('a stop of all stops a live gun that looks free, since its counter has lost it right after the start', async () => {
+  await openSecond();
+  await first.seen(1);
+  await passTime(20_000);
+  await second.playOn(1);
+  second.radio.switchAdapter('off');
+  await passTime(500);
+  const isSeenFree = first.buttonOf(1)?.isEnabled;
+  const unknown = await done(first.location.laneGames.emergencyStopAll('operator_stop_all'));
+  expect([isSeenFree, unknown.map(({ laneNumber }) => laneNumber), first.isBlocked(1)]).toEqual([true, [], true]);
+});
+
 it('a stop of all also stops a gun of the other counter for which a game waits here', async () => {
   await openSecond();
   await first.playOn(1);

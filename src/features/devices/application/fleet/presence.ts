@@ -13,7 +13,9 @@ export class Presence {
   isAssumed = false;
   /** Since when it is there without a break, but for links of this console and short ones of others. */
   freeSinceUs = Number.NEGATIVE_INFINITY;
-  /** When somebody else last had a link to it, if only for a moment. */
+  /** When it was last silent for so long that somebody else may have armed it. */
+  silentAtUs = Number.NEGATIVE_INFINITY;
+  /** The same for longer than it takes to look at it. */
   touchedAtUs = Number.NEGATIVE_INFINITY;
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
@@ -28,6 +30,7 @@ export class Presence {
     const silentForUs = this.silentForUs(nowUs);
     const wasGone = this.isGone(nowUs);
     this.isAssumed = isAssumed;
+    if (this.isSilent(nowUs)) this.silentAtUs = nowUs;
     if (this.isTouched(nowUs)) {
       this.touchedAtUs = nowUs;
       this.lastTouchUs = silentForUs;

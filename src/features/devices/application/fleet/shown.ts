@@ -77,6 +77,6 @@ export function isTaken(fleet: FleetContext, board: FleetBoard): boolean {
 }
 
 /** Somebody else may have had it for a moment since it was looked at, or has it now, though a card may still show it as free. */
-export function isInDoubt({ options }: FleetContext, { link, wasTouched, presence }: FleetBoard): boolean {
-  return !link && (wasTouched || presence.isSilent(options.clock.monotonicUs()));
+export function isInDoubt({ options }: FleetContext, { link, readAtUs, presence }: FleetBoard): boolean {
+  return !link && (presence.silentAtUs > readAtUs || presence.isSilent(options.clock.monotonicUs()));
 }
