@@ -86,6 +86,17 @@ it('a gun that somebody only thinks of choosing has its link ready, and no other
   expect(counter.board(1).connected).toBe(false);
 });
 
+it('a gun at the far end of the hall, each of whose answers takes 1.5 s, is sold all the same', async () => {
+  // It was sold at the other counter before.
+  await playOn(phone, 1);
+  await passTime(20_000);
+  counter.board(1).faults.answerDelayMs = 1500;
+  const deviceId = counter.id(1);
+  const outcomes = outcome(counter.fleet.prepareSourceShotCapture({ deviceId }));
+  await passTime(40_000);
+  expect(await outcomes).toBe('done');
+});
+
 it('of two people who want a gun at the same moment one gets it, and the other one learns why not', async () => {
   const outcomes = [counter, phone].map((console_) =>
     outcome(console_.fleet.prepareSourceShotCapture({ deviceId: console_.id(1) })),
@@ -129,12 +140,27 @@ it('a free gun that falls silent was sold elsewhere, and one that loses its link
   expect(counter.fleet.gunsOfOthers).toBe(0);
 });
 
+it('a gun that lost its link here with Bluetooth switched off may be sold elsewhere meanwhile', async () => {
+  await passing(counter.fleet.prepareSourceShotCapture({ deviceId: counter.id(1) }));
+  await passing(counter.fleet.finishSourceShotCapture(counter.id(1)));
+  counter.radio.switchAdapter('off');
+  await passTime(20_000);
+  const deviceId = phone.id(1);
+  await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
+  await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
+  counter.radio.switchAdapter('on');
+  await passTime(10_000);
+  expect(counter.fleet.mayBeElsewhere('PLX-0001')).toBe(true);
+});
+
 it('what a gun allows that somebody has just taken nobody says at the other counter', async () => {
   const deviceId = phone.id(1);
   await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
   await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
   await passTime(1000);
   expect([1, 2].map((number) => counter.device(number).isSilent)).toEqual([true, false]);
+  await passTime(5000);
+  expect(counter.device(1)).toMatchObject({ limits: undefined });
 });
 
 it.each([0, 200, 400])(
