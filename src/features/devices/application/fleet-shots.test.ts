@@ -124,6 +124,20 @@ describe('the shots of a game', () => {
     expect(pending()).toEqual([]);
   });
 
+  it('are read to the last one though each answer takes two seconds', async () => {
+    await play();
+    range.board(1).faults.answerDelayMs = 2000;
+    await passTime(7000);
+    range.board(1).fire(10, 50);
+    await passTime(600);
+    const stopping = range.fleet.stopGame(deviceId);
+    await passTime(15_000);
+    await stopping;
+    const finishing = outcome(range.fleet.finishSourceShotCapture(deviceId));
+    await passTime(30_000);
+    expect([await finishing, sequences().length]).toEqual(['done', 10]);
+  });
+
   it('are read to the last one also when the link breaks over them', async () => {
     await play();
     range.board(1).fire(3, 20);
@@ -134,6 +148,20 @@ describe('the shots of a game', () => {
     range.board(1).dropLink();
     range.board(1).faults.answerDelayMs = 0;
     expect(await finishing).toBe('done');
+    expect(sequences()).toEqual([1, 2, 3]);
+  });
+
+  it('are all there though the end of the game before was given up half-way', async () => {
+    await play();
+    await range.fleet.stopGame(deviceId);
+    void finish();
+    await passTime(100);
+    range.fleet.abandonSourceShotCapture(deviceId);
+    await range.fleet.prepareSourceShotCapture({ deviceId });
+    await passTime(3000);
+    await range.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 30, timeSeconds: 100 });
+    range.board(1).fire(3, 20);
+    await passTime(1000);
     expect(sequences()).toEqual([1, 2, 3]);
   });
 
@@ -238,6 +266,27 @@ describe('a capture', () => {
     await range.fleet.stopGame(deviceId);
     await play();
     expect([next(), pending()]).toEqual([1, []]);
+  });
+
+  it('does not wait for the shots of the game before, which are read already', async () => {
+    await play();
+    range.board(1).fire(3, 20);
+    await passTime(100);
+    await range.fleet.stopGame(deviceId);
+    expect(await finish()).toBe('done');
+    const read = vi.spyOn(range.board(1).ring, 'read');
+    await range.fleet.prepareSourceShotCapture({ deviceId });
+    expect(read).not.toHaveBeenCalled();
+  });
+
+  it('is abandoned with the shots that are just being read', async () => {
+    await play();
+    range.board(1).faults.answerDelayMs = 300;
+    range.board(1).fire(3, 20);
+    await passTime(400);
+    range.fleet.abandonSourceShotCapture(deviceId);
+    await passTime(2000);
+    expect([sequences(), pending()]).toEqual([[], []]);
   });
 
   it('is abandoned also when the board is gone', async () => {

@@ -176,7 +176,7 @@ function settingOf(initialShots: number | null): KeloInitialShotsSettingSnapshot
 function followReports(fleet: FleetContext, board: FleetBoard, link: BoardLink): void {
   const { connection } = link;
   connection.onLimits((limits) => {
-    if (board.link === link) showReportedLimits(fleet, board, link, limits);
+    if (board.link === link) showReportedLimits(fleet, board, limits);
   });
   connection.onStatistics((statistics) => {
     if (board.link !== link) return;
@@ -189,19 +189,19 @@ function followReports(fleet: FleetContext, board: FleetBoard, link: BoardLink):
 }
 
 /** The decrease is told before the change: the shot must be heard before any screen is drawn. */
-function showReportedLimits(fleet: FleetContext, board: FleetBoard, link: BoardLink, limits: KeloLimitsSnapshot): void {
+function showReportedLimits(fleet: FleetContext, board: FleetBoard, limits: KeloLimitsSnapshot): void {
   const previousShots = board.snapshot.limits?.shots ?? unlimited;
   // While the console writes limits a lower counter is no shot.
   if (!board.busy && !isBlocked(limits) && previousShots !== unlimited && limits.shots < previousShots) {
     fleet.shotLimitDecreaseEvents.emit({ deviceId: board.id, previousShots, shots: limits.shots });
-    readSoon(fleet, board, link);
+    readSoon(fleet, board);
   }
   board.update({ limits });
 }
 
 /** One read that waits takes the shots of a whole burst. The watch over the memory tells of failures. */
-function readSoon(fleet: FleetContext, board: FleetBoard, link: BoardLink): void {
-  if (board.journal.isOpen && board.reading.pending < 2) readReportedShots(fleet, board, link).catch(() => {});
+function readSoon(fleet: FleetContext, board: FleetBoard): void {
+  if (board.journal.isOpen && board.reading.pending < 2) readReportedShots(fleet, board).catch(() => {});
 }
 
 /** Whoever has chosen the gun begins first. */

@@ -24,8 +24,6 @@ export class FleetBoard {
   isStoppedFirst = false;
   /** It was asked what it has left, and has not told. */
   isSilent = false;
-  /** The last shots of its game are being read. */
-  isFinishing = false;
   /** Its Bluetooth is not to go off by itself. */
   isKeptAvailable = false;
   /** Somebody here has just done something with it, or is about to. */

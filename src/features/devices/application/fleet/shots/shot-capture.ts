@@ -128,33 +128,37 @@ export async function finishCapture(fleet: FleetContext, board: FleetBoard): Pro
   // It takes its stop while it is still being read.
   if (!board.readyLink) await becomes(fleet, () => !board.isLinked || board.readyLink !== undefined, readWithinMs);
   const link = linkForShots(board);
-  board.isFinishing = true;
+  const { capture } = board.journal;
+  // Whoever waited may have given up since, and begun the next game.
+  const isWanted = () => capture !== undefined && board.journal.capture?.sessionKey === capture.sessionKey;
   try {
-    const reading = overNextLink(fleet, board, link, (over) => readToTheEnd(fleet, board, over));
+    const reading = overNextLink(fleet, board, link, (over) => readToTheEnd(fleet, board, over, isWanted), isWanted);
     // Over a slow link each of its answers takes seconds.
     const withinMs = Math.max(settling.withinMs, settling.reads * link.connection.patienceMs);
     await withTimeout(reading, withinMs, 'Плата слишком долго передаёт выстрелы');
-    board.journal.finish();
+    if (isWanted()) board.journal.finish();
   } catch (error) {
     // Told once: what the board has forgotten must not keep its game from ever ending.
     if (error instanceof KeloSourceShotSessionLostException) board.journal.closeLost();
     await findMemoryAgain(fleet, board, link, error);
     throw error;
   } finally {
-    board.isFinishing = false;
     fleet.changed();
   }
 }
 
-async function readToTheEnd(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
-  const finished = board.journal.capture?.sessionKey;
+async function readToTheEnd(
+  fleet: FleetContext,
+  board: FleetBoard,
+  link: BoardLink,
+  isWanted: () => boolean,
+): Promise<void> {
   let newest: number | undefined;
   let stoppedAgain = false;
   for (let read = 0; read < settling.reads; read += 1) {
     if (read > 0) await sleep(settling.everyMs);
     const status = await readNewShots(fleet, board, link);
-    // Whoever waited may have given up since, and begun the next game.
-    if (!status || board.journal.capture?.sessionKey !== finished) return;
+    if (!status || !isWanted()) return;
     if (status.newestSequence === newest) {
       if (!status.active) return;
       if (stoppedAgain || !showsZero(board.snapshot)) {

@@ -55,17 +55,13 @@ export function readNewShots(
 }
 
 /** The board has just told of a shot: it is asked for at once, not whether there is one. */
-export function readReportedShots(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
+export function readReportedShots(fleet: FleetContext, board: FleetBoard): Promise<void> {
   return board.reading.run(async () => {
-    const { journal } = board;
-    const { capture, nextUnread } = journal;
-    const buffer = link.connection.shots;
-    if (!buffer || !capture || !journal.isOpen || journal.loss) return;
-    const shots = await link.ask(() => buffer.read(capture.sessionId, nextUnread));
-    const isSameRun = shots.every(({ bootId }) => normalizeKeloBootId(bootId) === capture.bootId);
-    // Whatever else has happened shows when the memory is asked for its state.
-    const isExpected = isSameRun && shots[0]?.sequence === nextUnread;
-    if (isExpected && journal.capture?.sessionKey === capture.sessionKey) publish(fleet, board, capture, shots);
+    const { capture, nextUnread, isOpen, loss } = board.journal;
+    const { readyLink: link } = board;
+    const buffer = link?.connection.shots;
+    if (!link || !buffer || !capture || !isOpen || loss) return;
+    publish(fleet, board, capture, await link.ask(() => buffer.read(capture.sessionId, nextUnread)));
   });
 }
 
@@ -80,20 +76,18 @@ export async function readOpenSession(
   const capture = journal.capture;
   if (!buffer || !capture || !journal.isOpen) return undefined;
   if (journal.loss) throw journal.loss;
-  const isCurrent = () => journal.capture?.sessionKey === capture.sessionKey;
   try {
-    if (!board.chipId) await readChipId(board, link);
     const status = await readMemoryStatus(fleet, board, link, buffer);
-    if (isCurrent()) requireSession(board, capture, status);
-    while (isCurrent() && journal.nextUnread <= status.newestSequence) {
+    requireSession(board, capture, status);
+    while (journal.isOpen && journal.nextUnread <= status.newestSequence) {
       const from = Math.max(journal.nextUnread, status.oldestSequence);
       const shots = await link.ask(() => buffer.read(capture.sessionId, from));
-      if (isCurrent()) publish(fleet, board, capture, shots);
+      publish(fleet, board, capture, shots);
     }
-    if (isCurrent()) journal.readUntil(status.askedUs);
+    journal.readUntil(status.askedUs);
     return status;
   } catch (error) {
-    if (isCurrent() && error instanceof KeloSourceShotSessionLostException) {
+    if (error instanceof KeloSourceShotSessionLostException) {
       journal.loss = error;
       showMemory(board, 'error');
     }
@@ -117,6 +111,8 @@ function publish(
   capture: KeloSourceShotCapture,
   shots: readonly BufferedShot[],
 ): void {
+  // Given up since.
+  if (!board.journal.isOpen) return;
   const unread = shots
     .filter(({ sequence }) => sequence >= board.journal.nextUnread)
     .sort((a, b) => a.sequence - b.sequence);

@@ -14,11 +14,10 @@ const pollSteps = 9;
 const probeMs = 2000;
 const failuresUntilError = 3;
 
-/** Only hits need the times of shots so exactly: while a game begins every question would keep its gun waiting. */
+/** Only hits need the times of shots so exactly: neither a start nor the last shots of a blocked gun wait for that. */
 async function learnClock(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
   const { shots } = link.connection;
-  // Over a slow link the answers tell less than is known, and keep back the last shots of a game.
-  if (!shots || board.isStoppedFirst) return;
+  if (!shots) return;
   const ask = async (pauseMs: number) => {
     const { askedUs } = await readMemoryStatus(fleet, board, link, shots, pauseMs);
     return (fleet.options.runningClock.nowUs - askedUs) / 1000;
@@ -31,10 +30,8 @@ export async function watchShotMemory(fleet: FleetContext, board: FleetBoard, li
   let isClockKnown = false;
   let failures = 0;
   for (let reads = 0; link.open && link.connection.shots; reads += 1) {
-    const { journal, snapshot, isFinishing } = board;
-    if (isFinishing) {
-      // Its last shots are being read already.
-    } else if (journal.isOpen && !journal.loss) {
+    const { journal, snapshot } = board;
+    if (journal.isOpen && !journal.loss) {
       if (!isClockKnown && !showsZero(snapshot)) {
         await learnClock(fleet, board, link);
         isClockKnown = true;
