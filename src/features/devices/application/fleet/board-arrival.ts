@@ -3,6 +3,7 @@ import { instantFromUs } from '@/core/time/instant';
 import {
   type BoardConnection,
   isBlocked,
+  isUpdating,
   type KeloInitialShotsSettingSnapshot,
   type KeloLimitsSafetyCapability,
   type KeloLimitsSnapshot,
@@ -204,10 +205,10 @@ function readSoon(fleet: FleetContext, board: FleetBoard): void {
   if (board.journal.isOpen && board.reading.pending < 2) readReportedShots(fleet, board).catch(() => {});
 }
 
-/** Whoever has chosen the gun begins first. */
+/** Whoever has chosen the gun begins first: one that gets new firmware answers nothing else in time. */
 async function lookAfter(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
   do await link.schedule.pause(lookMs);
-  while (link.open && board.busy);
+  while (link.open && (board.busy || isUpdating(board.snapshot)));
   if (!link.open) return;
   await whereOffered(refreshStatistics(board, link));
   const batteryPercent = await whereOffered(link.run((connection) => connection.readBattery()));
