@@ -54,9 +54,16 @@ it('the second tap of a double one presses neither what has opened under the fin
   };
   const pressed = () => [ask.mock.calls.length, answer.mock.calls.length];
 
+  // A machine that does something else beside draws the sheet too late for a double tap.
+  let now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => {
+    now += 0.01;
+    return now;
+  });
   await tap('Остановить все');
   await tap('Да');
   expect(pressed()).toEqual([1, 0]);
+  clock.mockRestore();
   await new Promise((resolve) => setTimeout(resolve, 450));
   await tap('Да');
   await tap('Остановить все');
