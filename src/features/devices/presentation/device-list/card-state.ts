@@ -209,7 +209,8 @@ function gameBlockedReason(list: DeviceList, board: KeloDeviceSnapshot, lane: La
 function permissions(list: DeviceList, board: KeloDeviceSnapshot, lane: LaneState): CardPermissions {
   const { canOperateGames, canConfigureEquipment, fleet, laneGames } = list;
   const mayConfigure = canConfigureEquipment && !board.isCachedRecord;
-  const lacksBoard = !isConnected(board) || lane.waitsFor !== undefined;
+  // A live gun keeps its Stop, also when its duel waits for the other one.
+  const lacksBoard = !isConnected(board) || (lane.waitsFor !== undefined && !hasLiveLimits(board));
   const isFirmwareFree = !fleet.firmwareUpdateInProgress;
   return {
     start: canOperateGames && isFirmwareFree && lane.startBlockedReason === undefined,

@@ -148,7 +148,12 @@ it('both cards of a duel tell why it rests when one gun is out of reach, and let
   const { tablet } = boards;
   await done(list.laneGames.duel.createAndStart(tablet.draft({ boards: [1, 2], shotLimit: 20 })));
   tablet.boards.board(1).moveInRange(false);
-  await until(() => cardOf(2).waitsForLanes !== undefined && !cardOf(2).gameRunning, 'the stop for the lost gun');
+  const isStopped = () => {
+    const { waitsForLanes, gameRunning, allowed } = cardOf(2);
+    if (gameRunning) expect(allowed, 'of a live gun').not.toContain('endWithoutBoard');
+    return waitsForLanes !== undefined && !gameRunning;
+  };
+  await until(isStopped, 'the stop for the lost gun');
   const lines = [1, 2].map((number) => inlineStatus(cardOf(number)));
   expect(lines).toMatchObject([
     { message: 'Связь потеряна · переподключаем привод…' },
