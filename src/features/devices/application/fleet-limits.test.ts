@@ -349,6 +349,18 @@ describe('added shots and seconds', () => {
     expect((await add({ shots: 4, timeSeconds: 9 })).after).toEqual({ shots: 254, timeSeconds: 255 });
   });
 
+  it('leave the game alone when the link breaks before they are written', async () => {
+    await start();
+    range.board(1).faults.answerDelayMs = 300;
+    const adding = outcome(add({ shots: 5 }));
+    await passTime(100);
+    range.board(1).dropLink();
+    range.board(1).faults.answerDelayMs = 0;
+    await passTime(5000);
+    expect(await adding).toBe('Плата отключилась во время изменения лимитов');
+    expect(range.board(1).limits.shots).toBe(20);
+  });
+
   it('block the board when they are not confirmed', async () => {
     await start();
     range.board(1).faults.loseAnswers = 1;

@@ -127,13 +127,20 @@ export async function addLimitAllowance(
     noLink: 'Для изменения лимитов подключите плату.',
     noReadback: 'Плата не подтверждает изменение лимитов',
   });
+  let isSent = false;
   const raise = async (connection: BoardConnection) => {
     const { limits: before } = await readLimits(board, connection);
     const after = raised(before, change);
+    isSent = true;
     await writeLimits(board, connection, after);
     return { before, change, after };
   };
-  return arm(board, allowanceFailures, () => link.run(raise));
+  return arm(board, allowanceFailures, () =>
+    link.run(raise).catch((error) => {
+      // Before that the gun knows of nothing, and its game goes on.
+      throw isSent ? error : inWords(error, allowanceFailures);
+    }),
+  );
 }
 
 function raised(before: KeloLimitsSnapshot, change: KeloLimitAllowanceChange): KeloLimitsSnapshot {
