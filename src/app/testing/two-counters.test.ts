@@ -173,6 +173,32 @@ it('free guns are ready at both counters, also for a duel', async () => {
   expect([1, 2, 3].map((number) => first.board(number).limits.shots)).toEqual([10, 10, 20]);
 });
 
+it('a gun that unlocks itself when it is switched on can be stopped at both counters, and sold', async () => {
+  await openSecond();
+  await second.seen(1);
+  await passTime(20_000);
+  const gun = first.board(1);
+  gun.initialShots = 5;
+  const shownAt = () => [first, second].map((tablet) => tablet.cardOf(1)?.device.limits?.shots);
+  for (const [stopAt, playAt] of [
+    [first, second],
+    [second, first],
+  ] as const) {
+    gun.switchPower(false);
+    await passTime(2000);
+    gun.switchPower(true);
+    await until(() => shownAt().every((shots) => shots === 5), 'both to show what it allows');
+    await passTime(30_000);
+    expect([shownAt(), gun.limits.shots, gun.connected]).toEqual([[5, 5], 5, false]);
+    await done(stopAt.location.laneGames.stop(await stopAt.seen(1)));
+    expect(gun.limits.shots).toBe(0);
+    await until(() => playAt.buttonOf(1)?.look === 'start' && playAt.buttonOf(1)?.isEnabled === true, 'a free gun');
+    await playAt.playOn(1);
+    await done(playAt.location.laneGames.stop(await playAt.seen(1)));
+    await passTime(40_000);
+  }
+});
+
 it('what the slower counter was told of a sold gun does not stay beside a Play that works again', async () => {
   await openSecond();
   await second.seen(1);

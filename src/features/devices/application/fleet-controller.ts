@@ -239,8 +239,14 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Completes when the board has confirmed 0/0 and `devices` shows it. */
-  stopGame(deviceId: BleId): Promise<void> {
-    return this.reached(deviceId, (board) => stopGame(this.context, board));
+  async stopGame(deviceId: BleId): Promise<void> {
+    try {
+      await this.reached(deviceId, (board) => stopGame(this.context, board));
+    } catch (error) {
+      const board = this.boards.get(deviceId);
+      if (board?.isLiveByItself) requireSafetyStop(board);
+      throw error;
+    }
   }
 
   /** For a board that may be armed and nobody's game needs: it is blocked as soon as it can be reached. */

@@ -143,6 +143,25 @@ it.each(['current', 'countersOnly'] as const)(
   },
 );
 
+it('blocks a gun that has unlocked itself though it was out of reach when its stop was wanted', async () => {
+  const gun = playing.board(1);
+  playing.fleet.dispose();
+  other.fleet.keepForGames({ all: new Set(), paused: new Set(), unread: new Set() });
+  gun.initialShots = 30;
+  gun.powerCycle();
+  await until(
+    () => other.isReady(1) && !gun.connected && other.device(1).limits?.shots === 30,
+    'a live gun that rests',
+  );
+  gun.switchPower(false);
+  const stopping = outcome(other.fleet.stopGame(other.id(1)));
+  await passTime(12_000);
+  expect(await stopping).not.toBe('done');
+  gun.switchPower(true);
+  await passTime(5000);
+  expect(gun.limits.shots).toBe(0);
+});
+
 it('gives the board of a paused game back to its console, and takes one that nobody comes for', async () => {
   await playing.fleet.stopGame(playing.id(1));
   const read = playing.fleet.finishSourceShotCapture(playing.id(1));

@@ -19,6 +19,11 @@ export function isBlocked(limits: KeloLimitsSnapshot): boolean {
   return limits.shots === 0 && limits.timeSeconds === 0;
 }
 
+/** So many shots a board allows by itself once it is switched on. */
+export function isFromPowerOn({ shots, timeSeconds }: KeloLimitsSnapshot, initialShots: number | null = 0): boolean {
+  return shots > 0 && timeSeconds === unlimited && shots <= (initialShots ?? 0);
+}
+
 export function sameLimits(a: KeloLimitsSnapshot, b: KeloLimitsSnapshot): boolean {
   return a.shots === b.shots && a.timeSeconds === b.timeSeconds;
 }

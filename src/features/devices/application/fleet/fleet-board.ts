@@ -1,7 +1,12 @@
 import { SerialQueue, SingleFlight } from '@/core/async';
 import type { BlePairingRecoveryIssue } from '@/core/bluetooth/pairing';
 import { StateError } from '@/core/errors';
-import { isBlocked, type KeloDeviceSnapshot, type KeloDeviceSnapshotFields } from '@/features/devices/domain';
+import {
+  isBlocked,
+  isFromPowerOn,
+  type KeloDeviceSnapshot,
+  type KeloDeviceSnapshotFields,
+} from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardLink } from './board-link';
@@ -108,7 +113,14 @@ export class FleetBoard {
   /** By what was last read of it; before that, by what this console remembers from before its restart. */
   get mayBeArmed(): boolean {
     const { requiresSafetyStop, isArming, limits } = this.view;
-    return requiresSafetyStop || isArming || (limits ? !isBlocked(limits) : this.armedBoards.isArmed(this.view));
+    if (requiresSafetyStop || isArming) return true;
+    return limits ? !isBlocked(limits) && !this.isLiveByItself : this.armedBoards.isArmed(this.view);
+  }
+
+  /** It has unlocked itself when it was switched on, as it was told to: nobody plays with it. */
+  get isLiveByItself(): boolean {
+    const { isArming, limits, initialShots } = this.view;
+    return limits !== undefined && isFromPowerOn(limits, initialShots.value) && !isArming && !this.isArmedHere;
   }
 
   linked(): void {

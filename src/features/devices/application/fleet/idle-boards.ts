@@ -1,6 +1,6 @@
 import { StateError } from '@/core/errors';
 import { logFailure } from '@/core/log';
-import { blockedLimits, isBlocked, playedElsewhereText, serialKey, showsZero } from '@/features/devices/domain';
+import { blockedLimits, playedElsewhereText, sameLimits, serialKey, showsZero } from '@/features/devices/domain';
 import type { BoardLink } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
@@ -57,8 +57,8 @@ export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: B
   if (!wasFree(fleet, board) || link.connection.limitsAccess !== 'readWrite') return false;
   const limits = await link.run((connection) => connection.readLimits());
   if (shots) await readMemoryStatus(fleet, board, link, shots);
-  if (!isBlocked(limits) || board.isSessionOpen || board.knownSession !== knownSession) return false;
-  board.update({ limits: blockedLimits });
+  const { limits: before = blockedLimits } = board.snapshot;
+  if (!sameLimits(limits, before) || board.isSessionOpen || board.knownSession !== knownSession) return false;
   board.readAtUs = fleet.options.clock.monotonicUs();
   board.presence.wasOnlyLookedAt();
   return true;

@@ -6,8 +6,8 @@ import {
   isBlocked,
   isConfirmedStopped,
   isConnected,
+  isFromPowerOn,
   isUpdating,
-  unlimited,
 } from '@/features/devices/domain';
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
@@ -80,8 +80,7 @@ function playerOf(
 
 /** One without a shot memory. It may unlock itself with some shots when it is switched on. */
 function isArmed(limits: Awaited<ReturnType<BoardConnection['readLimits']>>): boolean {
-  const isFromPowerOn = limits.timeSeconds === unlimited && limits.shots <= (limits.initialShots ?? 0);
-  return !isBlocked(limits) && !isFromPowerOn;
+  return !isBlocked(limits) && !isFromPowerOn(limits, limits.initialShots);
 }
 
 /** Nothing where the board keeps no shots, or cannot tell: it is known by what this console remembers of it alone. */

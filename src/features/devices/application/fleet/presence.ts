@@ -3,7 +3,7 @@ const touchedUs = 600e3;
 /** Others only look at a gun for shorter than that: one that is silent for longer has been taken, or is off. */
 const goneUs = 4e6;
 /** Nobody looks at a gun for longer than that. */
-const longestLookUs = 12e6;
+const longestLookUs = 10e6;
 /** Some advertise rarely, or are hardly heard: a silence lasts longer than so many of a gun's usual pauses. */
 const usualPauses = 4;
 

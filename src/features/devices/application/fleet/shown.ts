@@ -12,8 +12,8 @@ import { isNeeded, reasonFor } from './reasons';
 export function wasFree(fleet: FleetContext, board: FleetBoard): boolean {
   const { phase, requiresSafetyStop, limitsSafetyCapability } = board.snapshot;
   // Nobody plays with one whose limits cannot be read.
-  const stoodBlocked = showsZero(board.snapshot) || limitsSafetyCapability !== 'verifiedReadback';
-  if (!board.isKnown || !stoodBlocked || phase === 'failed' || requiresSafetyStop) return false;
+  const isNobodys = showsZero(board.snapshot) || board.isLiveByItself || limitsSafetyCapability !== 'verifiedReadback';
+  if (!board.isKnown || !isNobodys || phase === 'failed' || requiresSafetyStop) return false;
   // Whoever begins a game on it needs it, and has no link yet.
   return board.reaching.busy || !isNeeded(fleet, board);
 }
