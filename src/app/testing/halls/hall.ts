@@ -1,7 +1,7 @@
 import type { VirtualHub } from '@sim/hub/virtual-hub';
 import { SeedRandom } from '@sim/server/seed/random';
 import { until } from '@/features/devices/testing/simulated-fleet';
-import { drawWeather, hearLog, WatchedWeapon } from '@/features/range/testing/random-play';
+import { drawWeather, hearLog, oneOf, WatchedWeapon } from '@/features/range/testing/random-play';
 import { type Bullet, Bullets } from '../bullets';
 import { WholeConsole } from '../whole-console';
 import { Counter } from './counter';
@@ -38,6 +38,8 @@ export class Hall {
     this.counters = [new Counter('A', tablet), ...others.map((name) => new Counter(name, new WholeConsole(tablet)))];
     tablet.weather = drawWeather(random);
     tablet.play({ releases: ['boards'] });
+    // It unlocks itself when it gets another battery.
+    tablet.board(oneOf(random, numbers)).initialShots = 5;
     this.world.games.clear();
     this.world.shots.length = 0;
     this.weapons = new Map(numbers.map((number) => [number, new WatchedWeapon(tablet.board(number))]));

@@ -114,8 +114,9 @@ class Evening {
   private async endLanes(counter: Counter): Promise<void> {
     for (const number of numbers) {
       const gun = counter.gun(number);
-      if (!gun || !counter.hasGame(number)) continue;
+      if (!gun || !(counter.hasGame(number) || counter.offersStop(number))) continue;
       this.hall.note(`${counter.name} ends ${number}`);
+      if (!counter.hasGame(number)) this.hall.stopAsked.set(number, performance.now());
       const { lanes } = counter;
       await this.staff.attempt(() =>
         gun.phase === 'ready' ? lanes.stop(gun) : this.staff.endWithoutBoard(counter, number),

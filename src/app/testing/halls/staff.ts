@@ -50,7 +50,8 @@ export class Staff {
     if (deed === 'take over') return gun?.playedElsewhere === true;
     if (deed === 'resume') return gun !== undefined && counter.lanes.canResume(gun);
     if (deed === 'pause duel') return gun !== undefined && counter.lanes.isInDuel(gun);
-    if (deed === 'stop' || deed === 'add shots' || deed === 'end without board') return counter.hasGame(number);
+    if (deed === 'stop') return counter.hasGame(number) || counter.offersStop(number);
+    if (deed === 'add shots' || deed === 'end without board') return counter.hasGame(number);
     if (deed === 'move target' || deed === 'demonstration') return number === 1 && counter.hasHub;
     // What concerns a whole tablet or the hub, once.
     return deed === 'break link' || deed === 'new battery' || number === 1;

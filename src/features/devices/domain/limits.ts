@@ -19,9 +19,9 @@ export function isBlocked(limits: KeloLimitsSnapshot): boolean {
   return limits.shots === 0 && limits.timeSeconds === 0;
 }
 
-/** So many shots a board allows by itself once it is switched on. */
-export function isFromPowerOn({ shots, timeSeconds }: KeloLimitsSnapshot, initialShots: number | null = 0): boolean {
-  return shots > 0 && timeSeconds === unlimited && shots <= (initialShots ?? 0);
+/** What a board allows by itself once it is switched on, or is left of that. */
+export function isFromPowerOn({ shots, timeSeconds }: KeloLimitsSnapshot, initialShots: number | null): boolean {
+  return timeSeconds === unlimited && shots <= (initialShots ?? 0);
 }
 
 export function sameLimits(a: KeloLimitsSnapshot, b: KeloLimitsSnapshot): boolean {

@@ -120,7 +120,8 @@ export class FleetBoard {
   /** It has unlocked itself when it was switched on, as it was told to: nobody plays with it. */
   get isLiveByItself(): boolean {
     const { isArming, limits, initialShots } = this.view;
-    return limits !== undefined && isFromPowerOn(limits, initialShots.value) && !isArming && !this.isArmedHere;
+    if (!limits || !initialShots.value || isArming || this.isArmedHere) return false;
+    return isFromPowerOn(limits, initialShots.value);
   }
 
   linked(): void {
