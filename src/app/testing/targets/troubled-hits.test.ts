@@ -4,6 +4,7 @@ import { hexUpper } from '@/core/bytes';
 import { passTime, timerClock, until } from '@/features/devices/testing/simulated-fleet';
 import { GameRuleOverrides, RangeGameDraft, RangeGameLaneDraft } from '@/features/range/domain';
 import { done, failureOf } from '@/features/range/testing/game-tablet';
+import { HitStore } from '@/features/targets/hardware/data/evidence/hit-store';
 import { weathers } from '@/platform/sim/weather';
 import type { WholeConsole } from '../whole-console';
 import { DayAtTargets, duelAtThreeTargets } from './day-at-targets';
@@ -180,6 +181,21 @@ describe('a hit counts also when', () => {
     await tablet.signIn('tech');
     await day.settled(3);
     expect(day.results).toEqual(duelAtThreeTargets);
+  });
+
+  it('the person signs out while the disk is at work on it', async () => {
+    const { keep } = HitStore.prototype;
+    vi.spyOn(HitStore.prototype, 'keep').mockImplementation(async function (this: HitStore, change) {
+      await keep.call(this, change);
+      if (change.clearHits) await tablet.user.logout();
+    });
+    onTestFinished(() => void vi.restoreAllMocks());
+    await tablet.playOn(1);
+    await tablet.shoot(1, 4);
+    await done(tablet.location.laneGames.stop(await tablet.seen(1)));
+    await tablet.signIn('tech');
+    await day.settled(1);
+    expect(day.results).toEqual([['dev_1', 'tgt_1_2_1']]);
   });
 
   it('the game was ended from another console while this one started anew', async () => {

@@ -10,6 +10,8 @@ import type { Letter, TargetOperationAuditEvent } from '../hardware/domain';
 
 const auditWaitsMs = [0, 40, 160];
 
+export type ServerTimes = (runningUs: number) => Instant;
+
 interface ReportNeeds {
   readonly serverClock: Pick<RangeServerClock, 'quality' | 'nowUtc'>;
   readonly runningClock: Pick<RunningClock, 'nowUs'>;
@@ -42,10 +44,11 @@ export class TargetReports {
 
   readonly runningTimeOf = (serverUs: number) => serverUs - this.serverAheadUs;
 
-  /** Nothing while the server's time is not known. */
-  serverTimeAt(runningUs: number): Instant | undefined {
-    const isKnown = this.needs.serverClock.quality !== 'unavailable';
-    return isKnown ? instantFromUs(runningUs + this.serverAheadUs) : undefined;
+  /** When something was by the server's clock, as it is known now. Nothing between two people: nobody knows it then. */
+  get serverTimes(): ServerTimes | undefined {
+    if (this.needs.serverClock.quality === 'unavailable') return undefined;
+    const { serverAheadUs } = this;
+    return (runningUs) => instantFromUs(runningUs + serverAheadUs);
   }
 
   private get serverAheadUs(): number {

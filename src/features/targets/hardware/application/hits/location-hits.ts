@@ -1,10 +1,11 @@
 import { BoundedMap, Rerun, sleep } from '@/core/async';
 import { logFailure, unawaited } from '@/core/log';
 import { ChangeNotifier, type Unsubscribe } from '@/core/state';
+import type { Instant } from '@/core/time/instant';
 import type { RunningClock } from '@/core/time/running-clock';
 import type { HitCounting } from '@/features/range/application/hit-counting';
 import { completeTally, type HitTally, type TargetLayout } from '@/features/range/domain';
-import type { TargetReports } from '../../../application/target-reports';
+import type { ServerTimes, TargetReports } from '../../../application/target-reports';
 import { type HitStore, mostTallies } from '../../data/evidence/hit-store';
 import {
   doneKeys,
@@ -48,6 +49,14 @@ interface HitsOptions {
   readonly reports: TargetReports;
 }
 
+interface Settling {
+  /** The hub has not told everything, and may still do so until then. */
+  readonly hubUntilUs: number | undefined;
+  readonly boardsToldUntilUs: number;
+  /** The person may sign out meanwhile, and a hit that is found has its time all the same. */
+  readonly serverTimes: ServerTimes;
+}
+
 /**
  * Finds out which shots have hit which targets, and tells the server. What it knows belongs to the location, whoever is
  * signed in, and lies on disk. `what-a-shot-waits-for.ts` says when a shot is settled.
@@ -82,7 +91,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
   constructor(options: HitsOptions) {
     super();
     this.options = options;
-    this.movements = new Movements((us) => options.reports.serverTimeAt(us));
+    this.movements = new Movements((us) => options.reports.serverTimes?.(us));
     this.letters = new Letters((letter) => options.reports.send(letter));
   }
 
@@ -282,16 +291,15 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
       const witnesses = { boardsToldUntilUs, hub: journal, targetUids };
       const decidedUs = journal.evidence.decidedByUs(gameId);
       const awaited = awaitedUntil(decidedUs, witnesses);
-      // Between two people the server's time is not known.
-      const isRecordable = reports.serverTimeAt(clock.nowUs) !== undefined;
-      if (!isRecordable || !isPatienceOver(awaited, (clock.awakeUs - endedUs) / 1000)) {
+      const { serverTimes } = reports;
+      if (!serverTimes || !isPatienceOver(awaited, (clock.awakeUs - endedUs) / 1000)) {
         reasons.add('waiting');
         if (journal.reach === 'here') unawaited(journal.marks.ask(), 'ask the hub for its journal');
         continue;
       }
       try {
         const hubUntilUs = hubAwaitedUntilUs(decidedUs, awaited);
-        await this.settle(gameId, { hubUntilUs, boardsToldUntilUs });
+        await this.settle(gameId, { hubUntilUs, boardsToldUntilUs, serverTimes });
         if (this.late.has(gameId)) reasons.add(journal.reach === 'away' ? 'hubAway' : 'waiting');
       } catch (error) {
         logFailure('settle the hits of a game', error, '[TargetHub] ');
@@ -301,11 +309,7 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     return reasons;
   }
 
-  /** `hubUntilUs`: the hub has not told everything, and may still do so until then. */
-  private async settle(
-    gameId: string,
-    { hubUntilUs, boardsToldUntilUs }: { readonly hubUntilUs: number | undefined; readonly boardsToldUntilUs: number },
-  ): Promise<void> {
+  private async settle(gameId: string, { hubUntilUs, boardsToldUntilUs, serverTimes }: Settling): Promise<void> {
     const { journal, clock, store, firedBetween } = this.options;
     const { evidence } = journal;
     const open = evidence.openShotsOf(gameId);
@@ -324,7 +328,10 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     else this.late.delete(gameId);
     if (settled.length === 0 && known.untold === tally.untold) return;
     const shots = new Map(settled.map((shot) => [shot.key, shot]));
-    const letters = hits.flatMap((match) => this.letterOf(match, shots.get(match.shot.captureKey)) ?? []);
+    const letters = hits.flatMap((match) => {
+      const shot = shots.get(match.shot.captureKey);
+      return shot ? this.letterOf(match, shot, serverTimes(match.transition.timeUs)) : [];
+    });
     const falls = hits.flatMap(({ transition }) => transition.provenanceKey ?? []);
     const done = [...[...shots.keys()].map(doneKeys.shot), ...falls.map(doneKeys.fall)];
     const isNews = known.untold > 0 || tally.untold > 0 || tally.inDoubt > 0 || !this.tallies.has(gameId);
@@ -346,11 +353,9 @@ export class LocationHits extends ChangeNotifier implements HitCounting {
     if (falls.length > 0) await this.options.store.keep({ without: { falls } });
   }
 
-  private letterOf(match: ShotTargetMatch, shot: KeptShot | undefined): Letter | undefined {
-    const { journal, clock, reports } = this.options;
+  private letterOf(match: ShotTargetMatch, shot: KeptShot, at: Instant): Letter {
+    const { journal, clock } = this.options;
     const { transition } = match;
-    const at = reports.serverTimeAt(transition.timeUs);
-    if (!shot || at === undefined) return undefined;
     const targetId = transition.targetId ?? this.targets?.find(journal.placedNow(transition))?.id;
     const { hubSerial, targetUid, cabinet, shelf, position } = transition;
     return {
