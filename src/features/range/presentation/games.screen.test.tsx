@@ -1,3 +1,4 @@
+import '@fontsource/martian-mono/700.css';
 import { ThemeProvider } from '@mui/material/styles';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -217,6 +218,18 @@ it('a duel without the internet says when its winner will be known', async () =>
   for (const phase of ['running', 'finished']) {
     orchestrator.enter(phase);
     await expect.element(page.getByText('Победитель станет известен, когда связь вернётся.')).toBeVisible();
+  }
+});
+
+it.each([10, 100])('the shots that each has left of %i fit beside each other', async (shotLimit) => {
+  const { duels, orchestrator } = controllers();
+  const lanes = [lane(1, 0), lane(2, 0)].map((each) => new RangeServerGameLane({ ...each, shotLimit }));
+  orchestrator.activeGame = new RangeGameDetail({ ...orchestrator.activeGame, lanes });
+  await draw(<RangeGamesScreen {...duels} launchEnabled />);
+  await document.fonts.ready;
+  for (const left of page.getByTestId('shots-left').elements()) {
+    expect(left.textContent).toBe(String(shotLimit));
+    expect(left.scrollWidth).toBe(left.clientWidth);
   }
 });
 

@@ -73,7 +73,7 @@ function PlayingLane({ lane, left, largest }: PlayingLaneProps) {
             component="p"
             sx={{
               // As large as the widest number may be.
-              fontSize: `min(${largest}px, ${Math.floor(150 / String(shotLimit).length)}cqw)`,
+              fontSize: `min(${largest}px, ${Math.floor(140 / String(shotLimit).length)}cqw)`,
               lineHeight: 1,
               fontVariantNumeric: 'tabular-nums',
             }}
