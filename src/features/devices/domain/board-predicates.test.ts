@@ -20,7 +20,7 @@ const running = { shots: 5, timeSeconds: 5 };
 
 /** Which of the questions about a board's limits are answered with yes. */
 function yes(subject: KeloDeviceSnapshot | undefined): string[] {
-  const { isUpdating, ...questions } = predicates;
+  const { isUpdating, knownLimits, ...questions } = predicates;
   return Object.entries(questions).flatMap(([name, ask]) => (ask(subject) ? [name] : []));
 }
 
@@ -38,6 +38,11 @@ it.each<[string, KeloDeviceSnapshot | undefined, string[]]>([
   ],
   ['gone at 0/0', board({ limits: blocked, phase: 'reconnectWaiting' }), ['isConfirmedZero', 'showsZero']],
   ['in doubt at 0/0', board({ limits: blocked, requiresSafetyStop: true }), ['isConnected', 'mayBeArmed', 'showsZero']],
+  [
+    'in doubt at 0/0 and gone',
+    board({ limits: blocked, requiresSafetyStop: true, phase: 'reconnectWaiting' }),
+    ['isZeroInDoubt', 'showsZero'],
+  ],
   ['never read', board({}), ['isConnected', 'needsStop']],
   [
     'running',

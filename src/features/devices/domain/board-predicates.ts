@@ -1,5 +1,5 @@
 import type { KeloDeviceSnapshot } from './device-snapshot';
-import { isBlocked } from './limits';
+import { isBlocked, type KeloLimitsSnapshot } from './limits';
 
 type Board = KeloDeviceSnapshot | undefined;
 
@@ -34,6 +34,16 @@ export function isConfirmedZero(board: Board): boolean {
 
 export function showsZero(board: Board): boolean {
   return board?.limits !== undefined && isBlocked(board.limits);
+}
+
+/** It had no shots when it was last read, and has been written to since without an answer. */
+export function isZeroInDoubt(board: Board): boolean {
+  return board?.limits?.shots === 0 && board.requiresSafetyStop && !isConnected(board);
+}
+
+/** Nothing while nobody knows what the gun allows. */
+export function knownLimits(board: KeloDeviceSnapshot): KeloLimitsSnapshot | undefined {
+  return board.isSilent || isZeroInDoubt(board) ? undefined : board.limits;
 }
 
 /** Known to allow shots now; seconds are not looked at. */

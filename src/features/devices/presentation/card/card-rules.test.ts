@@ -83,6 +83,12 @@ it.each<[string, Fields, Props, boolean]>([
   ['a board that was to be stopped while it was away', away, { awaitsStop: true }, true],
   ['one of which nothing is known', { ...away, limits: undefined }, { awaitsStop: true }, true],
   ['one that has fired its last shot', { ...away, limits: { shots: 0, timeSeconds: 9 } }, { awaitsStop: true }, false],
+  [
+    'one without shots when last read, in doubt since',
+    { ...away, limits: { shots: 0, timeSeconds: 0 }, requiresSafetyStop: true },
+    { awaitsStop: true },
+    true,
+  ],
   ['a paused game', away, { awaitingHardwareRecovery: true, gamePaused: true }, false],
   ['a board with a Stop', { ...away, phase: 'ready' }, { awaitingHardwareRecovery: true }, false],
 ])('whether no Stop reaches a gun that may fire: %s', (_, device, props, isAlarm) => {

@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import { memo } from 'react';
 import { colours } from '@/core/theme/app-theme';
-import { isConnected } from '@/features/devices/domain';
+import { isConnected, knownLimits } from '@/features/devices/domain';
 import { DeviceCardHeader } from './card-header';
 import type { CompactDeviceCardProps } from './card-inputs';
 import { cardConnectionStatus } from './connection-status';
@@ -69,7 +69,7 @@ export const CompactDeviceCard = memo((card: CompactDeviceCardProps) => {
             <LimitsPanel
               isLarge={!message}
               isFree={isFree}
-              limits={card.leftForLater ?? (device.isSilent ? undefined : device.limits)}
+              limits={card.leftForLater ?? knownLimits(device)}
               maxShots={card.maxShots}
               maxSeconds={card.maxSeconds}
             />

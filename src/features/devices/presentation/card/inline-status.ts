@@ -3,6 +3,7 @@ import {
   isConfirmedZero,
   isConnected,
   isUpdating,
+  isZeroInDoubt,
   pausedElsewhereText,
   playedElsewhereText,
 } from '@/features/devices/domain';
@@ -117,7 +118,8 @@ export function isOutOfReach({
   awaitingHardwareRecovery,
   gamePaused,
 }: CompactDeviceCardProps): boolean {
-  if (isConnected(device) || device.takenElsewhere || device.limits?.shots === 0) return false;
+  const hasNoShots = device.limits?.shots === 0 && !isZeroInDoubt(device);
+  if (isConnected(device) || device.takenElsewhere || hasNoShots) return false;
   return Boolean(awaitsStop || (awaitingHardwareRecovery && !gamePaused));
 }
 

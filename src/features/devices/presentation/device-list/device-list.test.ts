@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { blockedLimits, knownLimits } from '@/features/devices/domain';
 import { answering, BoardList } from '@/features/devices/testing/board-list';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { RangeDeviceBinding } from '@/features/range/domain';
 import { done } from '@/features/range/testing/game-tablet';
-import { inlineStatus } from '../card/inline-status';
+import { inlineStatus, isOutOfReach } from '../card/inline-status';
 import { resumeGame } from '../lane-actions/resume-game';
 import { startDefaultGame } from '../lane-actions/start-game';
 import { stopGame } from '../lane-actions/stop-game';
@@ -274,6 +275,19 @@ describe('the stop of all games', () => {
     expect([cardOf(1).awaitsStop, gun.limits.shots]).toEqual([true, 20]);
     gun.moveInRange(true);
     await until(() => !cardOf(1).awaitsStop && gun.limits.shots === 0, 'the stop');
+  });
+
+  it.each([100, 250])('is owed to a gun that is lost %i ms into its start, whatever it allowed before', async (ms) => {
+    const gun = boards.tablet.boards.board(1);
+    gun.faults.answerDelayMs = 100;
+    await start(2);
+    const starting = startDefaultGame(list, boards.card(1));
+    await passTime(ms);
+    gun.moveInRange(false);
+    await done(starting);
+    expect([boards.card(1).limits, knownLimits(boards.card(1))]).toEqual([blockedLimits, undefined]);
+    expect(isOutOfReach(cardOf(1))).toBe(true);
+    expect(panel()?.subtitle).toBe('Нет связи: рубеж 1. Проверьте оружие там.');
   });
 
   it('shows on every card that it stops, and offers nothing meanwhile', async () => {

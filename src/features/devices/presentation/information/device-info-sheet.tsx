@@ -13,7 +13,7 @@ import { orDash } from '@/core/text';
 import { toneColour } from '@/core/theme/app-theme';
 import { InfoCard, InfoRow, SectionTitle, Sheet, useOverlay } from '@/core/ui';
 import type { MultiKeloFleetController } from '@/features/devices/application/fleet-controller';
-import { isConnected, type KeloDeviceSnapshot } from '@/features/devices/domain';
+import { isConnected, type KeloDeviceSnapshot, knownLimits } from '@/features/devices/domain';
 import type { RangeOperationsController } from '@/features/range/application/operations-controller';
 import type { RangeDeviceRecord } from '@/features/range/domain';
 import { signalLook } from '../card/card-header';
@@ -58,7 +58,7 @@ export function DeviceInfoSheet({ fleet, operations, mayEdit, detach, ...props }
         <IdentityRows board={board} onChooseFirmware={props.onChooseFirmware} />
         <StatusNote board={board} />
         <SectionTitle text="Коммерческие лимиты" />
-        <LimitsCard limits={board.isSilent ? undefined : board.limits} />
+        <LimitsCard limits={knownLimits(board)} />
         <BluetoothId id={board.id} />
         {record && detach && (
           <DetachSection

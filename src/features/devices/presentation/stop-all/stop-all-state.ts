@@ -23,7 +23,7 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   const played = boards.filter(isPlayed);
   const active = played.length;
   if (isStoppingAll(list)) {
-    const isBlocked = laneGames.lanesOutOfReach.length === 0 && boards.every(isKnownBlocked);
+    const isBlocked = laneGames.gunsOutOfReach.length === 0 && boards.every(isKnownBlocked);
     return {
       phase: 'stopping',
       count: active,
@@ -38,7 +38,7 @@ export function stopAllState(list: DeviceList, boards: readonly KeloDeviceSnapsh
   if (active === 0 && !laneGames.hasLaunchedOrRecoverableGames) return undefined;
   // A duel is one game on two boards.
   const games = new Set(played.map((board) => laneGames.gameForDevice(board) ?? board)).size;
-  return { phase: 'playing', count: active, title: playingTitle(games), ...warning(laneGames.lanesOutOfReach) };
+  return { phase: 'playing', count: active, title: playingTitle(games), ...warning(laneGames.gunsOutOfReach) };
 }
 
 function isKnownBlocked(board: KeloDeviceSnapshot): boolean {

@@ -26,7 +26,7 @@ import { resumeLane } from './resume-lane';
 import { gameStartBlockedReason } from './start-blocked-reason';
 import { startLane } from './start-one-lane';
 import { startsEndSoonAt } from './start-permission';
-import { emergencyStopAll, lanesBeyondReach, resumeCommands, resumeWhenBlocked } from './stop-all';
+import { emergencyStopAll, gunsBeyondReach, lanesBeyondReach, resumeCommands, resumeWhenBlocked } from './stop-all';
 import { endWithoutBoard, stopLane } from './stop-lane';
 
 export type { RangeShotAllowanceEditReservation } from './lane-allowance';
@@ -321,6 +321,11 @@ export class RangeLaneGamesController extends ChangeNotifier {
   /** Lanes with a game whose boards cannot be stopped now. */
   get lanesOutOfReach(): readonly NamedLane[] {
     return lanesBeyondReach(this.lanes);
+  }
+
+  /** All lanes whose guns may fire and cannot be stopped now. */
+  get gunsOutOfReach(): readonly NamedLane[] {
+    return gunsBeyondReach(this.lanes);
   }
 
   /**

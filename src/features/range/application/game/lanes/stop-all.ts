@@ -89,13 +89,18 @@ async function requireEverythingBlocked(lanes: LanesContext, others: ReadonlySet
 }
 
 function requireEverybodyReached(lanes: LanesContext, unknown: readonly NamedLane[]): void {
-  const { devices } = lanes.collaborators.operations;
-  // Also without a game: it has ended without the gun, or never began, and the gun may have been armed all the same.
-  const waiting = lanes.boards.filter((board) => awaitsStop(lanes, board)).map((board) => laneOfBoard(board, devices));
-  const named = new Map([...waiting, ...lanesBeyondReach(lanes)].map((lane) => [lane.laneNumber ?? lane.name, lane]));
-  if (named.size === 0) return;
-  const texts = [outOfReachText([...named.values()]), ...(unknown.length > 0 ? [unknownLanesText(unknown)] : [])];
+  const beyondReach = gunsBeyondReach(lanes);
+  if (beyondReach.length === 0) return;
+  const texts = [outOfReachText(beyondReach), ...(unknown.length > 0 ? [unknownLanesText(unknown)] : [])];
   throw new StateError(texts.join(' '));
+}
+
+/** Also without a game: it has ended without the gun, or never began, and the gun may have been armed all the same. */
+export function gunsBeyondReach(lanes: LanesContext): readonly NamedLane[] {
+  const { devices } = lanes.collaborators.operations;
+  const waiting = lanes.boards.filter((board) => awaitsStop(lanes, board)).map((board) => laneOfBoard(board, devices));
+  const named = [...waiting, ...lanesBeyondReach(lanes)].map((lane) => [lane.laneNumber ?? lane.name, lane] as const);
+  return [...new Map(named).values()];
 }
 
 export function lanesBeyondReach(lanes: LanesContext): readonly NamedLane[] {
