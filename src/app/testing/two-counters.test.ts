@@ -175,10 +175,12 @@ it('free guns are ready at both counters, also for a duel', async () => {
 
 it('a gun that unlocks itself when it is switched on can be stopped at both counters, and sold', async () => {
   await openSecond();
+  await first.playOn(1);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await done(first.user.fleet.setInitialShots((await first.seen(1)).id, 5));
   await second.seen(1);
-  await passTime(20_000);
+  await passTime(40_000);
   const gun = first.board(1);
-  gun.initialShots = 5;
   const shownAt = () => [first, second].map((tablet) => tablet.cardOf(1)?.device.limits?.shots);
   for (const [stopAt, playAt] of [
     [first, second],

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { KeloDeviceSnapshot } from '@/features/devices/domain';
 import { weathers } from '@/platform/sim/weather';
 import { withFakeTime } from '../testing/fake-time';
 import { outcome, passing, passTime, SimulatedFleet, until } from '../testing/simulated-fleet';
@@ -154,6 +155,7 @@ it('a gun that lost its link here with Bluetooth switched off may be sold elsewh
 });
 
 it('what a gun allows that somebody has just taken nobody says at the other counter', async () => {
+  await passTime(15_000);
   const deviceId = phone.id(1);
   await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
   await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
@@ -161,6 +163,58 @@ it('what a gun allows that somebody has just taken nobody says at the other coun
   expect([1, 2].map((number) => counter.device(number).isSilent)).toEqual([true, false]);
   await passTime(5000);
   expect(counter.device(1)).toMatchObject({ limits: undefined });
+});
+
+it.each([1000, 10_000])(
+  'a gun that has unlocked itself after %i ms without power never looks blocked',
+  async (offMs) => {
+    const gun = counter.board(1);
+    await passing(counter.fleet.prepareSourceShotCapture({ deviceId: counter.id(1) }));
+    await passing(counter.fleet.setInitialShots(counter.id(1), 5));
+    await passing(counter.fleet.finishSourceShotCapture(counter.id(1)));
+    await passTime(40_000);
+    gun.switchPower(false);
+    await passTime(offMs);
+    gun.switchPower(true);
+    await passTime(1000);
+    const looksBlocked = ({ isSilent, limits }: KeloDeviceSnapshot) => !isSilent && limits?.shots === 0;
+    for (let time = 0; time < 40_000; time += 250) {
+      await passTime(250);
+      const areBlocked = [counter, phone].map((console_) => looksBlocked(console_.device(1)));
+      expect([time, ...areBlocked]).toEqual([time, false, false]);
+    }
+    expect([counter, phone].map((console_) => console_.device(1).limits?.shots)).toEqual([5, 5]);
+  },
+);
+
+it('counters that look slowly at a gun that unlocks itself do not look in turns for ever', async () => {
+  const gun = counter.board(1);
+  gun.faults.answerDelayMs = 100;
+  gun.initialShots = 5;
+  gun.switchPower(false);
+  await passTime(12_000);
+  gun.switchPower(true);
+  await passTime(60_000);
+  let looks = 0;
+  gun.radio.linkChanged.listen((isLinked) => {
+    if (isLinked) looks += 1;
+  });
+  await passTime(300_000);
+  expect(looks).toBeLessThanOrEqual(20);
+});
+
+it('a gun without a memory is left to its player, though he fires while it is looked at', async () => {
+  const gun = counter.board(1);
+  gun.fit('countersOnly');
+  await passTime(40_000);
+  await passing(
+    phone.fleet.startGame({ deviceId: phone.id(1), semiAutomaticOnly: false, shots: 250, timeSeconds: 255 }),
+  );
+  gun.fire(250, 50);
+  await passTime(5000);
+  phone.radio.switchAdapter('off');
+  await passTime(8000);
+  expect(counter.device(1).playedElsewhere).toBe(true);
 });
 
 it.each([0, 200, 400])(

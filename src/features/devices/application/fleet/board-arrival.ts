@@ -17,7 +17,7 @@ import { type FleetContext, logPrefix } from './context';
 import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { FleetBoard } from './fleet-board';
-import { isAsBefore, keepAfterUse, lookAfterIdle } from './idle-boards';
+import { isAsBefore, lookAfterIdle } from './idle-boards';
 import { readLimits } from './limits/limits-write';
 import { hurryForStops, recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
@@ -99,8 +99,6 @@ async function getToKnow(
   if (await isAsBefore(fleet, board, link)) return isWanted();
   if (await belongsElsewhere(fleet, board, link)) return false;
   await readEverything(fleet, parts, board, link);
-  // For so long that every other console notices, and looks at it, too.
-  if (board.isLiveByItself) keepAfterUse(fleet, board);
   return true;
 }
 

@@ -96,6 +96,11 @@ export class FleetBoard {
     return this.presence.touchedAtUs > this.readAtUs;
   }
 
+  /** It does so when it is switched on, which takes no longer than a look at it. */
+  get mayHaveUnlocked(): boolean {
+    return Boolean(this.view.initialShots.value) && this.presence.silentAtUs > this.readAtUs;
+  }
+
   /** The link, once everything about the board is known. */
   get readyLink(): BoardLink | undefined {
     return this.view.phase === 'ready' ? this.link : undefined;

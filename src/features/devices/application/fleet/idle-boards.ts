@@ -52,15 +52,18 @@ export async function reach(fleet: FleetContext, connector: Connector, board: Fl
  * anybody notices the look.
  */
 export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
-  const { knownSession } = board;
+  const { knownSession, snapshot: before } = board;
   const { shots } = link.connection;
   if (!wasFree(fleet, board) || link.connection.limitsAccess !== 'readWrite') return false;
   const limits = await link.run((connection) => connection.readLimits());
   if (shots) await readMemoryStatus(fleet, board, link, shots);
-  const { limits: before = blockedLimits } = board.snapshot;
-  if (!sameLimits(limits, before) || board.isSessionOpen || board.knownSession !== knownSession) return false;
+  const isSame =
+    sameLimits(limits, before.limits ?? blockedLimits) &&
+    (limits.initialShots ?? undefined) === before.initialShots.value &&
+    board.knownSession === knownSession;
+  if (!isSame || board.isSessionOpen) return false;
   board.readAtUs = fleet.options.clock.monotonicUs();
-  board.presence.wasOnlyLookedAt();
+  board.presence.wasOnlyLookedAt(board.readAtUs);
   return true;
 }
 

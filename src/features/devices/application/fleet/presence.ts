@@ -19,6 +19,8 @@ export class Presence {
   touchedAtUs = Number.NEGATIVE_INFINITY;
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
+  /** When a look at it has shown nothing new. */
+  vainLookAtUs = Number.NEGATIVE_INFINITY;
   private seenAtUs = Number.NEGATIVE_INFINITY;
   private pauseUs = 0;
   private lastTouchUs = 0;
@@ -49,7 +51,8 @@ export class Presence {
   }
 
   /** It was found as it had been left. Otherwise two consoles would look in turns, each because the other one did. */
-  wasOnlyLookedAt(): void {
+  wasOnlyLookedAt(nowUs: number): void {
+    this.vainLookAtUs = nowUs;
     if (this.lastTouchUs < longestLookUs) this.looksUs = 1.5 * this.lastTouchUs;
   }
 

@@ -21,6 +21,8 @@ export interface ReasonRule {
 
 /** Its console has noticed by then that it has lost a gun, and links it again. */
 const missedUs = 5e6;
+/** Two consoles would look in turns for ever, each because the other one did: rarely enough for whoever wants the gun. */
+const lookAgainUs = 30e6;
 
 const lost = 'Соединение потеряно';
 const shotsAwaited = 'Ждём плату с последними выстрелами';
@@ -70,8 +72,11 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
 
 /** Nobody here knows what it does. */
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
-  if (!board.wasTouched || !isWelcome(board, fleet)) return false;
-  return board.link !== undefined || fleet.options.clock.monotonicUs() - board.presence.touchedAtUs >= missedUs;
+  const { link, mayHaveUnlocked, presence, wasTouched } = board;
+  if (!(wasTouched || mayHaveUnlocked) || !isWelcome(board, fleet)) return false;
+  const nowUs = fleet.options.clock.monotonicUs();
+  const isDue = nowUs - presence.silentAtUs >= missedUs && (wasTouched || nowUs - presence.vainLookAtUs >= lookAgainUs);
+  return link !== undefined || isDue;
 }
 
 const byUrgency = Object.values(reasons);

@@ -32,8 +32,10 @@ export function shown(fleet: FleetContext, board: FleetBoard): KeloDeviceSnapsho
   return isConnected(snapshot) || snapshot.phase === 'failed' ? snapshot : changed(snapshot, withoutLink(fleet, board));
 }
 
-function silence({ options }: FleetContext, { isLinked, presence }: FleetBoard) {
-  return { isSilent: !isLinked && presence.isSilent(options.clock.monotonicUs()) };
+/** Nobody knows what it allows. */
+function silence({ options }: FleetContext, { isLinked, mayHaveUnlocked, presence, wasTouched }: FleetBoard) {
+  const isSilent = !isLinked && presence.isSilent(options.clock.monotonicUs());
+  return { isSilent: isSilent || wasTouched || mayHaveUnlocked };
 }
 
 function withoutLink(fleet: FleetContext, board: FleetBoard): Partial<KeloDeviceSnapshotFields> {
