@@ -38,6 +38,7 @@ export class VirtualPeripheral {
   /** All that the browser has ever been shown of it. */
   private readonly own = new Set<string>();
   private over = false;
+  private isCalled = false;
   private isListed = false;
   /** Reads of an ended link that have not come yet, by characteristic. */
   private lastReads = new Set<string>();
@@ -104,9 +105,13 @@ export class VirtualPeripheral {
     let code = 0;
     if (type === 'connection') {
       this.onCalled();
+      // Another call joins the one that still runs: one answer serves both.
+      if (this.isCalled) return;
+      this.isCalled = true;
       await this.connect().catch(() => {
         code = connectionFailed;
       });
+      this.isCalled = false;
     }
     await this.send('simulateGATTOperationResponse', { address, type, code });
   }
