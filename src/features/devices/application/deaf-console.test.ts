@@ -58,6 +58,16 @@ it.each([
   await until(() => readyAt(deaf).length === guns.length, 'all guns again');
 });
 
+it('finds out with its first gun whether it hears: all may have had a link when it was opened', async () => {
+  const deaf = open({ Radio: DeafNow });
+  await passTime(1000);
+  const links: boolean[] = [];
+  deaf.board(1).radio.linkChanged.listen((isLinked) => links.push(isLinked));
+  (deaf.radio as DeafCentral).choose(deaf.id(1));
+  await passTime(10_000);
+  expect(links).toEqual([true, false, true]);
+});
+
 it('leaves guns to the others that are none of its location', async () => {
   const deaf = await openDeaf();
   deaf.fleet.welcomeOnly(new Set(['PLX-0001']));

@@ -19,8 +19,9 @@ const askAgainUs = 5e6;
 const preferencesMs = 5000;
 /** Advertisements come several times a second: the list shows a new signal strength once a second. */
 const signalEveryUs = 1e6;
-/** A machine that hears nobody may hear again: it finds out when it lets go the boards that it has linked meanwhile. */
-const deafMs = 60_000;
+const lookMs = 1000;
+/** A machine that has heard nobody may hear all the same: it finds out when it lets go the boards that it has linked. */
+const deafUs = 60e6;
 
 const adapterProblems: Readonly<Record<BleAdapter, string | undefined>> = {
   on: undefined,
@@ -41,6 +42,7 @@ export class FleetScan {
   private subscriptions: Unsubscribe[] = [];
   private accessAskedUs: number | undefined;
   private retryDue = false;
+  private listenedUs = Number.NEGATIVE_INFINITY;
 
   constructor(fleet: FleetContext, connector: Connector, lanes: LaneNumbers) {
     this.fleet = fleet;
@@ -114,8 +116,15 @@ export class FleetScan {
   }
 
   private listenAgain(): void {
-    for (const { presence, link } of this.fleet.boards.values()) if (link) presence.isAssumed = false;
-    this.fleet.schedule.after(deafMs, () => this.listenAgain());
+    const nowUs = this.fleet.options.clock.monotonicUs();
+    const unheard = [...this.fleet.boards.values()].filter(
+      ({ readyLink, presence }) => readyLink && presence.isAssumed,
+    );
+    if (unheard.length > 0 && nowUs - this.listenedUs >= deafUs) {
+      this.listenedUs = nowUs;
+      for (const { presence } of unheard) presence.isAssumed = false;
+    }
+    this.fleet.schedule.after(lookMs, () => this.listenAgain());
   }
 
   private async scan(): Promise<void> {
