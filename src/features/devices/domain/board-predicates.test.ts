@@ -43,6 +43,11 @@ it.each<[string, KeloDeviceSnapshot | undefined, string[]]>([
     board({ limits: blocked, requiresSafetyStop: true, phase: 'reconnectWaiting' }),
     ['isZeroInDoubt', 'showsZero'],
   ],
+  [
+    'gone while it was being armed',
+    board({ limits: blocked, isArming: true, phase: 'reconnectWaiting' }),
+    ['isConfirmedZero', 'isZeroInDoubt', 'showsZero'],
+  ],
   ['never read', board({}), ['isConnected', 'needsStop']],
   [
     'running',

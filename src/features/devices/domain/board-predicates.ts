@@ -38,7 +38,7 @@ export function showsZero(board: Board): boolean {
 
 /** It had no shots when it was last read, and has been written to since without an answer. */
 export function isZeroInDoubt(board: Board): boolean {
-  return board?.limits?.shots === 0 && board.requiresSafetyStop && !isConnected(board);
+  return board?.limits?.shots === 0 && isInDoubt(board) && !isConnected(board);
 }
 
 /** Nothing while nobody knows what the gun allows. */
@@ -53,8 +53,11 @@ export function mayStillShoot(board: Board): boolean {
 
 /** Known to allow shots, or written to without a confirmation so far. */
 export function mayBeArmed(board: Board): boolean {
-  const isInDoubt = board?.requiresSafetyStop === true || board?.isArming === true;
-  return mayStillShoot(board) || (isConnected(board) && isInDoubt);
+  return mayStillShoot(board) || (isConnected(board) && isInDoubt(board));
+}
+
+function isInDoubt(board: Board): boolean {
+  return board?.requiresSafetyStop === true || board?.isArming === true;
 }
 
 /** As `mayStillShoot`, but a board that is being armed, or whose limits were never read, is stopped too. */
