@@ -114,6 +114,7 @@ class FakePlaces implements ShownPlaces {
   readonly addresses;
   readonly provisioning;
   readonly setPlacement = vi.fn<ShownPlaces['setPlacement']>(done);
+  readonly requireInStructure = vi.fn<ShownPlaces['requireInStructure']>();
   readonly prepareTargetsForAutoNumbering = vi.fn<ShownPlaces['prepareTargetsForAutoNumbering']>(done);
   readonly applyAutoNumberingShelf = vi.fn<ShownPlaces['applyAutoNumberingShelf']>(async () => []);
   readonly finishShelf = vi.fn<ShownPlaces['finishShelf']>(async () => []);

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
+import { TargetHubException } from '../../hardware/domain';
 import { outcome } from '../../hardware/testing/connected-hub';
 import { ConsoleHub } from '../../hardware/testing/console-hub';
 import { ShelfNumbering } from './shelf-numbering';
@@ -52,6 +53,23 @@ it('never guesses in which order targets were lowered while nobody saw them', as
   await console.until(() => counted().length === 1);
   await lower(2);
   expect([counted(), numbering.errorText]).toEqual([[4, 2], undefined]);
+});
+
+it('says at once where the structure ends, and raises nothing for a shelf that it does not have', async () => {
+  const { drive } = console.range.target(3);
+  vi.spyOn(console.controller.places, 'requireInStructure').mockImplementation(({ cabinet, position }) => {
+    if (cabinet > 2 || position > 1) throw new TargetHubException('Нет места');
+  });
+  await lower(3);
+  console.range.target(1).drive.hit();
+  await console.until(() => numbering.errorText === 'Нет места');
+  expect(counted()).toEqual([3]);
+  expect(await outcome(numbering.finish())).toBeUndefined();
+  numbering.dispose();
+
+  numbering = new ShelfNumbering(console.controller);
+  await outcome(numbering.start({ cabinet: 3, shelf: 1 }));
+  expect([numbering.plan, numbering.errorText, drive.raised]).toEqual([undefined, 'Нет места', false]);
 });
 
 function leave(): void {

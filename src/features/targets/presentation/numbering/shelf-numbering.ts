@@ -11,6 +11,7 @@ import {
   TargetHubBusyException,
   TargetHubException,
   type TargetNode,
+  TargetPlacement,
   type TargetStatus,
   targetAutoNumberingPlacements,
 } from '../../hardware/domain';
@@ -65,6 +66,7 @@ export class ShelfNumbering extends ChangeNotifier {
   async start(shelf: { readonly cabinet: number; readonly shelf: number }): Promise<void> {
     await this.during('preparing', async () => {
       const plan = new TargetAutoNumberingPlan(shelf);
+      this.hub.places.requireInStructure(new TargetPlacement({ ...shelf, position: 1 }));
       this.releaseHub ??= this.hub.traffic.begin('numbering');
       const targets = this.hub.targets.ordered;
       if (targets.some(({ online }) => !online)) {
@@ -195,9 +197,12 @@ export class ShelfNumbering extends ChangeNotifier {
   }
 
   private capture(address: number): void {
+    const { plan } = this;
+    if (!plan) return;
     if (this.captures.length >= mostPositions) {
       throw new TargetHubException(`В одной полке нельзя пронумеровать больше ${mostPositions} мишеней.`);
     }
+    this.hub.places.requireInStructure(new TargetPlacement({ ...plan, position: this.captures.length + 1 }));
     const uid = this.expected.get(address) ?? '';
     const capture = { address, uid, capturedAt: instantFromMs(Date.now()), order: this.captures.length };
     this.captures = [...this.captures, capture];

@@ -34,7 +34,12 @@ interface NumberedShelf {
 export interface ShownPlaces
   extends Pick<
     TargetPlaces,
-    'setPlacement' | 'prepareTargetsForAutoNumbering' | 'applyAutoNumberingShelf' | 'unfinishedShelf' | 'finishShelf'
+    | 'setPlacement'
+    | 'requireInStructure'
+    | 'prepareTargetsForAutoNumbering'
+    | 'applyAutoNumberingShelf'
+    | 'unfinishedShelf'
+    | 'finishShelf'
   > {
   readonly addresses: Pick<TargetAddresses, 'changeTargetAddress' | 'suggestFreeTargetAddress'>;
   readonly provisioning: Pick<TargetProvisioning, 'provisionFactoryTarget' | 'provisionTarget'>;
@@ -69,9 +74,14 @@ export class TargetPlaces {
 
   async setPlacement(address: number, placement: TargetPlacement): Promise<void> {
     const uid = this.hub.nodes.get(address)?.identity.uidHex;
-    await this.place(address, placement, () => requireStructurePlace(this.hub, placement));
+    await this.place(address, placement, () => this.requireInStructure(placement));
     const others = this.begun.filter((board) => board.uid !== uid);
     if (others.length < this.begun.length) await this.keep(others);
+  }
+
+  /** Fails where no target can hang. */
+  requireInStructure(placement: TargetPlacement): void {
+    requireStructurePlace(this.hub, placement);
   }
 
   private place(address: number, placement: TargetPlacement, check = () => {}): Promise<void> {
@@ -198,7 +208,7 @@ export class TargetPlaces {
     if (new Set(places.map(({ key }) => key)).size < places.length) {
       throw new TargetHubException('В результатах нумерации есть одинаковые места');
     }
-    for (const place of places) requireStructurePlace(this.hub, place);
+    for (const place of places) this.requireInStructure(place);
     const hangsHere = [...this.hub.nodes.all.values()]
       .filter(({ placement }) => placement?.cabinet === cabinet && placement.shelf === shelf)
       .map(({ identity }) => identity.address);
