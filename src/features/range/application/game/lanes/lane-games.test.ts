@@ -281,6 +281,14 @@ describe('the stop of all lanes', () => {
     expect(await failureOf(lanes.emergencyStopAll('operator_stop_all'))).toMatchObject({ message });
   });
 
+  it('complains of no gun that was away just when its game was to end, and is blocked by now', async () => {
+    await start(1);
+    const game = lanes.gameForDevice(device(1)) ?? expect.fail();
+    vi.spyOn(game, 'emergencyStop').mockRejectedValueOnce(new GunsInDoubt('Не удалось заблокировать.'));
+    expect(await done(lanes.emergencyStopAll('operator_stop_all'))).toEqual([]);
+    expect([board(1).limits, game.hasActiveGame]).toEqual([blocked, false]);
+  });
+
   it('ends all games and lets new ones begin once the halt is lifted', async () => {
     await start(1);
     await start(2);

@@ -63,8 +63,9 @@ async function stopEverything(
   const taken = lanes.boards.filter((board) => board.takenElsewhere && !isConnected(board));
   // A game waits for its gun there, and ends when that is back.
   const waiting = new Set(taken.map((board) => lanes.gameOf(board)));
-  const failed = stops.find((stop, index) => stop.status === 'rejected' && !waiting.has(games[index]));
-  if (failed?.status === 'rejected') throw failed.reason;
+  const failed = games.filter((game, index) => stops[index]?.status === 'rejected' && !waiting.has(game));
+  // Its gun may have been away for a moment, and is blocked by now.
+  await Promise.all(failed.map((game) => game.emergencyStop(reason)));
   return unknown;
 }
 
