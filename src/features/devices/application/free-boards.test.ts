@@ -87,6 +87,17 @@ it('a gun that somebody only thinks of choosing has its link ready, and no other
   expect(counter.board(1).connected).toBe(false);
 });
 
+it('a gun that was live for two seconds when its counter died is found by the other one', async () => {
+  const deviceId = phone.id(1);
+  await passTime(15_000);
+  await passing(phone.fleet.prepareSourceShotCapture({ deviceId }));
+  await passing(phone.fleet.startGame({ deviceId, semiAutomaticOnly: false, shots: 20, timeSeconds: 255 }));
+  await passTime(2000);
+  phone.kill();
+  await passTime(10_000);
+  expect(counter.device(1).playedElsewhere).toBe(true);
+});
+
 it('a gun at the far end of the hall, each of whose answers takes 1.5 s, is sold all the same', async () => {
   // It was sold at the other counter before.
   await playOn(phone, 1);

@@ -2,8 +2,6 @@
 const touchedUs = 600e3;
 /** Others only look at a gun for shorter than that: one that is silent for longer has been taken, or is off. */
 const goneUs = 4e6;
-/** Nobody looks at a gun for longer than that. */
-const longestLookUs = 10e6;
 /** Some advertise rarely, or are hardly heard: a silence lasts longer than so many of a gun's usual pauses. */
 const usualPauses = 4;
 
@@ -19,12 +17,9 @@ export class Presence {
   touchedAtUs = Number.NEGATIVE_INFINITY;
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
-  /** When a look at it has shown nothing new. */
-  vainLookAtUs = Number.NEGATIVE_INFINITY;
   private seenAtUs = Number.NEGATIVE_INFINITY;
   private pauseUs = 0;
-  private lastTouchUs = 0;
-  /** So long it takes others to look at it. */
+  /** Others take hardly longer than that to look at it. */
   private looksUs = 0;
 
   /** Gives whether it had been gone. */
@@ -33,10 +28,7 @@ export class Presence {
     const wasGone = this.isGone(nowUs);
     this.isAssumed = isAssumed;
     if (this.isSilent(nowUs)) this.silentAtUs = nowUs;
-    if (this.isTouched(nowUs)) {
-      this.touchedAtUs = nowUs;
-      this.lastTouchUs = silentForUs;
-    }
+    if (this.isTouched(nowUs)) this.touchedAtUs = nowUs;
     if (wasGone) this.freeSinceUs = nowUs;
     else this.pauseUs += (silentForUs - this.pauseUs) / 4;
     this.seenAtUs = nowUs;
@@ -50,10 +42,9 @@ export class Presence {
     this.wentFromHere = isLost;
   }
 
-  /** It was found as it had been left. Otherwise two consoles would look in turns, each because the other one did. */
+  /** This console has just done no more. Otherwise two would look in turns, each because the other one did. */
   wasOnlyLookedAt(nowUs: number): void {
-    this.vainLookAtUs = nowUs;
-    if (this.lastTouchUs < longestLookUs) this.looksUs = 1.5 * this.lastTouchUs;
+    this.looksUs = 1.5 * this.silentForUs(nowUs);
   }
 
   /** It may be called: it was there after `sinceUs`, and just now. */

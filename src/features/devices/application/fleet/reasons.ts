@@ -72,10 +72,10 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
 
 /** Nobody here knows what it does. */
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
-  const { link, mayHaveUnlocked, presence, wasTouched } = board;
+  const { link, mayHaveUnlocked, presence, readAtUs, wasTouched } = board;
   if (!(wasTouched || mayHaveUnlocked) || !isWelcome(board, fleet)) return false;
   const nowUs = fleet.options.clock.monotonicUs();
-  const isDue = nowUs - presence.silentAtUs >= missedUs && (wasTouched || nowUs - presence.vainLookAtUs >= lookAgainUs);
+  const isDue = nowUs - presence.silentAtUs >= missedUs && (wasTouched || nowUs - readAtUs >= lookAgainUs);
   return link !== undefined || isDue;
 }
 
