@@ -390,7 +390,7 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   installFirmware(deviceId: BleId, release: FirmwareRelease): Promise<boolean> {
-    return this.reached(deviceId, (board) => installFirmware(this.context, this.parts, board, release));
+    return this.reached(deviceId, (board) => installFirmware(this.context, this.parts.firmware, board, release));
   }
 
   // --- Pairing

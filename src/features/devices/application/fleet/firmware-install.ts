@@ -2,14 +2,11 @@ import { StateError } from '@/core/errors';
 import { logFailure, unawaited } from '@/core/log';
 import { compareFirmwareVersions, type FirmwareRelease } from '@/features/firmware/domain';
 import { type BoardLink, endsLink } from './board-link';
-import type { Connector } from './connector';
-import { anyUpdating, becomes, type FailureTexts, type FleetContext, inWords, logPrefix, nextLink } from './context';
+import { anyUpdating, type FailureTexts, type FleetContext, inWords, logPrefix, nextLink } from './context';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { FleetBoard } from './fleet-board';
 
 const returnMs = 70_000;
-/** So soon a board that was told to restart does so. */
-const restartMs = 1000;
 /** A link that breaks while the firmware goes over it is mostly back by then. */
 const nextLinkMs = 20_000;
 const mostLinks = 20;
@@ -27,7 +24,7 @@ const failures: FailureTexts = {
 /** False: the board has all of it, but has not come back so far. Its next link tells what became of it. */
 export async function installFirmware(
   fleet: FleetContext,
-  { firmware: shelf, connector }: { readonly firmware: FirmwareShelf; readonly connector: Connector },
+  shelf: FirmwareShelf,
   board: FleetBoard,
   release: FirmwareRelease,
 ): Promise<boolean> {
@@ -43,7 +40,7 @@ export async function installFirmware(
       board.update({ firmwareUpdate: before });
       throw new StateError('Эта прошивка не подходит выбранной плате');
     }
-    const isInstalled = await install(fleet, connector, board, release);
+    const isInstalled = await install(fleet, board, release);
     if (isInstalled) showInstalled(fleet, shelf, board, release.version);
     else board.update({ firmwareUpdate: { phase: 'handedOver', resultVersion: release.version } });
     return isInstalled;
@@ -67,12 +64,7 @@ function showStage(
   board.update({ firmwareUpdate: { phase, targetVersion: version, resultVersion: version, progress } });
 }
 
-async function install(
-  fleet: FleetContext,
-  connector: Connector,
-  board: FleetBoard,
-  release: FirmwareRelease,
-): Promise<boolean> {
+async function install(fleet: FleetContext, board: FleetBoard, release: FirmwareRelease): Promise<boolean> {
   const image = await fleet.options.firmwareCatalog.download(release, (fraction) =>
     showStage(board, release, 'downloading', fraction),
   );
@@ -82,7 +74,6 @@ async function install(
   showStage(board, release, 'installing', 1);
   for (let restarts = 1; ; restarts += 1) {
     const isToldSo = await activate(link);
-    await callBack(fleet, connector, board, link);
     const next = await nextLink(fleet, board, link, { withinMs: returnMs });
     if (!next) return false;
     if (runs(board, release.version)) return true;
@@ -120,13 +111,6 @@ async function activate(link: BoardLink): Promise<boolean> {
     if (!endsLink(error)) throw error;
     return false;
   }
-}
-
-/** The radio takes seconds to notice that the board has gone, and other consoles hear it when it comes back. */
-async function callBack(fleet: FleetContext, connector: Connector, board: FleetBoard, link: BoardLink): Promise<void> {
-  await fleet.schedule.pause(restartMs);
-  link.hangUp();
-  if (await becomes(fleet, () => board.link !== link, returnMs)) connector.want(board);
 }
 
 function runs({ snapshot: { firmwareVersion } }: FleetBoard, version: string): boolean {

@@ -21,34 +21,34 @@ interface BoardRun {
   readonly bootId: string;
   readonly tickHz: number;
   readonly clock: DeviceClock;
+  /** When the board told by itself that it has fired so many shots. Without power it may forget the last ones. */
+  readonly totals: BoundedMap<number, number>;
 }
 
 /** Tells when, on the console's running clock, a board counted a tick. */
 export class BoardClock {
   private run: BoardRun | undefined;
   private models = 0;
-  /** When the board told by itself that it has fired so many shots. */
-  private readonly totals = new BoundedMap<number, number>(rememberedTotals);
 
   observe({ bootId, ticks, tickHz, askedUs, answeredUs }: ClockReading): void {
-    if (this.run?.bootId !== bootId) this.run = { bootId, tickHz, clock: new DeviceClock() };
+    if (this.run?.bootId !== bootId) {
+      this.run = { bootId, tickHz, clock: new DeviceClock(), totals: new BoundedMap(rememberedTotals) };
+    }
     const boardUs = microseconds(ticks, tickHz);
     this.run.clock.exchanged({ sentUs: askedUs, receivedUs: boardUs, toldUs: boardUs, heardUs: answeredUs });
     this.models += 1;
   }
 
   heardTotal(totalShots: number, heardUs: number): void {
-    if (!this.totals.has(totalShots)) this.totals.set(totalShots, heardUs);
+    if (!this.run?.totals.has(totalShots)) this.run?.totals.set(totalShots, heardUs);
   }
 
   /** Whoever hears of a shot at once knows its time better than by any question. */
   observeShot(bootId: string, { ticks, odoTotal }: { readonly ticks: bigint; readonly odoTotal: number }): void {
-    const heardUs = this.totals.get(odoTotal);
-    if (heardUs === undefined || this.run?.bootId !== bootId) return;
-    const firedUs = microseconds(ticks, this.run.tickHz);
-    const { clock } = this.run;
-    // Told before it was fired: without power a board may forget its last shots, and come to the same total again.
-    if (heardUs >= (clock.at(firedUs)?.earliestUs ?? 0)) clock.heard(heardUs, firedUs);
+    if (this.run?.bootId !== bootId) return;
+    const { clock, tickHz, totals } = this.run;
+    const heardUs = totals.get(odoTotal);
+    if (heardUs !== undefined) clock.heard(heardUs, microseconds(ticks, tickHz));
   }
 
   locate(
