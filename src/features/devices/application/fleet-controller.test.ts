@@ -328,7 +328,9 @@ describe('settings of a board', () => {
     await passTime(100);
     await range.ready(1);
     range.board(1).initialShots = 3;
-    await range.fleet.refreshInitialShots(id);
+    const refreshing = range.fleet.refreshInitialShots(id);
+    expect(await outcome(range.fleet.setInitialShots(id, 30))).toBe('Команда для этой платы уже выполняется');
+    await refreshing;
     expect(range.device(1).initialShots).toEqual({ phase: 'ready', value: 3 });
     range.board(1).fit('oldFirmware');
     await passTime(100);

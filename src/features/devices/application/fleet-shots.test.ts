@@ -128,14 +128,14 @@ describe('the shots of a game', () => {
     await play();
     range.board(1).faults.answerDelayMs = 2000;
     await passTime(7000);
-    range.board(1).fire(10, 50);
-    await passTime(600);
+    range.board(1).fire(30, 50);
+    await passTime(1600);
     const stopping = range.fleet.stopGame(deviceId);
     await passTime(15_000);
     await stopping;
     const finishing = outcome(range.fleet.finishSourceShotCapture(deviceId));
     await passTime(30_000);
-    expect([await finishing, sequences().length]).toEqual(['done', 10]);
+    expect([await finishing, sequences().length]).toEqual(['done', 30]);
   });
 
   it('are read to the last one also when the link breaks over them', async () => {
@@ -308,6 +308,24 @@ describe('a console that was started again', () => {
     range.fleet.prepareSourceShotCapture({ deviceId, resumeExistingSession: true, expectedCapture });
   const at = (capture: KeloSourceShotCapture, changes: object) =>
     new KeloSourceShotCapture({ ...capture, nextSequence: 3, ...changes });
+
+  it.each([false, true])('has the shots of a paused game that nobody has stored; read before: %s', async (isRead) => {
+    const capture = await play();
+    range.board(1).fire(3, 20);
+    await passTime(100);
+    await range.fleet.stopGame(deviceId);
+    if (isRead) await finish();
+    const guns = new Set(['PLX-0001']);
+    const pause = async () => {
+      range.fleet.keepForGames({ all: guns, paused: guns, unread: new Set() });
+      await passTime(5000);
+    };
+    await pause();
+    await restarted();
+    await pause();
+    expect(await resume(capture)).toBe(true);
+    expect(sequences()).toEqual([1, 2, 3]);
+  });
 
   it('goes on behind the last stored shot', async () => {
     const capture = await play();
