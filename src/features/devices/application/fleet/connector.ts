@@ -86,7 +86,9 @@ export class Connector {
     board.update({ phase: 'discovered', statusText: undefined });
     try {
       connection = await this.fleet.options.boards.connect(board.id, delayAt(withinMs, calls.failures), isUrgent, {
-        linked: () => board.linked(),
+        linked: () => {
+          board.isLinked = true;
+        },
         firstWhenSlow: (connection) => stopFirst(board, connection),
       });
     } catch (error) {

@@ -25,8 +25,6 @@ export class FleetBoard {
   readonly calls = new Calls();
   /** The radio has a link to it, whatever has been read over that yet. */
   isLinked = false;
-  /** It has read back 0/0 over its link before anything else was asked: it is the very board that was ours until just now. */
-  isStoppedFirst = false;
   /** It was asked what it has left, and has not told. */
   isSilent = false;
   /** Its Bluetooth is not to go off by itself. */
@@ -129,16 +127,10 @@ export class FleetBoard {
     return isFromPowerOn(limits, initialShots.value);
   }
 
-  linked(): void {
-    this.isLinked = true;
-    this.isStoppedFirst = false;
-  }
-
   /** The link has ended, or never came about. One that needs somebody's help says so until it has a link again. */
   unlinked(nowUs: number, isLost: boolean): void {
     if (this.isLinked) this.presence.linkEnded(nowUs, isLost);
     this.isLinked = false;
-    this.isStoppedFirst = false;
     if (this.view.phase !== 'failed') this.update({ phase: 'discovered', statusText: undefined });
   }
 
