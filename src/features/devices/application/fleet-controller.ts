@@ -15,7 +15,7 @@ import type { FirmwareRelease } from '@/features/firmware/domain';
 import type { BleId } from '@/platform/ports';
 import { BoardPreferences } from '../data/board-preferences';
 import { LeftShots } from '../data/left-shots';
-import { type ArrivalParts, welcomeBoard } from './fleet/board-arrival';
+import { type ArrivalParts, beginLink } from './fleet/board-arrival';
 import { Connector } from './fleet/connector';
 import {
   anyUpdating,
@@ -29,7 +29,7 @@ import { installFirmware } from './fleet/firmware-install';
 import { FirmwareShelf } from './fleet/firmware-shelf';
 import type { FleetBoard } from './fleet/fleet-board';
 import { FleetScan } from './fleet/fleet-scan';
-import { keepAfterUse, mayBeElsewhere, reach, reachAhead } from './fleet/idle-boards';
+import { keepAfterUse, reach, reachAhead } from './fleet/idle-boards';
 import { addLimitAllowance, type StartGameRequest, startGame, stopGame } from './fleet/limits/game-limits';
 import { blockAfterRestart, requireSafetyStop, standsBlocked } from './fleet/limits/safety-stop';
 import { stopElsewhere } from './fleet/played-elsewhere';
@@ -49,7 +49,7 @@ import {
   type PrepareSourceShotCaptureRequest,
   prepareCapture,
 } from './fleet/shots/shot-capture';
-import { isAtHand, isInDoubt, isTaken, shown } from './fleet/shown';
+import { isAtHand, isInDoubt, isTaken, mayBeElsewhere, shown } from './fleet/shown';
 
 /** What equipment other than boards needs to know of the fleet. */
 export abstract class KeloFleetController extends ChangeNotifier {
@@ -81,7 +81,7 @@ export class MultiKeloFleetController extends KeloFleetController {
       options,
       boards: this.boards,
       schedule: new Schedule(),
-      use: { inPlay: undefined, welcome: undefined, isWanted: true },
+      use: { inPlay: undefined, welcome: undefined, isStaffed: true },
       serverTime: new ServerTimeline(options),
       leftShots: new LeftShots(options.openPreferences),
       sourceShotEvents: this.sourceShotEvents,
@@ -95,7 +95,7 @@ export class MultiKeloFleetController extends KeloFleetController {
       listen: (listener) => this.listen(listener),
     };
     const connector = new Connector(this.context, (board, connection) =>
-      welcomeBoard(this.context, this.parts, board, connection),
+      beginLink(this.context, this.parts, board, connection),
     );
     const lanes = new LaneNumbers(this.context, new BoardPreferences(options.openPreferences));
     this.parts = { connector, lanes, firmware: new FirmwareShelf(this.context) };
@@ -197,8 +197,8 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Without anybody who works with them here, boards that no game needs are for the other consoles. */
-  serve(isWanted: boolean): void {
-    this.context.use.isWanted = isWanted;
+  serve(isStaffed: boolean): void {
+    this.context.use.isStaffed = isStaffed;
   }
 
   /** How many guns others play with, for all that can be heard here. */

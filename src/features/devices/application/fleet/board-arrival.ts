@@ -46,7 +46,7 @@ const capabilities: Readonly<Record<BoardConnection['limitsAccess'], KeloLimitsS
 };
 
 /** A board is linked: it is secured, read, and kept under watch until the link ends. */
-export function welcomeBoard(
+export function beginLink(
   fleet: FleetContext,
   parts: ArrivalParts,
   board: FleetBoard,
@@ -110,8 +110,8 @@ async function readEverything(
 ): Promise<void> {
   // Its player has so much left when he goes on: asked before anybody stops it. One that has not told the last time is
   // stopped first.
-  board.isSilent = !board.isSilent;
-  const asked = board.isSilent ? readCounters(board, link) : undefined;
+  board.owesCounters = !board.owesCounters;
+  const asked = board.owesCounters ? readCounters(board, link) : undefined;
   const remembered = board.snapshot.limits;
   board.update({
     phase: 'readingInfo',
@@ -122,7 +122,7 @@ async function readEverything(
   });
   recoverSafety(board);
   const initialShots = await (asked ?? readCounters(board, link));
-  board.isSilent = false;
+  board.owesCounters = false;
   await readIdentity(fleet, parts, board, link);
   parts.lanes.adopt(board);
   await probeShotMemory(fleet, board, link);

@@ -3,7 +3,7 @@ import type { BlePairingCompleted } from '@/core/bluetooth/pairing';
 import { StateError, TimeoutError } from '@/core/errors';
 import type { Broadcast, Unsubscribe } from '@/core/state';
 import type { BoardConnector, KeloShotLimitDecreaseEvent, KeloSourceShotEvent } from '@/features/devices/domain';
-import { isUpdating } from '@/features/devices/domain';
+import { isUpdating, serialKey } from '@/features/devices/domain';
 import type { BoardFirmwareCatalog } from '@/features/firmware/domain';
 import { BoardLinkError } from '@/platform/board-connection';
 import { type BleCentral, type BleId, type Clock, HttpError, type OpenPreferences } from '@/platform/ports';
@@ -43,7 +43,7 @@ export interface BoardUse {
   /** By serial number; a board that is none of them is left to whoever may add it. Nothing: any board is welcome. */
   welcome: ReadonlySet<string | null> | undefined;
   /** Somebody works with the boards here. */
-  isWanted: boolean;
+  isStaffed: boolean;
 }
 
 /** What the procedures of the fleet share. */
@@ -70,6 +70,11 @@ export function knownBoard(fleet: FleetContext, deviceId: BleId): FleetBoard {
   const board = fleet.boards.get(deviceId);
   if (!board) throw new StateError('Плата больше не доступна');
   return board;
+}
+
+/** The browser may know one under two names. */
+export function boardsWith({ boards }: FleetContext, serialNumber: string): readonly FleetBoard[] {
+  return [...boards.values()].filter(({ snapshot }) => serialKey(snapshot.serialNumber) === serialKey(serialNumber));
 }
 
 export function anyUpdating(fleet: FleetContext): boolean {

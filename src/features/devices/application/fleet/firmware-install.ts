@@ -8,7 +8,7 @@ import type { FleetBoard } from './fleet-board';
 
 const returnMs = 70_000;
 /** A link that breaks while the firmware goes over it is mostly back by then. */
-const nextLinkMs = 20_000;
+const backMs = 20_000;
 const mostLinks = 20;
 const mostRestarts = 3;
 const successMs = 3000;
@@ -97,7 +97,7 @@ async function upload(
     } catch (error) {
       if (!endsLink(error) || links === mostLinks) throw error;
       link.hangUp();
-      link = await nextLink(fleet, board, link, { withinMs: nextLinkMs });
+      link = await nextLink(fleet, board, link, { withinMs: backMs });
     }
   }
 }

@@ -7,52 +7,61 @@ import {
   type KeloDeviceSnapshot,
   type KeloDeviceSnapshotFields,
 } from '@/features/devices/domain';
+import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardLink } from './board-link';
 import { Calls } from './calls';
 import { Presence } from './presence';
 import type { BoardClock } from './shots/board-clock';
-import { ShotJournal } from './shots/shot-journal';
+import { ShotJournal, sessionOf } from './shots/shot-journal';
 
 /** Everything that the fleet holds of one board, also while it is away. */
 export class FleetBoard {
-  link: BoardLink | undefined;
   /** The board's hardware, as it names itself. */
   chipId: string | undefined;
-  pairingIssue: BlePairingRecoveryIssue | undefined;
+  /** After a rename the board goes on advertising this name until it is switched off. */
+  outdatedName: string | undefined;
+  /** Its Bluetooth is not to go off by itself. */
+  isKeptAvailable = false;
+
+  // --- Is it there?
+
   readonly presence = new Presence();
   readonly calls = new Calls();
   /** The radio has a link to it, whatever has been read over that yet. */
   isLinked = false;
-  /** It was asked what it has left, and has not told. */
-  isSilent = false;
-  /** Its Bluetooth is not to go off by itself. */
-  isKeptAvailable = false;
-  /** Somebody here has just done something with it, or is about to. */
-  keptUntilUs = Number.NEGATIVE_INFINITY;
+  link: BoardLink | undefined;
+  pairingIssue: BlePairingRecoveryIssue | undefined;
   /** When everything about it was read last. */
   readAtUs = Number.NEGATIVE_INFINITY;
-  /** The last shot session that was seen on it over a link of this console. */
-  knownSession: string | undefined;
-  /** Nobody has ended it by blocking the board, for all that is known. */
-  isSessionOpen = false;
-  /** After a rename the board goes on advertising this name until it is switched off. */
-  outdatedName: string | undefined;
+  /** It was asked what it has left, and has not told. */
+  owesCounters = false;
+
+  // --- Whose is it?
+
+  /** Its shot memory, as it was seen last over a link of this console. */
+  memory: ShotMemoryState | undefined;
   readonly journal = new ShotJournal();
   readonly clock: BoardClock;
   /** Reads of the shot memory, one after another. */
   readonly reading = new SerialQueue();
-  readonly blocking = new SingleFlight<void>();
-  readonly stoppingElsewhere = new SingleFlight<boolean>();
+  private readonly armedBoards: ArmedBoards;
+
+  // --- Why do we want it?
+
+  /** Somebody here has just done something with it, or is about to. */
+  keptUntilUs = Number.NEGATIVE_INFINITY;
   /** Somebody wants something of it, and it has no link yet. */
   readonly reaching = new SingleFlight<void>();
-  private readonly armedBoards: ArmedBoards;
-  private readonly changed: () => void;
+  readonly blocking = new SingleFlight<void>();
+  readonly stoppingElsewhere = new SingleFlight<boolean>();
+  private isCommanded = false;
   /** Counts the stops, wanted or done. */
   private stops = 0;
+
   private view: KeloDeviceSnapshot;
-  private isCommanded = false;
+  private readonly changed: () => void;
 
   constructor({
     snapshot,
@@ -97,6 +106,16 @@ export class FleetBoard {
   /** It does so when it is switched on, which takes no longer than a look at it. */
   get mayHaveUnlocked(): boolean {
     return Boolean(this.view.initialShots.value) && this.presence.silentAtUs > this.readAtUs;
+  }
+
+  /** The last shot session that was seen on it. */
+  get knownSession(): string | undefined {
+    return this.memory && sessionOf(this.memory);
+  }
+
+  /** Nobody has ended it by blocking the board, for all that is known. */
+  get isSessionOpen(): boolean {
+    return this.memory?.active === true;
   }
 
   /** The link, once everything about the board is known. */

@@ -6,7 +6,8 @@ import type { Connector } from './connector';
 import { becomes, type FleetContext, logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
 import { isNeeded, reasonFor } from './reasons';
-import { readMemoryStatus, sessionOf } from './shots/shot-reading';
+import { sessionOf } from './shots/shot-journal';
+import { readMemoryStatus } from './shots/shot-reading';
 import { isAtHand, wasFree } from './shown';
 
 const lookMs = 1000;
@@ -67,15 +68,6 @@ export async function isAsBefore(fleet: FleetContext, board: FleetBoard, link: B
   return true;
 }
 
-/**
- * Whether another console may play with a gun that has no link here: a silence does not tell that from a gun that was put
- * away.
- */
-export function mayBeElsewhere({ boards, options: { armedBoards } }: FleetContext, serialNumber: string): boolean {
-  const isIt = ({ snapshot }: FleetBoard) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
-  return !armedBoards.areOursAlone && ![...boards.values()].some((board) => isIt(board) && board.presence.wentFromHere);
-}
-
 /** A blocked gun looks free to every console: as long as it is linked, this one says on the board whether it is. */
 export async function lookAfterIdle(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<void> {
   while (link.open) {
@@ -134,7 +126,5 @@ function isMarkedWrongly({ use }: FleetContext, board: FleetBoard): boolean {
   const serial = serialKey(snapshot.serialNumber);
   if (isSessionOpen) return !use.inPlay.all.has(serial);
   // Never before the last shots are stored: a new session forgets them.
-  const { settledSession, pending } = journal;
-  const isStored = knownSession === undefined || (settledSession && sessionOf(settledSession)) === knownSession;
-  return use.inPlay.paused.has(serial) && isStored && pending.length === 0;
+  return use.inPlay.paused.has(serial) && journal.isSettled(knownSession) && journal.pending.length === 0;
 }

@@ -17,7 +17,7 @@ import type { Connector } from './connector';
 import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
 import { requireSafetyStop } from './limits/safety-stop';
-import { sessionOf } from './shots/shot-reading';
+import { sessionOf } from './shots/shot-journal';
 
 const stopElsewhereMs = 15_000;
 /** So long a gun is left to another console that has lost its link just now. */

@@ -60,7 +60,7 @@ function hasUnreadShots(board: FleetBoard, { use }: FleetContext): boolean {
 function isWelcome(board: FleetBoard, { use, options }: FleetContext): boolean {
   const serial = serialOf(board);
   // Nobody works with the guns here, but one of them may be live: which one, only its serial number tells.
-  if (!use.isWanted) return serial === null && options.armedBoards.hasArmed;
+  if (!use.isStaffed) return serial === null && options.armedBoards.hasArmed;
   return serial === null || use.welcome?.has(serial) !== false;
 }
 

@@ -4,7 +4,7 @@ import {
   type KeloDeviceSnapshotFields,
   showsZero,
 } from '@/features/devices/domain';
-import type { FleetContext } from './context';
+import { boardsWith, type FleetContext } from './context';
 import type { FleetBoard } from './fleet-board';
 import { isNeeded, reasonFor } from './reasons';
 
@@ -76,6 +76,15 @@ export function isTaken(fleet: FleetContext, board: FleetBoard): boolean {
   const { presence, snapshot } = board;
   if (board.isLinked || presence.wentFromHere) return false;
   return presence.isGone(fleet.options.clock.monotonicUs()) ? wasFree(fleet, board) : snapshot.playedElsewhere;
+}
+
+/**
+ * Whether another console may play with a gun that has no link here: a silence does not tell that from a gun that was put
+ * away.
+ */
+export function mayBeElsewhere(fleet: FleetContext, serialNumber: string): boolean {
+  const { armedBoards } = fleet.options;
+  return !armedBoards.areOursAlone && !boardsWith(fleet, serialNumber).some(({ presence }) => presence.wentFromHere);
 }
 
 /** Somebody else may have had it for a moment since it was looked at, or has it now, though a card may still show it as free. */

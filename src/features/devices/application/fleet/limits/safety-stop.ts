@@ -1,8 +1,8 @@
 import { logFailure, unawaited } from '@/core/log';
-import { blockedLimits, isBlocked, isConnected, serialKey } from '@/features/devices/domain';
+import { blockedLimits, isBlocked, isConnected } from '@/features/devices/domain';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
 import { type BoardLink, isLinkLost } from '../board-link';
-import { type FleetContext, logPrefix } from '../context';
+import { boardsWith, type FleetContext, logPrefix } from '../context';
 import type { FleetBoard } from '../fleet-board';
 import { refreshStatistics } from '../statistics';
 import { readLimits, writeLimits } from './limits-write';
@@ -63,12 +63,12 @@ export function requireSafetyStop(board: FleetBoard): void {
 }
 
 /** Whoever starts the console next finds no game, and blocks the board all the same. */
-export async function blockAfterRestart({ options, boards: links }: FleetContext, serialNumber: string): Promise<void> {
-  const isMeant = ({ snapshot }: FleetBoard) => serialKey(snapshot.serialNumber) === serialKey(serialNumber);
-  const board = [...links.values()].findLast(isMeant);
+export async function blockAfterRestart(fleet: FleetContext, serialNumber: string): Promise<void> {
+  const { armedBoards } = fleet.options;
+  const board = boardsWith(fleet, serialNumber).at(-1);
   if (board && !board.isWithOthers) board.abandon();
-  else options.armedBoards.abandonUnheard(serialNumber);
-  await options.armedBoards.settled();
+  else armedBoards.abandonUnheard(serialNumber);
+  await armedBoards.settled();
 }
 
 /**

@@ -3,7 +3,7 @@ import { logFailure } from '@/core/log';
 import { serialKey } from '@/features/devices/domain';
 import type { BleId } from '@/platform/ports';
 import { type BoardPreferences, isLaneNumber } from '../../../data/board-preferences';
-import { type FleetContext, knownBoard } from '../context';
+import { boardsWith, type FleetContext, knownBoard } from '../context';
 import type { FleetBoard } from '../fleet-board';
 
 /** Lane numbers as the operator gave them on this console. */
@@ -50,12 +50,12 @@ export class LaneNumbers {
   async clearSerial(serialNumber: string): Promise<void> {
     const serial = serialKey(serialNumber);
     if (serial === null) throw new ArgumentError('A non-empty serial number is required.', 'serialNumber');
-    const links = [...this.fleet.boards.values()].filter((board) => serialKey(board.snapshot.serialNumber) === serial);
+    const boards = boardsWith(this.fleet, serialNumber);
     await this.preferences.clearSerial(
       serial,
-      links.map((board) => board.id),
+      boards.map((board) => board.id),
     );
-    for (const board of links) board.update({ laneNumber: undefined });
-    if (links.length === 0) this.fleet.changed();
+    for (const board of boards) board.update({ laneNumber: undefined });
+    if (boards.length === 0) this.fleet.changed();
   }
 }

@@ -4,7 +4,8 @@ import type { BufferedShot, ShotBuffer } from '@/platform/board-connection';
 import type { BoardLink } from '../board-link';
 import type { FleetContext } from '../context';
 import type { FleetBoard } from '../fleet-board';
-import { eventOf, readMemoryStatus, sessionOf } from './shot-reading';
+import { sessionOf } from './shot-journal';
+import { eventOf, readMemoryStatus } from './shot-reading';
 
 /**
  * Before the board forgets them for its next game: shots that nobody here has read may belong to the game of somebody
@@ -16,8 +17,7 @@ export async function keepLeftShots(
   link: BoardLink,
   buffer: ShotBuffer,
 ): Promise<void> {
-  const { settledSession } = board.journal;
-  if (!board.knownSession || (settledSession && sessionOf(settledSession) === board.knownSession)) return;
+  if (board.journal.isSettled(board.knownSession)) return;
   const { bootId, sessionId, oldestSequence, newestSequence } = await readMemoryStatus(fleet, board, link, buffer);
   if (sessionId === null || newestSequence === 0 || !board.chipId) return;
   const left = new KeloSourceShotCapture({ deviceIdentity: board.chipId, bootId, sessionId, nextSequence: 1 });

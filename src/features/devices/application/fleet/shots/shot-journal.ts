@@ -4,8 +4,14 @@ import type {
   KeloSourceShotEvent,
   KeloSourceShotSessionLostException,
 } from '@/features/devices/domain';
+import type { ShotMemoryState } from '@/platform/board-connection';
 
 const rememberedShots = 4096;
+
+/** Nothing while the board has not been played with since it was switched on. */
+export function sessionOf({ bootId, sessionId }: Pick<ShotMemoryState, 'bootId' | 'sessionId'>): string | undefined {
+  return sessionId === null ? undefined : `${bootId}:${sessionId}`;
+}
 
 /**
  * What the console knows of one board's shots: the session it reads, the shots it has read but nobody has
@@ -20,7 +26,8 @@ export class ShotJournal {
   /** Shots that nobody will ever store. */
   private missed: { readonly from: number; readonly to: number } | undefined;
   private readUntilUs = Number.NEGATIVE_INFINITY;
-  private settled: KeloSourceShotCapture | undefined;
+  /** The last session that was read to its end. */
+  private settled: string | undefined;
   private readonly unstored = new Map<string, KeloSourceShotEvent>();
   private readonly stored = new BoundedMap<string, true>(rememberedShots);
 
@@ -33,9 +40,9 @@ export class ShotJournal {
     return this.unread;
   }
 
-  /** The last session that was read to its end. */
-  get settledSession(): KeloSourceShotCapture | undefined {
-    return this.settled;
+  /** The board may forget it: its last shots are read. */
+  isSettled(session: string | undefined): boolean {
+    return session === undefined || session === this.settled;
   }
 
   /** There may be shots to read. */
@@ -93,7 +100,7 @@ export class ShotJournal {
   /** Everything is read. What is still unstored can be confirmed afterwards. */
   finish(): void {
     const last = this.session;
-    this.settled = last;
+    this.settled = last && sessionOf(last);
     this.session = undefined;
     for (const [key, event] of this.unstored) if (!last?.ownsEvent(event)) this.unstored.delete(key);
   }

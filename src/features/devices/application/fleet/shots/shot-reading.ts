@@ -34,15 +34,9 @@ export function readMemoryStatus(
     const question = { askedUs, answeredUs: runningClock.nowUs };
     const checked = runningClock.check(question, board.clock.locate(bootId, ticks)?.between);
     if (checked) board.clock.observe({ bootId, ticks, tickHz, ...checked });
-    board.knownSession = sessionOf(status);
-    board.isSessionOpen = status.active;
+    board.memory = status;
     return { ...status, bootId, askedUs };
   });
-}
-
-/** Nothing while the board has not been played with since it was switched on. */
-export function sessionOf({ bootId, sessionId }: Pick<ShotMemoryState, 'bootId' | 'sessionId'>): string | undefined {
-  return sessionId === null ? undefined : `${bootId}:${sessionId}`;
 }
 
 /** Reads every shot that the board holds beyond those already read. Calls run one after another. */
