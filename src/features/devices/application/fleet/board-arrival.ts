@@ -9,8 +9,7 @@ import {
   type KeloLimitsSnapshot,
   unlimited,
 } from '@/features/devices/domain';
-import { BoardLinkError } from '@/platform/board-connection';
-import { BoardLink, isLinkLost, isUnfit } from './board-link';
+import { BoardLink, isLinkLost, isUnfit, whereOffered } from './board-link';
 import { secureBoard } from './board-pairing';
 import type { Connector } from './connector';
 import { type FleetContext, logPrefix } from './context';
@@ -130,16 +129,6 @@ async function readEverything(
   if (board.snapshot.sourceShotCapability !== 'available') await whereOffered(refreshStatistics(board, link));
   board.update({ initialShots: settingOf(initialShots) });
   board.readAtUs = fleet.options.clock.monotonicUs();
-}
-
-/** A board that refuses to tell something is still a board; one that does not answer has to be linked anew. */
-async function whereOffered<T>(reading: Promise<T>): Promise<T | undefined> {
-  try {
-    return await reading;
-  } catch (error) {
-    if (error instanceof BoardLinkError && (error.kind === 'rejected' || error.kind === 'malformed')) return undefined;
-    throw error;
-  }
 }
 
 async function readCounters(board: FleetBoard, link: BoardLink): Promise<number | null> {

@@ -98,3 +98,13 @@ export function isUnfit(error: unknown): boolean {
 export function endsLink(error: unknown): boolean {
   return isLinkLost(error) || (error instanceof BoardLinkError && error.kind === 'timeout');
 }
+
+/** A board that refuses to tell something is still a board; one that does not answer has to be linked anew. */
+export async function whereOffered<T>(reading: Promise<T>): Promise<T | undefined> {
+  try {
+    return await reading;
+  } catch (error) {
+    if (error instanceof BoardLinkError && (error.kind === 'rejected' || error.kind === 'malformed')) return undefined;
+    throw error;
+  }
+}

@@ -12,6 +12,7 @@ import type { BleId } from '@/platform/ports';
 import type { ArmedBoards } from '../../data/armed-boards';
 import type { BoardLink } from './board-link';
 import { Calls } from './calls';
+import type { FleetContext } from './context';
 import { Presence } from './presence';
 import type { BoardClock } from './shots/board-clock';
 import { ShotJournal, sessionOf } from './shots/shot-journal';
@@ -63,20 +64,10 @@ export class FleetBoard {
   private view: KeloDeviceSnapshot;
   private readonly changed: () => void;
 
-  constructor({
-    snapshot,
-    clock,
-    armedBoards,
-    changed,
-  }: {
-    readonly snapshot: KeloDeviceSnapshot;
-    readonly clock: BoardClock;
-    readonly armedBoards: ArmedBoards;
-    readonly changed: () => void;
-  }) {
+  constructor({ options, changed }: FleetContext, snapshot: KeloDeviceSnapshot) {
     this.view = snapshot;
-    this.clock = clock;
-    this.armedBoards = armedBoards;
+    this.clock = options.boardClocks.of(snapshot.id);
+    this.armedBoards = options.armedBoards;
     this.changed = changed;
   }
 
@@ -103,9 +94,10 @@ export class FleetBoard {
     return this.presence.touchedAtUs > this.readAtUs;
   }
 
-  /** It does so when it is switched on, which takes no longer than a look at it. */
-  get mayHaveUnlocked(): boolean {
-    return Boolean(this.view.initialShots.value) && this.presence.silentAtUs > this.readAtUs;
+  /** Nobody here knows what it allows. Some unlock themselves when they are switched on, which takes no longer than a look. */
+  get isOutdated(): boolean {
+    const unlocksItself = Boolean(this.view.initialShots.value);
+    return this.wasTouched || (unlocksItself && this.presence.silentAtUs > this.readAtUs);
   }
 
   /** The last shot session that was seen on it. */

@@ -176,7 +176,6 @@ export class FleetScan {
   }
 
   private discover(advertisement: BleAdvertisement): FleetBoard | undefined {
-    const { armedBoards, boardClocks } = this.fleet.options;
     if (!KeloDeviceFilter.acceptsAdvertisement(advertisement)) return undefined;
     const now = this.now();
     const snapshot = new KeloDeviceSnapshot({
@@ -186,11 +185,9 @@ export class FleetScan {
       firstSeenAt: now,
       lastSeenAt: now,
       rssi: advertisement.rssi,
-      requiresSafetyStop: armedBoards.isAbandoned(advertisement),
+      requiresSafetyStop: this.fleet.options.armedBoards.isAbandoned(advertisement),
     });
-    const boardClock = boardClocks.of(snapshot.id);
-    const changed = () => this.fleet.changed();
-    const board = new FleetBoard({ snapshot, clock: boardClock, armedBoards, changed });
+    const board = new FleetBoard(this.fleet, snapshot);
     this.fleet.boards.set(board.id, board);
     this.lanes.adopt(board);
     return board;

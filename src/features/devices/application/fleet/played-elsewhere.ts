@@ -12,7 +12,7 @@ import {
 import type { ShotMemoryState } from '@/platform/board-connection';
 import type { BleId } from '@/platform/ports';
 import type { ArmedBoard } from '../../data/armed-boards';
-import { type BoardLink, isLinkLost, isUnfit } from './board-link';
+import { type BoardLink, isLinkLost, isUnfit, whereOffered } from './board-link';
 import type { Connector } from './connector';
 import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
@@ -98,13 +98,7 @@ async function readMemory(link: BoardLink): Promise<ShotMemoryState | undefined>
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
 async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
   if (fleet.options.clock.monotonicUs() - board.presence.freeSinceUs >= leftAloneMs * 1000) return false;
-  try {
-    return await link.run((connection) => connection.isFirmwareOnTrial());
-  } catch (error) {
-    if (!link.open || isLinkLost(error) || isUnfit(error)) throw error;
-    logFailure(`read the firmware's state of ${board.id}`, error, logPrefix);
-    return false;
-  }
+  return (await whereOffered(link.run((connection) => connection.isFirmwareOnTrial()))) ?? false;
 }
 
 /**

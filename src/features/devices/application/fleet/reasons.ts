@@ -72,8 +72,8 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
 
 /** Nobody here knows what it does. */
 function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
-  const { link, mayHaveUnlocked, presence, readAtUs, wasTouched } = board;
-  if (!(wasTouched || mayHaveUnlocked) || !isWelcome(board, fleet)) return false;
+  const { isOutdated, link, presence, readAtUs, wasTouched } = board;
+  if (!isOutdated || !isWelcome(board, fleet)) return false;
   const nowUs = fleet.options.clock.monotonicUs();
   const isDue = nowUs - presence.silentAtUs >= missedUs && (wasTouched || nowUs - readAtUs >= lookAgainUs);
   return link !== undefined || isDue;

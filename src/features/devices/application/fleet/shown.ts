@@ -32,10 +32,8 @@ export function shown(fleet: FleetContext, board: FleetBoard): KeloDeviceSnapsho
   return isConnected(snapshot) || snapshot.phase === 'failed' ? snapshot : changed(snapshot, withoutLink(fleet, board));
 }
 
-/** Nobody knows what it allows. */
-function silence({ options }: FleetContext, { isLinked, mayHaveUnlocked, presence, wasTouched }: FleetBoard) {
-  const isSilent = !isLinked && presence.isSilent(options.clock.monotonicUs());
-  return { isSilent: isSilent || wasTouched || mayHaveUnlocked };
+function silence({ options }: FleetContext, { isLinked, isOutdated, presence }: FleetBoard) {
+  return { isSilent: isOutdated || (!isLinked && presence.isSilent(options.clock.monotonicUs())) };
 }
 
 function withoutLink(fleet: FleetContext, board: FleetBoard): Partial<KeloDeviceSnapshotFields> {
