@@ -92,6 +92,13 @@ describe('finding boards', () => {
     expect(range.fleet.scanProblem).toBeUndefined();
   });
 
+  it('asks a radio that refuses to search no more often because several people want it to', async () => {
+    const search = vi.spyOn(range.radio, 'startScan').mockRejectedValue(new Error('busy'));
+    for (let time = 0; time < 3; time += 1) await range.fleet.resume();
+    await passTime(30_500);
+    expect(search).toHaveBeenCalledTimes(3 + 3);
+  });
+
   it('sees on the return from the settings that it may use Bluetooth now', async () => {
     range.radio.switchAdapter('unauthorized');
     const asked = vi.spyOn(range.radio, 'requestAccess');

@@ -292,8 +292,8 @@ export class MultiKeloFleetController extends KeloFleetController {
   }
 
   /** Blocks a board that another console has armed, and leaves it to that console for a moment. Gives whether it has fired. */
-  stopElsewhere(deviceId: BleId): Promise<boolean> {
-    return stopElsewhere(this.context, this.parts.connector, deviceId);
+  async stopElsewhere(deviceId: BleId): Promise<boolean> {
+    return stopElsewhere(this.context, this.parts.connector, knownBoard(this.context, deviceId));
   }
 
   addLimitAllowance(deviceId: BleId, change: KeloLimitAllowanceChange): Promise<KeloLimitAllowanceAdjustmentResult> {

@@ -17,7 +17,7 @@ import { settleInstallation } from './firmware-install';
 import type { FirmwareShelf } from './firmware-shelf';
 import type { FleetBoard } from './fleet-board';
 import { isAsBefore, lookAfterIdle } from './idle-boards';
-import { readLimits } from './limits/limits-write';
+import { readLimits, refreshStatistics } from './limits/limits-write';
 import { hurryForStops, recoverSafety } from './limits/safety-stop';
 import { belongsElsewhere } from './played-elsewhere';
 import { reasonFor } from './reasons';
@@ -26,7 +26,6 @@ import type { LaneNumbers } from './settings/lane-numbers';
 import { probeShotMemory, readReportedShots } from './shots/shot-reading';
 import { watchShotMemory } from './shots/shot-watch';
 import { isAtHand } from './shown';
-import { refreshStatistics } from './statistics';
 
 export interface ArrivalParts {
   readonly connector: Connector;

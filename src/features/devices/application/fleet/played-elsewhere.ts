@@ -10,11 +10,10 @@ import {
   isUpdating,
 } from '@/features/devices/domain';
 import type { ShotMemoryState } from '@/platform/board-connection';
-import type { BleId } from '@/platform/ports';
 import type { ArmedBoard } from '../../data/armed-boards';
 import { type BoardLink, isLinkLost, isUnfit, whereOffered } from './board-link';
 import type { Connector } from './connector';
-import { becomes, type FleetContext, knownBoard, logPrefix } from './context';
+import { becomes, type FleetContext, logPrefix } from './context';
 import type { FleetBoard } from './fleet-board';
 import { requireSafetyStop } from './limits/safety-stop';
 import { sessionOf } from './shots/shot-journal';
@@ -105,19 +104,16 @@ async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: 
  * The operator wants the board stopped though another console plays on it. Possible only while that one has no link.
  * Whoever asks meanwhile shares the attempt.
  */
-export async function stopElsewhere(fleet: FleetContext, connector: Connector, deviceId: BleId): Promise<boolean> {
-  const board = knownBoard(fleet, deviceId);
-  return board.stoppingElsewhere.run(() => stopElsewhereNow(fleet, connector, board));
-}
-
-async function stopElsewhereNow(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<boolean> {
-  const wasDue = board.snapshot.requiresSafetyStop;
-  requireSafetyStop(board);
-  connector.want(board);
-  if (await becomes(fleet, () => isConfirmedStopped(board.snapshot), stopElsewhereMs)) return giveBack(fleet, board);
-  // Later it would end a game that nobody wanted to end.
-  if (board.link?.connection.limitsAccess !== 'readWrite') board.update({ requiresSafetyStop: wasDue });
-  throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
+export function stopElsewhere(fleet: FleetContext, connector: Connector, board: FleetBoard): Promise<boolean> {
+  return board.stoppingElsewhere.run(async () => {
+    const wasDue = board.snapshot.requiresSafetyStop;
+    requireSafetyStop(board);
+    connector.want(board);
+    if (await becomes(fleet, () => isConfirmedStopped(board.snapshot), stopElsewhereMs)) return giveBack(fleet, board);
+    // Later it would end a game that nobody wanted to end.
+    if (board.link?.connection.limitsAccess !== 'readWrite') board.update({ requiresSafetyStop: wasDue });
+    throw new StateError('Плата на связи с другим планшетом. Остановите игру на нём');
+  });
 }
 
 /**

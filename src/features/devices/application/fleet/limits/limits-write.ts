@@ -1,5 +1,6 @@
 import { isBlocked, type KeloLimitsSnapshot, unlimited } from '@/features/devices/domain';
 import { type BoardConnection, BoardLinkError } from '@/platform/board-connection';
+import type { BoardLink } from '../board-link';
 import type { FleetBoard } from '../fleet-board';
 
 /** The fastest board fires far fewer. */
@@ -11,6 +12,14 @@ export async function readLimits(board: FleetBoard, connection: BoardConnection)
   const limits = { shots, timeSeconds };
   board.update({ limits });
   return { limits, initialShots };
+}
+
+/** How often it has fired, above all. */
+export function refreshStatistics(board: FleetBoard, link: BoardLink): Promise<void> {
+  return link.run(async (connection) => {
+    const statistics = await connection.readStatistics();
+    if (statistics) board.update({ statistics });
+  });
 }
 
 /** Within the turn of a link. Completes when the board has read them back. */

@@ -4,8 +4,7 @@ import { type BoardConnection, BoardLinkError } from '@/platform/board-connectio
 import { type BoardLink, isLinkLost } from '../board-link';
 import { boardsWith, type FleetContext, logPrefix } from '../context';
 import type { FleetBoard } from '../fleet-board';
-import { refreshStatistics } from '../statistics';
-import { readLimits, writeLimits } from './limits-write';
+import { readLimits, refreshStatistics, writeLimits } from './limits-write';
 
 const retryMs = 2000;
 const lookMs = 100;
