@@ -27,8 +27,8 @@ export async function prepareCapture(
   board: FleetBoard,
   { resumeExistingSession = false, expectedCapture }: PrepareSourceShotCaptureRequest,
 ): Promise<boolean> {
-  // Its link may have broken since the start was allowed.
-  if (!expectedCapture) await becomes(fleet, () => board.readyLink !== undefined, nextLinkMs);
+  // Its link may just have broken, or the board is still being read.
+  await becomes(fleet, () => board.readyLink !== undefined, nextLinkMs);
   const link = linkForShots(board);
   if (resumeExistingSession !== (expectedCapture !== undefined)) {
     throw new ArgumentError('Cold recovery requires one exact expected Palvex RAM capture.');

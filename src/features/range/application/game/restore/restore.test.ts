@@ -208,6 +208,19 @@ describe('a restart', () => {
     expect([failure, on.board(1).limits]).toEqual([undefined, blocked]);
   });
 
+  it('ends a duel for whoever stops it while one of its guns is still being read', async () => {
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    for (const number of [1, 2]) on.board(number).moveInRange(false);
+    await on.shoot(2, 3);
+    await on.restart();
+    on.board(2).faults.answerDelayMs = 300;
+    for (const number of [1, 2]) on.board(number).moveInRange(true);
+    const { boards } = on.console_;
+    await until(() => boards.isReady(1) && boards.device(2).phase === 'readingInfo', 'the first gun');
+    expect(await failureOf(on.game.finish())).toBeUndefined();
+    expect([on.game.phase, on.storedShots]).toEqual(['finished', 3]);
+  });
+
   it('reads the last shots of a board though all lanes are stopped before the game was taken back', async () => {
     await on.start();
     await on.shoot(1, 3);

@@ -2,6 +2,7 @@ import { conflict } from '@/core/api';
 import { tryAll } from '@/core/async';
 import { messageOf, StateError, StorageError } from '@/core/errors';
 import {
+  isConnected,
   type KeloSourceShotCapture,
   type KeloSourceShotEvent,
   KeloSourceShotSessionLostException,
@@ -228,7 +229,7 @@ export class ShotCaptures {
     // An attempt that breaks off leaves the fleet without the session, also when an earlier one had read it.
     this.leftUnread = true;
     const lanes = this.lanesInMemory(detail);
-    const present = lanes.filter(({ deviceId }) => this.canBeRead(deviceId));
+    const present = lanes.filter(({ deviceId }) => isConnected(this.sources.boards.of(deviceId)));
     for (const { deviceId: serverDeviceId } of present) {
       const capture = this.expected.get(serverDeviceId);
       if (!capture) throw new StateError(`Не сохранён RAM capture рубежа ${serverDeviceId}`);
