@@ -1,5 +1,5 @@
 import { TestClient } from '@sim/server/test-client';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
 import { withFakeTime } from '@/features/devices/testing/fake-time';
 import { passTime, until } from '@/features/devices/testing/simulated-fleet';
 import { done } from '@/features/range/testing/game-tablet';
@@ -46,6 +46,48 @@ it.each([
     ['finished', 20],
     ['finished', 5],
   ]);
+});
+
+it('an operator who was suspended for a moment gets the shots of a gun that was out of reach meanwhile', async () => {
+  const onServer = await playTwoGames();
+  tablet.board(2).moveInRange(false);
+  tablet.board(2).fire(3, 100);
+  tablet.play({ outage: false });
+  await changeOperator('member.suspend', 1);
+  await done(tablet.user.resume());
+  await until(() => onServer().length === 2, 'the game in the books');
+  await changeOperator('member.restore', 2);
+  tablet.board(2).moveInRange(true);
+  await done(tablet.user.workspace.retry());
+  await passTime(60_000);
+  expect(onServer()).toEqual([
+    ['finished', 20],
+    ['finished', 8],
+  ]);
+  expect(tablet.buttonOf(2)).toMatchObject({ testId: 'start-game-button', isEnabled: true });
+});
+
+it('a gun that was out of reach when its operator was suspended is sold at the other counter, which keeps it when he is back', async () => {
+  const onServer = await playTwoGames();
+  tablet.board(2).moveInRange(false);
+  tablet.board(2).fire(3, 100);
+  tablet.play({ outage: false });
+  await changeOperator('member.suspend', 1);
+  await done(tablet.user.resume());
+  await until(() => onServer().length === 2, 'the game in the books');
+  const other = await WholeConsole.signedIn('owner', tablet);
+  onTestFinished(() => other.end());
+  tablet.board(2).moveInRange(true);
+  // He reads that he has no place to work at.
+  tablet.showsEquipment = false;
+  tablet.user.equipmentUse.set('look', false);
+  await passTime(30_000);
+  await other.playOn(2);
+  tablet.showsEquipment = true;
+  await changeOperator('member.restore', 2);
+  await done(tablet.user.workspace.retry());
+  await passTime(120_000);
+  expect([tablet.buttonOf(2)?.testId, other.buttonOf(2)?.testId]).toEqual(['start-game-button', 'stop-game-button']);
 });
 
 it('games that the server refuses to take from a suspended operator are told to them, and to the owner, who lets them go once more', async () => {

@@ -191,8 +191,8 @@ export class MultiKeloFleetController extends KeloFleetController {
     this.context.use.welcome = serials;
   }
 
-  /** Nobody else gets them as long as their games stand here. */
-  keepForGames(inPlay: BoardsInPlay): void {
+  /** Nobody else gets them as long as their games stand here. Nothing: no location is open. */
+  keepForGames(inPlay: BoardsInPlay | undefined): void {
     this.context.use.inPlay = inPlay;
   }
 

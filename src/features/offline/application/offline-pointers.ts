@@ -30,7 +30,7 @@ interface OfflinePointers {
 export async function restoreOfflineActivePointers(pointers: OfflinePointers): Promise<void> {
   const { games, deviceIds, store, locationKey } = pointers;
   const laneKeys = new Set(deviceIds.map((id) => laneRuntimeKey(locationKey, id)));
-  for (const key of [locationKey, ...laneKeys]) await forgetEndedGame(pointers, key);
+  for (const key of [locationKey, ...laneKeys]) await followEnd(pointers, key);
   const running = games.filter(({ game, lanes }) => lanes.length > 0 && !GameStatus.isTerminal(game.status));
   for (const detail of running) {
     const key = ownerOf(detail, locationKey);
@@ -41,11 +41,13 @@ export async function restoreOfflineActivePointers(pointers: OfflinePointers): P
   }
 }
 
-async function forgetEndedGame({ games, offline, store }: OfflinePointers, key: string): Promise<void> {
+/** Its guns may have been away when it ended, and still hold shots of it: its owner reads them, and leaves it then. */
+async function followEnd({ games, offline, store }: OfflinePointers, key: string): Promise<void> {
   const gameId = await store.load(key);
   if (!gameId?.startsWith('cgm_') || games.some(({ game }) => game.id === gameId)) return;
   const known = await offline.loadLocalGame(gameId);
-  if (!known || GameStatus.isTerminal(known.game.status)) await store.clear(key);
+  if (!known) await store.clear(key);
+  else if (GameStatus.isTerminal(known.game.status)) await store.saveSnapshot(key, known);
 }
 
 function ownerOf({ lanes: [first, ...others] }: RangeGameDetail, locationKey: string): string {

@@ -116,6 +116,7 @@ export class GameRuntime {
     this.correction.reset();
     this.intake.dispose();
     this.recovery.dispose();
+    this.captures.abandon();
     this.records.recorder?.dispose();
   }
 

@@ -91,6 +91,7 @@ export class RangeLaneGamesController extends ChangeNotifier {
     this.lanes.halted = true;
     for (const leave of this.leaveSources) leave();
     this.lanes.games.dispose();
+    this.lanes.collaborators.fleet.keepForGames(undefined);
   }
 
   // --- Boards and their games
