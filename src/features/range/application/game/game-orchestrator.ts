@@ -38,8 +38,9 @@ export type { GameAction, RangePlayPhase } from './state/played-game';
 
 /**
  * One paid game on one to eight lanes, from the operator's start to its end. One operation runs at a time; a second
- * one is refused with "operation_in_progress", only the emergency stop and the restore wait their turn. Failures are
- * RangeApiExceptions and StateErrors in the operator's words; the last one also shows in `errorMessage`.
+ * one is refused with "operation_in_progress", only the emergency stop and the restore wait their turn, and a start that
+ * of the restore. Failures are RangeApiExceptions and StateErrors in the operator's words; the last one also shows in
+ * `errorMessage`.
  */
 export class RangeGameOrchestrator extends ChangeNotifier {
   private readonly game: GameRuntime;
@@ -239,12 +240,17 @@ export class RangeGameOrchestrator extends ChangeNotifier {
     { allowAuthoritativeDeviceBusyCheck = false, patienceMs }: Partial<Omit<OnlineStart, 'draft'>> = {},
   ): Promise<RangeGameDetail> {
     const start = { draft, allowAuthoritativeDeviceBusyCheck, patienceMs };
-    return this.game.commands.schedule(() => createAndStart(this.game, start));
+    return this.game.commands.schedule(() => createAndStart(this.game, start), this.startTurn);
   }
 
   /** The game lives on this console and reaches the server later. */
   createAndStartOffline(draft: RangeGameDraft): Promise<RangeGameDetail> {
-    return this.game.commands.schedule(() => createAndStartOffline(this.game, draft));
+    return this.game.commands.schedule(() => createAndStartOffline(this.game, draft), this.startTurn);
+  }
+
+  /** Every return of the connection looks for a game of before; a customer does not wait for another tap because of it. */
+  private get startTurn() {
+    return { waits: this.game.recovery.restores.busy };
   }
 
   restoreActiveGame(): Promise<void> {

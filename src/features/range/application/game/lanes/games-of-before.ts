@@ -28,7 +28,7 @@ export class GamesOfBefore {
     return this.searches.has(game) && !this.searched.has(game);
   }
 
-  /** Every return of the connection looks for games of before; a customer does not wait for another tap because of it. */
+  /** Completes when nothing is looked for any more. */
   async found(game: RangeGameOrchestrator): Promise<void> {
     while (game.isBusy && this.searches.has(game)) await this.searches.get(game);
   }

@@ -39,7 +39,7 @@ async function startNow(lanes: LanesContext, boardId: BleId, profile: GameProfil
   const { device, isLocal, rechecksBusyDevice } = await plan(lanes, boardId);
   if (!isLocal || !(await isLastEndUntold(lanes, device))) requireReady(lanes, device, rechecksBusyDevice);
   const game = lanes.games.ofLane(device.id);
-  for (const one of [game, lanes.games.duel]) await lanes.before.found(one);
+  await lanes.before.found(lanes.games.duel);
   if (lanes.disposed || lanes.halted) throw refuseStart('stoppingAll');
   if (hasActiveGame(game) || lanes.games.gameOf(device) !== game) throw refuseStart('laneInPlay');
   const draft = laneDraft(profile, device, lanes.games.ids);

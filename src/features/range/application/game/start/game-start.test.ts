@@ -41,6 +41,13 @@ describe('a start on the server', () => {
     expect((await done(first)).game.status).toBe('running');
   });
 
+  it('waits while the console looks for a game of before, as after each return of the connection', async () => {
+    const looking = on.game.restoreActiveGame();
+    await on.start({ boards: [1, 2], shotLimit: 20 });
+    await done(looking);
+    expect(on.game.phase).toBe('running');
+  });
+
   it('writes "no limit" as 255 and rounds a broken second up', async () => {
     await done(on.game.createAndStart(on.console_.draft({ timeLimitMs: 9001 })));
     expect(limits(1)).toMatchObject({ shots: 255 });
