@@ -236,7 +236,10 @@ class Evening {
     } else {
       this.books.mayLose(number, this.weapon(number).kept);
     }
-    board.powerCycle();
+    board.switchPower(false);
+    // Nobody changes a battery faster. A gun that has a rest is looked at again when it was silent.
+    await passTime(2000);
+    board.switchPower(true);
   }
 
   /** At one of its steps. */
