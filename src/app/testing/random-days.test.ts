@@ -25,8 +25,6 @@ const places = ['loc_arena', 'loc_north'];
 const people = ['owner', 'tech', 'operator', 'operator'];
 /** What happens more often than anything else. */
 const usualDeeds = ['shoot', 'hold trigger', 'resume', 'correct', 'stop'];
-/** They keep the console from reading or storing the last shots. */
-const hindrances = ['reach', 'bluetooth', 'lose a command', 'full storage'];
 const open = new Set<LocationRuntime>();
 let mostOpen = 0;
 
@@ -70,8 +68,6 @@ class Day {
   readonly hasDuels: boolean;
   /** Shots that fall between reading a counter and raising it are given back with the rest. */
   mayBeGiven = 0;
-  /** Shots that the console could not read or store yet. */
-  private mayHaveUnread = false;
   private readonly troubles: DayTroubles;
   private readonly random: SeedRandom;
 
@@ -87,13 +83,11 @@ class Day {
     const { tablet, random } = this;
     for (let scene = 0; scene < 6; scene += 1) {
       await this.comeToWork();
-      this.followAccess();
       if (tablet.screen === 'shell') await this.attempt(() => this.play());
       for (let deed = 0; deed < 6; deed += 1) {
         this.doSomething();
         await passTime(this.one([0, 5, 50, 300, 4000]));
         this.checkStops();
-        this.followAccess();
       }
       if (random.next() < 0.3) {
         await this.restart();
@@ -162,22 +156,6 @@ class Day {
     }
   }
 
-  /**
-   * An operator loses all access before they are read: his game ends with what was on disk, and nobody may read its board
-   * for him.
-   */
-  private followAccess(): void {
-    const { tablet } = this;
-    const { user } = tablet.application.session;
-    // Nobody else loses it.
-    if (user?.id !== 'usr_operator' || !this.mayHaveUnread) return;
-    const isShutOut = user.grants.length === 0;
-    if (isShutOut) for (const weapon of this.weapons) weapon.excuse();
-    const { laneGames } = (tablet.screen === 'shell' && tablet.location) || {};
-    const isAllRead = laneGames && !laneGames.areGamesLookedFor && !laneGames.hasActiveGames;
-    if (isShutOut || isAllRead) this.mayHaveUnread = false;
-  }
-
   private async restart(): Promise<void> {
     const isKilled = this.random.next() < 0.5;
     this.note(isKilled ? 'kill page' : 'restart');
@@ -185,7 +163,6 @@ class Day {
     this.troubles.emptyStorage();
     if (!isKilled) return this.tablet.restart();
     await this.tablet.crash();
-    this.mayHaveUnread = true;
     open.clear();
   }
 
@@ -218,7 +195,6 @@ class Day {
     };
     const name = this.one([...Object.keys(deeds), ...usualDeeds, ...usualDeeds]);
     this.note(name);
-    this.mayHaveUnread ||= hindrances.includes(name);
     void this.attempt(async () => deeds[name]?.());
   }
 
