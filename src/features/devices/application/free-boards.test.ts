@@ -87,6 +87,17 @@ it('a gun that somebody only thinks of choosing has its link ready, and no other
   expect(counter.board(1).connected).toBe(false);
 });
 
+it('no card shows a gun as ready that was put away, also when no other one is heard', async () => {
+  await passTime(15_000);
+  let onCards = boards;
+  counter.fleet.listen(() => {
+    onCards = [...held(counter)];
+  });
+  for (const number of [1, 2, 3, 4]) counter.board(number).switchPower(false);
+  await passTime(10_000);
+  expect(onCards).toEqual([]);
+});
+
 it('a gun that was live for two seconds when its counter died is found by the other one', async () => {
   const deviceId = phone.id(1);
   await passTime(15_000);

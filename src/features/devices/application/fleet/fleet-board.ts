@@ -214,7 +214,6 @@ export class FleetBoard {
 
   /** A command after which the board may shoot. A stop does not wait for its end: from then on it is not wanted any more. */
   async arm<T>(work: (isWanted: () => boolean) => Promise<T>): Promise<T> {
-    if (this.blocking.busy) throw commandRunning();
     return this.command(async () => {
       this.update({ isArming: true });
       try {
