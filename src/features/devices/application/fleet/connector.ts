@@ -13,7 +13,7 @@ const lookMs = 1000;
 /** So long the place of a lost gun that may be live is kept free. */
 const awaitedUs = 240e6;
 /** One that belongs to another phone: looking after it asks nobody. */
-const lookAgainMs = 60_000;
+const otherPhoneMs = 60_000;
 
 /**
  * Links the gun with the most urgent reason first, as many as the radio holds, and only guns that may be there, so that an
@@ -110,7 +110,7 @@ export class Connector {
     const reason = reasonFor(this.fleet, board);
     if (snapshot.phase === 'failed') {
       // Somebody has to help it. Whether that was done shows when it is switched on anew, or when it is looked after.
-      calls.pause(this.nowUs, pairingIssue?.reason === 'phoneBondMissing' ? lookAgainMs : Number.POSITIVE_INFINITY);
+      calls.pause(this.nowUs, pairingIssue?.reason === 'phoneBondMissing' ? otherPhoneMs : Number.POSITIVE_INFINITY);
     } else if (reason && !calls.isPaused(this.nowUs)) calls.failed(this.nowUs);
     this.fleet.changed();
     this.connectNext();
