@@ -15,6 +15,8 @@ const stepMs = 500;
 const paceMs = [500, 1800] as const;
 /** So soon after its end a game has its hits. */
 const countedWithinMs = 15_000;
+/** The clocks of two guns may differ by so much. Which of two shots that are nearer has hit, nobody knows for sure. */
+const clocksMs = 10;
 
 withFakeTime();
 
@@ -78,7 +80,12 @@ class Evening {
     expect([...games].filter((id) => hits.isCounting(id))).toEqual([]);
     expect(bullets.faults()).toEqual([]);
     const { rows } = bullets;
-    const credited = bullets.all.filter(({ key = '', fell }) => !fell && rows.get(key)?.targetId !== undefined);
+    const credited = bullets.all.filter(
+      ({ key = '', fell, at }) =>
+        !fell &&
+        rows.get(key)?.targetId !== undefined &&
+        !bullets.all.some((other) => other.fell && Math.abs(other.at - at) < clocksMs),
+    );
     expect(credited, 'players with the hit of somebody else').toEqual([]);
   }
 
