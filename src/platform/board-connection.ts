@@ -11,6 +11,8 @@ export interface BoardConnection {
   close(): Promise<void>;
   /** While a gun may be live a silence of so long ends the link, and the next one is there at once. */
   readonly patienceMs: number;
+  /** Any single answer: a call may wait for several. */
+  readonly answeredAtMs: number;
 
   /** At once and in the order of arrival, once it was read over this link. */
   onLimits(listener: (limits: BoardLimits) => void): Unsubscribe;

@@ -88,6 +88,10 @@ export class GattBoard implements BoardConnection {
     return this.patience.ms;
   }
 
+  get answeredAtMs(): number {
+    return this.patience.answeredAtMs;
+  }
+
   onClosed(listener: () => void): Unsubscribe {
     return this.closed.listen(listener);
   }

@@ -1,4 +1,5 @@
-const leastMs = 500;
+/** In a hall an answer may take 600 ms at any time. */
+const leastMs = 800;
 const remembered = 2;
 
 /**
@@ -6,6 +7,8 @@ const remembered = 2;
  * good: whoever hung up on each of its late answers would never get the gun blocked.
  */
 export class Patience {
+  /** When it was heard last. */
+  answeredAtMs = Number.NEGATIVE_INFINITY;
   private lastMs: readonly number[] = [];
 
   /** A single late answer says nothing, so the quickest of the last ones counts. */
@@ -21,7 +24,8 @@ export class Patience {
   async measure<T>(answer: Promise<T>): Promise<T> {
     const askedAtMs = performance.now();
     const result = await answer;
-    this.lastMs = [...this.lastMs, performance.now() - askedAtMs].slice(-remembered);
+    this.answeredAtMs = performance.now();
+    this.lastMs = [...this.lastMs, this.answeredAtMs - askedAtMs].slice(-remembered);
     return result;
   }
 }

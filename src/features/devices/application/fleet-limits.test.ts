@@ -178,7 +178,7 @@ describe('a command that the board does not confirm', () => {
     const starting = outcome(start());
     await passTime(4000);
     range.board(1).faults.answerDelayMs = 0;
-    await passTime(1000);
+    await passTime(2000);
     expect(await starting).toBe('Плата не ответила на команду запуска');
     await passTime(30_000);
     expect(range.device(1).hasCanonicalIdleLimits).toBe(true);
@@ -232,6 +232,21 @@ describe('a command that the board does not confirm', () => {
       expect(seen).not.toContain('reconnectWaiting');
     },
   );
+
+  it.each([300, 1200])('keeps its link for a stop when each answer takes 600 ms, %i ms after the start', async (ms) => {
+    const board = range.board(1);
+    board.dropLink();
+    await range.ready(1);
+    await start();
+    await passTime(ms);
+    board.faults.answerDelayMs = 600;
+    await passTime(500);
+    const lost = vi.fn();
+    board.radio.linkChanged.listen(lost);
+    void outcome(stop());
+    await passTime(5000);
+    expect([lost.mock.calls.length, board.limits]).toEqual([0, blocked]);
+  });
 
   it('is blocked over the next link though the board never tells what it has left', async () => {
     await start();

@@ -64,7 +64,7 @@ export class BoardLink {
   /** So long nothing was heard of the board that is waited for. */
   get silentForMs(): number {
     const isAwaited = this.gate.pending > 0 || this.questions.pending > 0;
-    return isAwaited ? performance.now() - this.quietSinceMs : 0;
+    return isAwaited ? performance.now() - Math.max(this.quietSinceMs, this.connection.answeredAtMs) : 0;
   }
 
   /** The link is lost, or given up. */
