@@ -269,6 +269,17 @@ describe('a command that the board does not confirm', () => {
     expect(board.limits).toEqual(blocked);
   });
 
+  it('is known to be blocked as soon as it is, over a slow link that broke over its stop', async () => {
+    await start();
+    range.board(1).faults.answerDelayMs = 1500;
+    await passTime(8000);
+    const stopping = outcome(stop());
+    await passTime(100);
+    range.board(1).dropLink();
+    await passTime(10_000);
+    expect(await Promise.race([stopping, 'not yet'])).toBe('done');
+  });
+
   it('shares the attempt of the safety stop with whoever stops the board', async () => {
     await start();
     range.board(1).moveInRange(false);

@@ -90,6 +90,7 @@ async function getToKnow(
   link: BoardLink,
 ): Promise<boolean> {
   const isWanted = () => reasonFor(fleet, board) !== undefined;
+  if (board.contact === 'blocked' && isWanted()) return true;
   // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
   if (!board.snapshot.serialNumber) await whereOffered(readIdentity(fleet, parts, board, link));
   if (!isWanted() || !(await secureBoard(fleet, board, link)) || !isWanted()) return false;

@@ -87,7 +87,7 @@ export class Connector {
     try {
       connection = await this.fleet.options.boards.connect(board.id, delayAt(withinMs, calls.failures), isUrgent, {
         linked: () => {
-          board.isLinked = true;
+          board.contact = 'linked';
         },
         firstWhenSlow: (connection) => stopFirst(board, connection),
       });

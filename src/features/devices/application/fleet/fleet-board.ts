@@ -30,8 +30,8 @@ export class FleetBoard {
 
   readonly presence = new Presence();
   readonly calls = new Calls();
-  /** The radio has a link to it, whatever has been read over that yet. */
-  isLinked = false;
+  /** Over the radio. `blocked`: it has read back 0/0 before anything else was asked, and nobody else can have had it. */
+  contact: 'none' | 'linked' | 'blocked' = 'none';
   link: BoardLink | undefined;
   pairingIssue: BlePairingRecoveryIssue | undefined;
   /** When everything about it was read last. */
@@ -110,6 +110,11 @@ export class FleetBoard {
     return this.memory?.active === true;
   }
 
+  /** Whatever has been read over the link yet. */
+  get isLinked(): boolean {
+    return this.contact !== 'none';
+  }
+
   /** The link, once everything about the board is known. */
   get readyLink(): BoardLink | undefined {
     return this.view.phase === 'ready' ? this.link : undefined;
@@ -141,7 +146,7 @@ export class FleetBoard {
   /** The link has ended, or never came about. One that needs somebody's help says so until it has a link again. */
   unlinked(nowUs: number, isLost: boolean): void {
     if (this.isLinked) this.presence.linkEnded(nowUs, isLost);
-    this.isLinked = false;
+    this.contact = 'none';
     if (this.view.phase !== 'failed') this.update({ phase: 'discovered', statusText: undefined });
   }
 

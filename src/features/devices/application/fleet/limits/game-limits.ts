@@ -2,7 +2,7 @@ import { ArgumentRangeError, StateError } from '@/core/errors';
 import {
   aboveMaxLimit,
   isBlocked,
-  isConfirmedStopped,
+  isConfirmedZero,
   isConnected,
   type KeloLimitAllowanceAdjustmentResult,
   type KeloLimitAllowanceChange,
@@ -185,8 +185,13 @@ export async function stopGame(fleet: FleetContext, board: FleetBoard): Promise<
  */
 async function becomesBlocked(fleet: FleetContext, board: FleetBoard): Promise<boolean> {
   for (let waitedMs = 0; waitedMs < longestStopMs; waitedMs += nextLinkMs) {
-    if (await becomes(fleet, () => isConfirmedStopped(board.snapshot), nextLinkMs)) return true;
+    if (await becomes(fleet, () => hasConfirmedStop(board), nextLinkMs)) return true;
     if (!board.isLinked) return false;
   }
   return false;
+}
+
+/** Over the link that it has now. */
+function hasConfirmedStop({ contact, snapshot }: FleetBoard): boolean {
+  return (contact === 'blocked' || isConnected(snapshot)) && isConfirmedZero(snapshot);
 }

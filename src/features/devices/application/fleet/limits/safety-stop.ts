@@ -82,7 +82,9 @@ export async function stopFirst(board: FleetBoard, connection: BoardConnection):
     // One without a memory has still to tell its last shots: it is stopped once more as ever.
     if (!connection.shots || snapshot.sourceShotCapability !== 'available') return;
     const { limits } = await readLimits(board, connection);
-    if (isBlocked(limits)) board.blocked();
+    if (!isBlocked(limits)) return;
+    board.contact = 'blocked';
+    board.blocked();
   } catch (error) {
     // Until it is paired.
     if (!(error instanceof BoardLinkError) || error.kind !== 'rejected') throw error;
