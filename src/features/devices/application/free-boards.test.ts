@@ -107,6 +107,11 @@ it('a gun that was live for two seconds when its counter died is found by the ot
   phone.kill();
   await passTime(10_000);
   expect(counter.device(1).playedElsewhere).toBe(true);
+  // Whoever looks at it again and again takes that for no new game of others.
+  const seen = new Set<number>();
+  counter.fleet.listen(() => seen.add(counter.fleet.gunsOfOthers));
+  await passTime(60_000);
+  expect([...seen]).toEqual([1]);
 });
 
 it('a gun at the far end of the hall, each of whose answers takes 1.5 s, is sold all the same', async () => {

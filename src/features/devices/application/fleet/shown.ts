@@ -71,9 +71,10 @@ function changed(snapshot: KeloDeviceSnapshot, changes: Partial<KeloDeviceSnapsh
 
 /** As far as a console can know that which only hears it: it was free, and has fallen silent. */
 export function isTaken(fleet: FleetContext, board: FleetBoard): boolean {
-  const { presence, snapshot } = board;
-  if (board.isLinked || presence.wentFromHere) return false;
-  return presence.isGone(fleet.options.clock.monotonicUs()) ? wasFree(fleet, board) : snapshot.playedElsewhere;
+  const { isLinked, presence, snapshot } = board;
+  if (presence.wentFromHere) return false;
+  const isGone = !isLinked && presence.isGone(fleet.options.clock.monotonicUs());
+  return isGone ? wasFree(fleet, board) : snapshot.playedElsewhere;
 }
 
 /**
