@@ -51,23 +51,19 @@ export class Onlooker {
   private watchCuts(number: number): void {
     const { hall } = this;
     const board = hall.tablet.board(number);
-    /** The start of the board in which it was live when it was last seen. */
+    /** The start of the board in which it could fire when it was last seen. */
     let liveIn: string | undefined;
-    let isInLastSecond = false;
     const watch = board.limitsChanged.listen((limits) => {
       const { bootId } = board.clock;
-      const isLive = !isBlocked(limits);
       const linked = hall.counters.find((counter) => counter.isLinkedTo(number));
       const player = hall.players.get(number);
       const sinceStop = performance.now() - (hall.stopAsked.get(number) ?? Number.NEGATIVE_INFINITY);
-      const isCut = liveIn === bootId && !isLive && !isInLastSecond;
+      const isCut = liveIn === bootId && isBlocked(limits);
       if (isCut && linked && player && linked !== player && sinceStop > commandMs) {
         this.problems.push(`${linked.name} has cut off the player of ${player.name} on ${number}`);
         hall.note(this.problems.at(-1) ?? '');
       }
-      liveIn = isLive ? bootId : undefined;
-      // All shots are fired: the gun comes to 0/0 by itself, whoever looks at it just then.
-      isInLastSecond = limits.shots === 0 && limits.timeSeconds === 1;
+      liveIn = hall.isLive(number) ? bootId : undefined;
     });
     onTestFinished(watch);
   }
