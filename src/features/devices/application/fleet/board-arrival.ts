@@ -89,12 +89,12 @@ async function getToKnow(
   board: FleetBoard,
   link: BoardLink,
 ): Promise<boolean> {
-  const isWanted = () => reasonFor(fleet, board) !== undefined;
-  if (board.contact === 'blocked' && isWanted()) return true;
+  const hasReason = () => reasonFor(fleet, board) !== undefined;
+  if (board.contact === 'blocked' && hasReason()) return true;
   // Whose it is, and which lane, has to be known also of one that cannot be paired, or is played elsewhere.
   if (!board.snapshot.serialNumber) await whereOffered(readIdentity(fleet, parts, board, link));
-  if (!isWanted() || !(await secureBoard(fleet, board, link)) || !isWanted()) return false;
-  if (await isAsBefore(fleet, board, link)) return isWanted();
+  if (!hasReason() || !(await secureBoard(fleet, board, link)) || !hasReason()) return false;
+  if (await isAsBefore(fleet, board, link)) return hasReason();
   if (await belongsElsewhere(fleet, board, link)) return false;
   await readEverything(fleet, parts, board, link);
   return true;

@@ -84,20 +84,20 @@ export class FleetBoard {
     return this.readAtUs > Number.NEGATIVE_INFINITY;
   }
 
-  /** By somebody else since it was read last. */
-  get mayHaveBeenArmed(): boolean {
-    return this.presence.freeSinceUs > this.readAtUs;
+  /** Since it was read last it was silent for longer than a look: others may have armed it. */
+  get wasTouched(): boolean {
+    return this.presence.touchedUntilUs > this.readAtUs;
   }
 
-  /** The same of one that was silent for so short that others have hardly more than looked at it. */
-  get wasTouched(): boolean {
-    return this.presence.touchedAtUs > this.readAtUs;
+  /** The same of one that was silent for so long that it was taken, or off. */
+  get wasGone(): boolean {
+    return this.presence.goneUntilUs > this.readAtUs;
   }
 
   /** Nobody here knows what it allows. Some unlock themselves when they are switched on, which takes no longer than a look. */
   get isOutdated(): boolean {
     const unlocksItself = Boolean(this.view.initialShots.value);
-    return this.wasTouched || (unlocksItself && this.presence.silentAtUs > this.readAtUs);
+    return this.wasTouched || (unlocksItself && this.presence.silentUntilUs > this.readAtUs);
   }
 
   /** The last shot session that was seen on it. */
@@ -129,7 +129,7 @@ export class FleetBoard {
     return this.isCommanded || this.blocking.busy;
   }
 
-  /** By what was last read of it; before that, by what this console remembers from before its restart. */
+  /** By what was last read of it; before that, by what this console remembers. Not one that has unlocked itself. */
   get mayBeArmed(): boolean {
     const { requiresSafetyStop, isArming, limits } = this.view;
     if (requiresSafetyStop || isArming) return true;
@@ -156,7 +156,7 @@ export class FleetBoard {
     if (this.view.playedElsewhere) this.update({ playedElsewhere: false });
   }
 
-  /** Whoever has armed it looks after it. One that unlocks itself when it is switched on is free for all that. */
+  /** By this console, which answers for it until it has read back 0/0. */
   get isArmedHere(): boolean {
     return this.view.requiresSafetyStop || this.armedBoards.isArmed(this.view);
   }

@@ -96,7 +96,7 @@ async function readMemory(link: BoardLink): Promise<ShotMemoryState | undefined>
 
 /** Its console waits for it, to see that the new firmware works. When nobody comes that is left to whoever is there. */
 async function isUpdatedElsewhere(fleet: FleetContext, board: FleetBoard, link: BoardLink): Promise<boolean> {
-  if (fleet.options.clock.monotonicUs() - board.presence.freeSinceUs >= leftAloneMs * 1000) return false;
+  if (fleet.options.clock.monotonicUs() - board.presence.goneUntilUs >= leftAloneMs * 1000) return false;
   return (await whereOffered(link.run((connection) => connection.isFirmwareOnTrial()))) ?? false;
 }
 

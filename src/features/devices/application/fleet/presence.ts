@@ -1,5 +1,5 @@
 /** Who is there is heard several times a second. So long at least it takes others to arm a gun. */
-const touchedUs = 600e3;
+const silentUs = 600e3;
 /** Others only look at a gun for shorter than that: one that is silent for longer has been taken, or is off. */
 const goneUs = 4e6;
 /** Some advertise rarely, or are hardly heard: a silence lasts longer than so many of a gun's usual pauses. */
@@ -9,12 +9,12 @@ const usualPauses = 4;
 export class Presence {
   /** The machine could not know the last time whether it is there. */
   isAssumed = false;
-  /** Since when it is there without a break, but for links of this console and short ones of others. */
-  freeSinceUs = Number.NEGATIVE_INFINITY;
-  /** When it was last silent for so long that somebody else may have armed it. */
-  silentAtUs = Number.NEGATIVE_INFINITY;
-  /** The same for longer than it takes to look at it. */
-  touchedAtUs = Number.NEGATIVE_INFINITY;
+  /** When its last silence ended: somebody else may have armed it. */
+  silentUntilUs = Number.NEGATIVE_INFINITY;
+  /** The same of one that was longer than a look. */
+  touchedUntilUs = Number.NEGATIVE_INFINITY;
+  /** And of one so long that it was taken, or off. */
+  goneUntilUs = Number.NEGATIVE_INFINITY;
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
   private seenAtUs = Number.NEGATIVE_INFINITY;
@@ -27,9 +27,9 @@ export class Presence {
     const silentForUs = this.silentForUs(nowUs);
     const wasGone = this.isGone(nowUs);
     this.isAssumed = isAssumed;
-    if (this.isSilent(nowUs)) this.silentAtUs = nowUs;
-    if (this.isTouched(nowUs)) this.touchedAtUs = nowUs;
-    if (wasGone) this.freeSinceUs = nowUs;
+    if (this.isSilent(nowUs)) this.silentUntilUs = nowUs;
+    if (this.isTouched(nowUs)) this.touchedUntilUs = nowUs;
+    if (wasGone) this.goneUntilUs = nowUs;
     else this.pauseUs += (silentForUs - this.pauseUs) / 4;
     this.seenAtUs = nowUs;
     this.wentFromHere = false;
@@ -58,11 +58,11 @@ export class Presence {
 
   /** Nobody knows what it allows just now. */
   isSilent(nowUs: number): boolean {
-    return this.silentForUs(nowUs) >= Math.max(touchedUs, usualPauses * this.pauseUs);
+    return this.silentForUs(nowUs) >= Math.max(silentUs, usualPauses * this.pauseUs);
   }
 
   isGone(nowUs: number): boolean {
-    return this.isSilent(nowUs) && this.silentForUs(nowUs) >= Math.max(goneUs, this.looksUs);
+    return this.isTouched(nowUs) && this.silentForUs(nowUs) >= goneUs;
   }
 
   private isTouched(nowUs: number): boolean {

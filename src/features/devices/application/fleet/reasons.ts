@@ -7,35 +7,33 @@ import type { FleetBoard } from './fleet-board';
  * every console of the hall hears it, and whoever wants to do something with it links it then.
  */
 
-type Reason = 'stop' | 'game' | 'wanted' | 'firmware' | 'shots' | 'unwatched' | 'unknown';
-
 export interface ReasonRule {
   readonly holds: (board: FleetBoard, fleet: FleetContext) => boolean;
   /** Somebody waits, or it may be live: it is called beside others, and again at once. */
   readonly isUrgent: boolean;
-  /** Others may have it meanwhile: every console shows it as ready. */
-  readonly isFree: boolean;
-  /** What the card says while it is away; nothing where it may just as well be off. */
+  /** Nobody else may have it meanwhile: without a link its card is grey. Else every console shows it as ready. */
+  readonly isNeeded: boolean;
+  /** What the card says then. Without it: that the gun is looked for, is off, or on another console. */
   readonly away?: string;
 }
 
 /** Its console has noticed by then that it has lost a gun, and links it again. */
 const missedUs = 5e6;
-/** Two consoles would look in turns for ever, each because the other one did: rarely enough for whoever wants the gun. */
+/** Others may only have looked at it: two consoles would look in turns for ever, each because the other one did. */
 const lookAgainUs = 30e6;
 
 const lost = 'Соединение потеряно';
 const shotsAwaited = 'Ждём плату с последними выстрелами';
 
 /** The most urgent one first. */
-const reasons: Readonly<Record<Reason, ReasonRule>> = {
-  stop: { holds: ({ mayBeArmed }) => mayBeArmed, isUrgent: true, isFree: false, away: lost },
-  game: { holds: isInPlay, isUrgent: true, isFree: false, away: lost },
-  wanted: { holds: isWanted, isUrgent: true, isFree: true },
-  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), isUrgent: true, isFree: false, away: lost },
-  shots: { holds: hasUnreadShots, isUrgent: false, isFree: false, away: shotsAwaited },
-  unwatched: { holds: isUnwatched, isUrgent: false, isFree: false },
-  unknown: { holds: isUnknown, isUrgent: false, isFree: true },
+const reasons: Readonly<Record<string, ReasonRule>> = {
+  armed: { holds: ({ mayBeArmed }) => mayBeArmed, isUrgent: true, isNeeded: true, away: lost },
+  game: { holds: isInPlay, isUrgent: true, isNeeded: true, away: lost },
+  wanted: { holds: isWanted, isUrgent: true, isNeeded: false },
+  firmware: { holds: ({ snapshot }) => isUpdating(snapshot), isUrgent: true, isNeeded: true, away: lost },
+  shots: { holds: hasUnreadShots, isUrgent: false, isNeeded: true, away: shotsAwaited },
+  unwatched: { holds: isUnwatched, isUrgent: false, isNeeded: true },
+  look: { holds: needsLook, isUrgent: false, isNeeded: false },
 };
 
 function serialOf({ snapshot }: FleetBoard): string | null {
@@ -64,18 +62,18 @@ function isWelcome(board: FleetBoard, { use, options }: FleetContext): boolean {
   return serial === null || use.welcome?.has(serial) !== false;
 }
 
-/** Nobody would notice here when somebody else takes it; nor is it known whether it is free before the games of before are. */
+/** Nobody here would notice when somebody else takes it, or knows yet which guns the games of before need. */
 function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
   const isWatched = fleet.use.inPlay && fleet.options.ble.hears && !board.presence.isAssumed;
   return !isWatched && isWelcome(board, fleet);
 }
 
-/** Nobody here knows what it does. */
-function isUnknown(board: FleetBoard, fleet: FleetContext): boolean {
+/** Nobody here knows what it allows. If it is in a game, its own console comes first. */
+function needsLook(board: FleetBoard, fleet: FleetContext): boolean {
   const { isOutdated, link, presence, readAtUs, wasTouched } = board;
   if (!isOutdated || !isWelcome(board, fleet)) return false;
   const nowUs = fleet.options.clock.monotonicUs();
-  const isDue = nowUs - presence.silentAtUs >= missedUs && (wasTouched || nowUs - readAtUs >= lookAgainUs);
+  const isDue = nowUs - presence.silentUntilUs >= missedUs && (wasTouched || nowUs - readAtUs >= lookAgainUs);
   return link !== undefined || isDue;
 }
 
@@ -90,7 +88,6 @@ export function urgencyOf(reason: ReasonRule): number {
   return byUrgency.indexOf(reason);
 }
 
-/** Nobody else may have it now. */
 export function isNeeded(fleet: FleetContext, board: FleetBoard): boolean {
-  return byUrgency.some(({ isFree, holds }) => !isFree && holds(board, fleet));
+  return byUrgency.some((reason) => reason.isNeeded && reason.holds(board, fleet));
 }

@@ -20,20 +20,18 @@ export function wasFree(fleet: FleetContext, board: FleetBoard): boolean {
 
 /** It has no link, or gets one just now, and nobody can have armed it since: every card shows it as ready. */
 export function isAtHand(fleet: FleetContext, board: FleetBoard): boolean {
-  if (board.readyLink || board.mayHaveBeenArmed || !wasFree(fleet, board)) return false;
+  if (board.readyLink || board.wasGone || !wasFree(fleet, board)) return false;
   return board.isLinked || !board.presence.isGone(fleet.options.clock.monotonicUs());
 }
 
 /** What cards and games see of it: what was read last, and what that is worth by now. */
 export function shown(fleet: FleetContext, board: FleetBoard): KeloDeviceSnapshot {
-  const { snapshot } = board;
-  if (isAtHand(fleet, board))
-    return changed(snapshot, { phase: 'ready', statusText: undefined, ...silence(fleet, board) });
+  const { snapshot, isLinked, isOutdated, presence } = board;
+  if (isAtHand(fleet, board)) {
+    const isSilent = isOutdated || (!isLinked && presence.isSilent(fleet.options.clock.monotonicUs()));
+    return changed(snapshot, { phase: 'ready', statusText: undefined, isSilent });
+  }
   return isConnected(snapshot) || snapshot.phase === 'failed' ? snapshot : changed(snapshot, withoutLink(fleet, board));
-}
-
-function silence({ options }: FleetContext, { isLinked, isOutdated, presence }: FleetBoard) {
-  return { isSilent: isOutdated || (!isLinked && presence.isSilent(options.clock.monotonicUs())) };
 }
 
 function withoutLink(fleet: FleetContext, board: FleetBoard): Partial<KeloDeviceSnapshotFields> {
@@ -88,5 +86,5 @@ export function mayBeElsewhere(fleet: FleetContext, serialNumber: string): boole
 
 /** Somebody else may have had it for a moment since it was looked at, or has it now, though a card may still show it as free. */
 export function isInDoubt({ options }: FleetContext, { link, readAtUs, presence }: FleetBoard): boolean {
-  return !link && (presence.silentAtUs > readAtUs || presence.isSilent(options.clock.monotonicUs()));
+  return !link && (presence.silentUntilUs > readAtUs || presence.isSilent(options.clock.monotonicUs()));
 }

@@ -75,8 +75,8 @@ export async function blockAfterRestart(fleet: FleetContext, serialNumber: strin
  * no question before its stop: nobody else can have begun a game on it since, and what its player has left is known.
  */
 export async function stopFirst(board: FleetBoard, connection: BoardConnection): Promise<void> {
-  const { snapshot, presence, mayHaveBeenArmed } = board;
-  if (!snapshot.requiresSafetyStop || mayHaveBeenArmed || presence.isAssumed) return;
+  const { snapshot, presence, wasGone } = board;
+  if (!snapshot.requiresSafetyStop || wasGone || presence.isAssumed) return;
   try {
     await connection.writeLimits(blockedLimits, false);
     // One without a memory has still to tell its last shots: it is stopped once more as ever.
