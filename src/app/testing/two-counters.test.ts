@@ -52,6 +52,19 @@ async function playDuel(tablet: WholeConsole, clientRequestId: string): Promise<
   await done(orchestrator.createAndStart(draft, { allowAuthoritativeDeviceBusyCheck: true }));
 }
 
+/** One after the other, each with a gun of his own. */
+async function playAtBoth(): Promise<void> {
+  await first.playOn(1);
+  await done(first.location.laneGames.stop(await first.seen(1)));
+  await passTime(600_000);
+  first.user.equipmentUse.set('look', false);
+  await openSecond();
+  await second.playOn(2);
+  await done(second.location.laneGames.stop(await second.seen(2)));
+  first.user.equipmentUse.set('look', true);
+  await passTime(60_000);
+}
+
 it('a stop of all stops every gun in reach, and names the lanes of which it knows nothing', async () => {
   for (const number of [1, 2]) await first.playOn(number);
   await openSecond();
@@ -91,15 +104,7 @@ it('a stop of all at a counter that has been alone for a week warns of no gun th
 });
 
 it('a stop of all names the lane of a free gun that somebody has just taken at the other counter', async () => {
-  await first.playOn(1);
-  await done(first.location.laneGames.stop(await first.seen(1)));
-  await passTime(20_000);
-  first.user.equipmentUse.set('look', false);
-  await openSecond();
-  await second.playOn(2);
-  await done(second.location.laneGames.stop(await second.seen(2)));
-  first.user.equipmentUse.set('look', true);
-  await passTime(60_000);
+  await playAtBoth();
   await second.playOn(1);
   const isSeenFree = first.buttonOf(1)?.isEnabled;
   const unknown = await done(first.location.laneGames.emergencyStopAll('operator_stop_all'));
@@ -155,15 +160,7 @@ it('a new tablet keeps the guns and the hub of one that is gone', async () => {
 });
 
 it('free guns are ready at both counters, also for a duel', async () => {
-  await first.playOn(1);
-  await done(first.location.laneGames.stop(await first.seen(1)));
-  await passTime(600_000);
-  first.user.equipmentUse.set('look', false);
-  await openSecond();
-  await second.playOn(2);
-  await done(second.location.laneGames.stop(await second.seen(2)));
-  first.user.equipmentUse.set('look', true);
-  await passTime(60_000);
+  await playAtBoth();
   for (const tablet of [first, second]) {
     const buttons = [1, 2, 3].map((number) => tablet.buttonOf(number));
     expect(buttons.map((button) => button?.isEnabled)).toEqual([true, true, true]);
