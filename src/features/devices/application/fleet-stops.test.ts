@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { boardGatt } from '@/platform/board-wire';
 import type { AirRequest } from '@/platform/sim/radio-air';
 import { withFakeTime } from '../testing/fake-time';
-import { passTime, type SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
+import { passTime, SimulatedFleet, startSimulatedFleet, until } from '../testing/simulated-fleet';
 
 withFakeTime();
 let range: SimulatedFleet;
@@ -39,6 +39,18 @@ it.each([
   await passTime(2000);
   void range.fleet.stopGame(range.id(1)).catch(() => range.fleet.blockWhenReached(range.id(1)));
   await passTime(2500);
+  expect(isLive()).toBe(false);
+});
+
+it('a stop reaches a live gun soon after a restart, though the answer is lost that tells which gun it is', async () => {
+  for (const number of [2, 3, 4]) range.board(number).switchPower(false);
+  range.kill();
+  const { yard, preferences } = range;
+  range = new SimulatedFleet({ yard, preferences });
+  loseAnswer((request) => 'handle' in request && request.handle.endsWith(boardGatt.identity.serialNumber));
+  await range.fleet.start();
+  await range.fleet.blockAfterRestart('PLX-0001');
+  await passTime(3000);
   expect(isLive()).toBe(false);
 });
 

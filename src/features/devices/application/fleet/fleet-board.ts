@@ -136,6 +136,12 @@ export class FleetBoard {
     return limits ? !isBlocked(limits) && !this.isLiveByItself : this.armedBoards.isArmed(this.view);
   }
 
+  /** Before it tells which gun it is, it may be any that is to be stopped. */
+  get isStopWanted(): boolean {
+    const { requiresSafetyStop, serialNumber } = this.view;
+    return this.blocking.busy || requiresSafetyStop || (!serialNumber && this.armedBoards.hasAbandoned);
+  }
+
   /** It has unlocked itself when it was switched on, as it was told to: nobody plays with it. */
   get isLiveByItself(): boolean {
     const { isArming, limits, initialShots } = this.view;

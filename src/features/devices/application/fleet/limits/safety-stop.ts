@@ -17,9 +17,8 @@ export async function hurryForStops(board: FleetBoard, link: BoardLink): Promise
   let isOverdue = false;
   while (link.open) {
     const leftMs = link.connection.patienceMs * (1 + board.calls.failures) - link.silentForMs;
-    const isWanted = board.blocking.busy || board.snapshot.requiresSafetyStop;
     // A tablet that was busy itself may not have heard the answer yet: it looks twice.
-    if (leftMs <= 0 && isOverdue && isWanted) link.hangUp();
+    if (leftMs <= 0 && isOverdue && board.isStopWanted) link.hangUp();
     isOverdue = leftMs <= 0;
     await link.schedule.pause(Math.max(leftMs, lookMs));
   }
