@@ -68,6 +68,16 @@ it('a live gun is never given up, however many of its answers are cut off', asyn
   await until(() => !isLive(), 'the stop');
 });
 
+it('a gun in play stays known though its serial number is cut off when it is back', async () => {
+  const { make } = range.board(1);
+  const { serialNumber } = make;
+  range.board(1).dropLink();
+  Object.assign(make, { serialNumber: 'PLX-' });
+  await passTime(5000);
+  Object.assign(make, { serialNumber });
+  expect(range.device(1).serialNumber).toBe(serialNumber);
+});
+
 it('a gun that reads 0/0 is called dangerous no longer, though no command reaches it', async () => {
   const board = range.board(1);
   board.dropLink();

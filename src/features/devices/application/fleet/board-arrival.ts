@@ -152,7 +152,8 @@ async function readIdentity(
   board.chipId = chipId?.trim() || undefined;
   board.update({
     model: model?.trim() || snapshot.model,
-    serialNumber: serialNumber?.trim() || snapshot.serialNumber,
+    // An answer that was cut off makes it no other gun.
+    serialNumber: snapshot.serialNumber || serialNumber?.trim() || undefined,
     firmwareVersion: firmwareVersion?.trim() || snapshot.firmwareVersion,
   });
   settleInstallation(fleet, firmware, board);
