@@ -114,14 +114,14 @@ it('a gun that was live for two seconds when its counter died is found by the ot
   expect([...seen]).toEqual([1]);
 });
 
-it('a gun at the far end of the hall, each of whose answers takes 1.5 s, is sold all the same', async () => {
+it('a gun at the far end of the hall, each of whose answers takes 1.5 s, is sold in time', async () => {
   // It was sold at the other counter before.
   await playOn(phone, 1);
   await passTime(20_000);
   counter.board(1).faults.answerDelayMs = 1500;
   const deviceId = counter.id(1);
   const outcomes = outcome(counter.fleet.prepareSourceShotCapture({ deviceId }));
-  await passTime(40_000);
+  await passTime(25_000);
   expect(await outcomes).toBe('done');
 });
 

@@ -197,7 +197,7 @@ function readSoon(fleet: FleetContext, board: FleetBoard): void {
 /** Whoever has chosen the gun begins first: one that gets new firmware answers nothing else in time. */
 async function lookAfter(fleet: FleetContext, parts: ArrivalParts, board: FleetBoard, link: BoardLink): Promise<void> {
   do await link.schedule.pause(lookMs);
-  while (link.open && (board.busy || isUpdating(board.snapshot)));
+  while (link.open && (board.busy || !link.isIdle || isUpdating(board.snapshot)));
   if (!link.open) return;
   await whereOffered(refreshStatistics(board, link));
   const batteryPercent = await whereOffered(link.run((connection) => connection.readBattery()));
