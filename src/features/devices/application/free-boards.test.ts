@@ -181,6 +181,14 @@ it('a gun that lost its link here with Bluetooth switched off may be sold elsewh
   expect(counter.fleet.mayBeElsewhere('PLX-0001')).toBe(true);
 });
 
+it('a counter that opens has the free guns within two seconds', async () => {
+  const late = new SimulatedFleet({ yard: counter.yard, weather: () => weathers.ordinary });
+  await open(late);
+  await passTime(1500);
+  expect(held(late)).toEqual(boards);
+  late.fleet.dispose();
+});
+
 it('what a gun allows that somebody has just taken nobody says at the other counter', async () => {
   await passTime(15_000);
   const deviceId = phone.id(1);

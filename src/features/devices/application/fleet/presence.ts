@@ -17,6 +17,8 @@ export class Presence {
   goneUntilUs = Number.NEGATIVE_INFINITY;
   /** It was switched off, or carried away, over a link of this console: nobody else can have it since. */
   wentFromHere = false;
+  /** When it was heard for the first time. */
+  metAtUs = Number.POSITIVE_INFINITY;
   private seenAtUs = Number.NEGATIVE_INFINITY;
   private pauseUs = 0;
   /** Others take hardly longer than that to look at it. */
@@ -27,6 +29,7 @@ export class Presence {
     const silentForUs = this.silentForUs(nowUs);
     const wasGone = this.isGone(nowUs);
     this.isAssumed = isAssumed;
+    this.metAtUs = Math.min(this.metAtUs, nowUs);
     if (this.isSilent(nowUs)) this.silentUntilUs = nowUs;
     if (this.isTouched(nowUs)) this.touchedUntilUs = nowUs;
     if (wasGone) this.goneUntilUs = nowUs;

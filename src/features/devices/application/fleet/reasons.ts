@@ -68,13 +68,14 @@ function isUnwatched(board: FleetBoard, fleet: FleetContext): boolean {
   return !isWatched && isWelcome(board, fleet);
 }
 
-/** Nobody here knows what it allows. If it is in a game, its own console comes first. */
+/** Nobody here knows what it allows. If it was lost in a game just now, its own console comes first. */
 function needsLook(board: FleetBoard, fleet: FleetContext): boolean {
   const { isOutdated, link, presence, readAtUs, wasTouched } = board;
   if (!isOutdated || !isWelcome(board, fleet)) return false;
   const nowUs = fleet.options.clock.monotonicUs();
+  const isNew = presence.silentUntilUs === presence.metAtUs;
   const isDue = nowUs - presence.silentUntilUs >= missedUs && (wasTouched || nowUs - readAtUs >= lookAgainUs);
-  return link !== undefined || isDue;
+  return link !== undefined || isNew || isDue;
 }
 
 const byUrgency = Object.values(reasons);
