@@ -31,6 +31,18 @@ async function changeOperator(action: string, version: number, change = {}): Pro
   await owner.call(action, { ...member, ...change });
 }
 
+/** His second gun is out of reach, and still holds shots. */
+async function suspendWithoutGun(): Promise<() => unknown[]> {
+  const onServer = await playTwoGames();
+  tablet.board(2).moveInRange(false);
+  tablet.board(2).fire(3, 100);
+  tablet.play({ outage: false });
+  await changeOperator('member.suspend', 1);
+  await done(tablet.user.resume());
+  await until(() => onServer().length === 2, 'the game in the books');
+  return onServer;
+}
+
 it.each([
   ['is suspended', 'member.suspend', {}, true],
   ['is dismissed, and a board is out of reach', 'member.revoke', {}, false],
@@ -49,13 +61,7 @@ it.each([
 });
 
 it('an operator who was suspended for a moment gets the shots of a gun that was out of reach meanwhile', async () => {
-  const onServer = await playTwoGames();
-  tablet.board(2).moveInRange(false);
-  tablet.board(2).fire(3, 100);
-  tablet.play({ outage: false });
-  await changeOperator('member.suspend', 1);
-  await done(tablet.user.resume());
-  await until(() => onServer().length === 2, 'the game in the books');
+  const onServer = await suspendWithoutGun();
   await changeOperator('member.restore', 2);
   tablet.board(2).moveInRange(true);
   await done(tablet.user.workspace.retry());
@@ -68,13 +74,7 @@ it('an operator who was suspended for a moment gets the shots of a gun that was 
 });
 
 it('a gun that was out of reach when its operator was suspended is sold at the other counter, which keeps it when he is back', async () => {
-  const onServer = await playTwoGames();
-  tablet.board(2).moveInRange(false);
-  tablet.board(2).fire(3, 100);
-  tablet.play({ outage: false });
-  await changeOperator('member.suspend', 1);
-  await done(tablet.user.resume());
-  await until(() => onServer().length === 2, 'the game in the books');
+  await suspendWithoutGun();
   const other = await WholeConsole.signedIn('owner', tablet);
   onTestFinished(() => other.end());
   tablet.board(2).moveInRange(true);
