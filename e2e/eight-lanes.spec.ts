@@ -73,6 +73,8 @@ test('eight lanes play, and a tablet four times slower answers at once', async (
   const stops = await Promise.all(lanes.map((lane) => gameButton(page, lane, 'stop-game-button')));
 
   const thread = await MainThread.of(page);
+  // The console was only just opened: the hub, its targets and the starts are drawn first, and once.
+  await expect.poll(() => thread.drawnDuring(() => page.waitForTimeout(1000))).not.toBeGreaterThan(500);
   for (const lane of lanes) await range.board(lane, { fire: 18, intervalMs: 400 });
   // Ten pictures a second, in each what the shots have changed. The targets beside the boards alone are five hundred.
   expect(await thread.drawnDuring(() => page.waitForTimeout(2000))).toBeLessThan(3000);
